@@ -1,0 +1,96 @@
+#include "base/files.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+
+namespace base {
+
+namespace {
+
+[[noreturn]] void fail() {
+    throw Failure{std::strerror(errno)};
+}
+
+void write_all(int file, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const ssize_t written = ::write(file, bytes.data(), bytes.size());
+        if (written < 0 && errno != EINTR) fail();
+        if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
+    }
+}
+
+}  // namespace
+
+void Descriptor::reset(int number) {
+    if (number_ >= 0) ::close(number_);
+    number_ = number;
+}
+
+std::string read_file(const std::filesystem::path& path, std::size_t most, bool follow) {
+    // Not blocking, or opening a pipe without a writer would hang before its kind is known.
+    const Descriptor file{
+        ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | (follow ? 0 : O_NOFOLLOW))};
+    struct stat status {};
+    if (!file || ::fstat(file.get(), &status) != 0) fail();
+    if (!S_ISREG(status.st_mode)) throw Failure{"Not a regular file"};
+    if (static_cast<std::size_t>(status.st_size) > most) throw Failure{"File too large"};
+    std::string bytes(static_cast<std::size_t>(status.st_size) + 1, '\0');
+    std::size_t length = 0;
+    for (;;) {
+        const ssize_t count = ::read(file.get(), bytes.data() + length, bytes.size() - length);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) fail();
+        if (count == 0) break;
+        length += static_cast<std::size_t>(count);
+        if (length > most) throw Failure{"File too large"};
+        if (length == bytes.size()) bytes.resize(bytes.size() * 2);
+    }
+    bytes.resize(length);
+    return bytes;
+}
+
+void write_file(const std::filesystem::path& path, std::string_view bytes, int mode) {
+    const std::string name = path.filename().string();
+    const std::string kept = name.empty() || !is_utf8(name) ? "export" : name;
+    const auto aside = path.parent_path() / ("." + kept + "." + new_uuid() + ".part");
+    try {
+        const Descriptor file{
+            ::open(aside.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, mode)};
+        if (!file) fail();
+        write_all(file.get(), bytes);
+        if (::fsync(file.get()) != 0) fail();
+        if (::rename(aside.c_str(), path.c_str()) != 0) fail();
+    } catch (...) {
+        ::unlink(aside.c_str());
+        throw;
+    }
+    const Descriptor folder{::open(aside.parent_path().empty() ? "." : aside.parent_path().c_str(),
+                                   O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (folder) ::fsync(folder.get());
+}
+
+void make_private_folder(const std::filesystem::path& path) {
+    if (std::filesystem::is_directory(path)) return;
+    if (path.has_parent_path() && path.parent_path() != path) make_private_folder(path.parent_path());
+    if (::mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) fail();
+    if (!std::filesystem::is_directory(path)) throw Failure{std::strerror(ENOTDIR)};
+}
+
+bool is_inside(const std::filesystem::path& path, const std::filesystem::path& folder) {
+    std::error_code error;
+    const auto inner = std::filesystem::canonical(path, error);
+    if (error) return false;
+    const auto outer = std::filesystem::canonical(folder, error);
+    if (error) return false;
+    const auto [end, unused] = std::mismatch(outer.begin(), outer.end(), inner.begin(), inner.end());
+    return end == outer.end();
+}
+
+}  // namespace base

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+// Failures carry the operating system's own text; callers who have a sentence use or_say().
+namespace base {
+
+// The whole of a regular file of at most `most` bytes. Links among its parents are followed; the file itself
+// may be a link only when `follow` says so.
+std::string read_file(const std::filesystem::path& path, std::size_t most, bool follow = true);
+
+// Replaces the file whole or leaves it as it was: written aside, synced, renamed.
+void write_file(const std::filesystem::path& path, std::string_view bytes, int mode = 0600);
+
+// Makes the folder with its parents; what is made is the user's alone.
+void make_private_folder(const std::filesystem::path& path);
+
+// Whether `path`, both resolved, is `folder` or lies inside it.
+bool is_inside(const std::filesystem::path& path, const std::filesystem::path& folder);
+
+// A descriptor that closes itself.
+class Descriptor {
+  public:
+    Descriptor() = default;
+    explicit Descriptor(int number) : number_(number) {}
+    Descriptor(Descriptor&& other) noexcept : number_(other.release()) {}
+    Descriptor& operator=(Descriptor&& other) noexcept {
+        reset(other.release());
+        return *this;
+    }
+    ~Descriptor() { reset(); }
+    int get() const { return number_; }
+    explicit operator bool() const { return number_ >= 0; }
+    int release() {
+        const int number = number_;
+        number_ = -1;
+        return number;
+    }
+    void reset(int number = -1);
+
+  private:
+    int number_ = -1;
+};
+
+}  // namespace base

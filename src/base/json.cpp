@@ -1,0 +1,106 @@
+#include "base/json.h"
+
+#include <limits>
+
+namespace base {
+
+namespace {
+
+const Json null_value;
+const Json empty_array = Json::array();
+
+// A cheap look ahead, so that hostile nesting is refused before a tree is built.
+bool nests_too_deep(std::string_view text) {
+    int depth = 0;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (c == '"') {
+            for (++i; i < text.size() && text[i] != '"'; ++i) {
+                if (text[i] == '\\') ++i;
+            }
+        } else if (c == '[' || c == '{') {
+            if (++depth > max_json_depth) return true;
+        } else if (c == ']' || c == '}') {
+            --depth;
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+std::optional<Json> read_json(std::string_view text) {
+    if (nests_too_deep(text)) return std::nullopt;
+    Json value = Json::parse(text, nullptr, false);
+    if (value.is_discarded()) return std::nullopt;
+    return value;
+}
+
+std::string write_json(const Json& value) {
+    return value.dump(-1, ' ', false, Json::error_handler_t::replace);
+}
+
+bool is_deeper_than(const Json& value, int levels) {
+    if (!value.is_structured()) return false;
+    if (levels <= 0) return true;
+    for (const Json& item : value) {
+        if (is_deeper_than(item, levels - 1)) return true;
+    }
+    return false;
+}
+
+const Json& member(const Json& object, std::string_view key) {
+    if (!object.is_object()) return null_value;
+    const auto found = object.find(key);
+    return found == object.end() ? null_value : *found;
+}
+
+std::string_view text(const Json& object, std::string_view key, std::string_view fallback) {
+    const Json& value = member(object, key);
+    return value.is_string() ? std::string_view{value.get_ref<const std::string&>()} : fallback;
+}
+
+std::optional<std::string> optional_text(const Json& object, std::string_view key) {
+    const Json& value = member(object, key);
+    if (!value.is_string()) return std::nullopt;
+    return value.get<std::string>();
+}
+
+bool flag(const Json& object, std::string_view key, bool fallback) {
+    const Json& value = member(object, key);
+    return value.is_boolean() ? value.get<bool>() : fallback;
+}
+
+std::int64_t integer(const Json& object, std::string_view key, std::int64_t fallback) {
+    const Json& value = member(object, key);
+    if (!value.is_number_integer()) return fallback;
+    constexpr std::int64_t most = std::numeric_limits<std::int64_t>::max();
+    if (value.is_number_unsigned() && value.get<std::uint64_t>() > static_cast<std::uint64_t>(most))
+        return most;
+    return value.get<std::int64_t>();
+}
+
+double number(const Json& object, std::string_view key, double fallback) {
+    const Json& value = member(object, key);
+    return value.is_number() ? value.get<double>() : fallback;
+}
+
+std::vector<std::string> texts(const Json& object, std::string_view key) {
+    std::vector<std::string> found;
+    for (const Json& item : array(object, key)) {
+        if (item.is_string()) found.push_back(item.get<std::string>());
+    }
+    return found;
+}
+
+const Json& array(const Json& object, std::string_view key) {
+    const Json& value = member(object, key);
+    return value.is_array() ? value : empty_array;
+}
+
+bool is_text(const Json& object, std::string_view key, std::string_view expected) {
+    const Json& value = member(object, key);
+    return value.is_string() && value.get_ref<const std::string&>() == expected;
+}
+
+}  // namespace base

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Texts are UTF-8. "Characters" are Unicode scalar values, never bytes.
+namespace base {
+
+bool is_space(char32_t c);         // Unicode white space
+bool is_letter(char32_t c);        // Unicode's Alphabetic property
+bool is_alphanumeric(char32_t c);  // a letter or any kind of number
+bool is_control(char32_t c);
+
+bool is_utf8(std::string_view text);
+std::string valid_utf8(std::string_view text);  // what is invalid becomes U+FFFD
+
+// Takes the next character off the front of a non-empty text; U+FFFD for an invalid byte.
+char32_t next_character(std::string_view& rest);
+void append_character(std::string& text, char32_t c);
+
+std::string lower(std::string_view text);
+std::string ascii_lower(std::string_view text);
+
+std::string_view trim(std::string_view text);
+std::size_t count_characters(std::string_view text);
+
+std::string_view first_characters(std::string_view text, std::size_t most);
+std::string_view last_characters(std::string_view text, std::size_t most);
+std::string_view first_bytes(std::string_view text, std::size_t most);  // cut between characters
+std::string_view last_bytes(std::string_view text, std::size_t most);
+std::string shorten(std::string_view text, std::size_t most);  // with "…" after `most` characters when cut
+
+// Runs of white space become one space; nothing at the ends; at most that many characters.
+std::string collapse(std::string_view text, std::size_t most_characters = std::string::npos);
+
+// Lines without their line ends; a carriage return before a line feed belongs to the line end.
+std::vector<std::string_view> lines(std::string_view text);
+std::vector<std::string_view> split(std::string_view text, char separator);
+std::vector<std::string_view> words(std::string_view text);  // separated by white space
+std::string join(const std::vector<std::string>& items, std::string_view separator);
+std::string replace_all(std::string text, std::string_view from, std::string_view to);
+
+}  // namespace base

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+using Environment = std::map<std::string, std::string>;
+Environment own_environment();
+
+struct Program {
+    std::vector<std::string> arguments;      // first the program: a path, or a name on the search path
+    std::filesystem::path folder;            // where it works; empty: where the app does
+    std::optional<Environment> environment;  // none: the app's own
+    std::map<int, int> descriptors;          // beyond the standard three: its number -> ours
+};
+
+// A child program with everything that it starts. All of it ends when the program ends, when it is stopped,
+// when this object goes, and when the app dies in any way.
+class Child {
+  public:
+    // Fails with the system's reason when the program cannot be started.
+    explicit Child(const Program& program);
+    ~Child();
+    Child(Child&&) noexcept;
+    Child& operator=(Child&&) noexcept;
+
+    // Writes all of it; false when the program no longer reads. Safe beside a reader on another thread.
+    bool write(std::string_view bytes);
+    void close_input();
+
+    // The program's standard output and error output, to be read by whoever wants them.
+    int output() const;
+    int errors() const;
+
+    // Its exit code once it has ended; death by signal n counts as 128 + n.
+    std::optional<int> wait_for(std::chrono::milliseconds most);
+    int wait();
+
+    // Ends the whole tree: asked to first, then killed. Returns when nothing of it is left.
+    void stop(std::chrono::milliseconds patience = std::chrono::milliseconds{500});
+
+    int id() const;  // the program's process id
+
+  private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+struct Outcome {
+    int status = 0;
+    std::string output;
+    std::string errors;  // the last 64 KiB
+    enum Ending { ended, timed_out, too_much, stopped } ending = ended;
+};
+
+struct Limits {
+    std::chrono::milliseconds time{60'000};
+    std::size_t output = 1 << 20;
+    std::stop_token stop;
+};
+
+// Runs a program to its end with that input. Fails only when it cannot be started.
+Outcome run_program(const Program& program, std::string_view input = {}, const Limits& limits = {});
+
+// Starts a program of the desktop (a browser, a terminal) that lives on by itself.
+void start_detached(const Program& program);
+
+}  // namespace platform

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+struct FileDialog {
+    enum Kind { open_file, open_files, open_folder, save_file } kind = open_file;
+    std::string title;
+    std::string file_name;                // proposed when saving
+    std::string filter_name;              // "Images"
+    std::vector<std::string> extensions;  // without the dot; empty: all files
+};
+
+// What only a desktop can do. The window, the headless host and the tests each bring their own. Every
+// function may be called from any thread but the window's.
+class Desktop {
+  public:
+    virtual ~Desktop() = default;
+
+    // Opens a file, folder or web address with the user's program for it. False: nothing could be started.
+    virtual bool open(const std::string& target) = 0;
+
+    // Shows the item in the file manager and never starts it.
+    virtual bool reveal(const std::filesystem::path& item) = 0;
+
+    virtual void notify(const std::string& title, const std::string& body) = 0;
+
+    // Waits for the user; nothing when cancelled. Fails with "File dialog failed" where none can be shown.
+    virtual std::vector<std::filesystem::path> choose(const FileDialog& dialog) = 0;
+};
+
+}  // namespace platform

@@ -1,0 +1,87 @@
+#include "platform/seal.h"
+
+#include <array>
+#include <fcntl.h>
+#include <mutex>
+#include <sodium.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "platform/folders.h"
+
+namespace platform {
+
+namespace {
+
+constexpr std::size_t key_size = crypto_aead_xchacha20poly1305_ietf_KEYBYTES;
+constexpr std::size_t nonce_size = crypto_aead_xchacha20poly1305_ietf_NPUBBYTES;
+constexpr std::size_t tag_size = crypto_aead_xchacha20poly1305_ietf_ABYTES;
+constexpr const char* refusal = "Windows data protection failed; local data was not reset";
+
+// Tool servers start with little more than HOME, so the place depends on nothing else.
+std::filesystem::path key_file() {
+    return home_folder() / ".config" / "tavrel" / "seal.key";
+}
+
+// Several processes may start at once: the key is written aside and linked into place, and the first one
+// wins.
+void make_key(const std::filesystem::path& file) {
+    base::make_private_folder(file.parent_path());
+    const auto aside = file.parent_path() / (".seal." + base::new_uuid());
+    base::write_file(aside, base::random_bytes(key_size));
+    ::link(aside.c_str(), file.c_str());
+    ::unlink(aside.c_str());
+    const base::Descriptor folder{::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (folder) ::fsync(folder.get());
+}
+
+std::string read_key() {
+    if (::sodium_init() < 0) throw Failure{refusal};
+    const auto file = key_file();
+    std::error_code error;
+    if (!std::filesystem::exists(std::filesystem::symlink_status(file, error))) make_key(file);
+    std::string key = base::read_file(file, key_size);
+    if (key.size() != key_size) throw Failure{refusal};
+    return key;
+}
+
+const unsigned char* key() {
+    static std::mutex mutex;
+    static std::string bytes;  // stays empty while reading fails, so that the next call tries again
+    const std::lock_guard held{mutex};
+    if (bytes.empty()) bytes = base::or_say(refusal, read_key);
+    return reinterpret_cast<const unsigned char*>(bytes.data());
+}
+
+unsigned char* writable(std::string& text) {
+    return reinterpret_cast<unsigned char*>(text.data());
+}
+const unsigned char* readable(std::string_view text) {
+    return reinterpret_cast<const unsigned char*>(text.data());
+}
+
+}  // namespace
+
+std::string seal(std::string_view text) {
+    const unsigned char* const secret = key();
+    std::string sealed(nonce_size + text.size() + tag_size, '\0');
+    ::randombytes_buf(sealed.data(), nonce_size);
+    ::crypto_aead_xchacha20poly1305_ietf_encrypt(writable(sealed) + nonce_size, nullptr, readable(text),
+                                                 text.size(), nullptr, 0, nullptr, readable(sealed), secret);
+    return sealed;
+}
+
+std::string open_sealed(std::string_view sealed) {
+    const unsigned char* const secret = key();
+    if (sealed.size() < nonce_size + tag_size) throw Failure{refusal};
+    std::string text(sealed.size() - nonce_size - tag_size, '\0');
+    const int refused = ::crypto_aead_xchacha20poly1305_ietf_decrypt(
+        writable(text), nullptr, nullptr, readable(sealed) + nonce_size, sealed.size() - nonce_size, nullptr,
+        0, readable(sealed), secret);
+    if (refused) throw Failure{refusal};
+    return text;
+}
+
+}  // namespace platform

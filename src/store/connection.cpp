@@ -1,0 +1,147 @@
+#include "store/connection.h"
+
+#include "base/failure.h"
+
+namespace store {
+
+namespace {
+
+[[noreturn]] void fail() {
+    throw Failure{database_failure};
+}
+
+void check(int result) {
+    if (result != SQLITE_OK) fail();
+}
+
+}  // namespace
+
+Rows::Rows(Rows&& other) noexcept : connection_(other.connection_), statement_(other.statement_) {
+    other.statement_ = nullptr;
+}
+
+Rows::~Rows() {
+    if (statement_) connection_->give_back(statement_);
+}
+
+bool Rows::next() {
+    const int result = sqlite3_step(statement_);
+    if (result == SQLITE_ROW) return true;
+    if (result != SQLITE_DONE) fail();
+    return false;
+}
+
+std::string_view Rows::text(int column) const {
+    const auto* const bytes = static_cast<const char*>(sqlite3_column_blob(statement_, column));
+    return {bytes, static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))};
+}
+
+Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(file) {
+    const int access = mode == read_only ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
+    const int opened = sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, nullptr);
+    if (opened != SQLITE_OK || sqlite3_busy_timeout(handle_, 10'000) != SQLITE_OK) {
+        sqlite3_close_v2(handle_);
+        fail();
+    }
+    sqlite3_update_hook(
+        handle_,
+        [](void* self, int, const char* database, const char* table, sqlite3_int64) {
+            if (std::string_view{database} == "main") ++static_cast<Connection*>(self)->written_[table];
+        },
+        this);
+}
+
+Connection::~Connection() {
+    for (const auto& [sql, statements] : idle_) {
+        for (sqlite3_stmt* const statement : statements)
+            sqlite3_finalize(statement);
+    }
+    sqlite3_close_v2(handle_);
+}
+
+sqlite3_stmt* Connection::take(std::string_view sql) {
+    const auto found = idle_.find(std::string{sql});
+    if (found != idle_.end() && !found->second.empty()) {
+        sqlite3_stmt* const statement = found->second.back();
+        found->second.pop_back();
+        return statement;
+    }
+    sqlite3_stmt* statement = nullptr;
+    check(sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT,
+                             &statement, nullptr));
+    return statement;
+}
+
+void Connection::give_back(sqlite3_stmt* statement) {
+    sqlite3_reset(statement);
+    sqlite3_clear_bindings(statement);
+    idle_[sqlite3_sql(statement)].push_back(statement);
+}
+
+void Connection::bind(sqlite3_stmt* statement, int position, std::string_view value) {
+    const char* const bytes = value.data() ? value.data() : "";
+    check(sqlite3_bind_text64(statement, position, bytes, value.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
+}
+
+void Connection::bind(sqlite3_stmt* statement, int position, Blob value) {
+    // An empty blob is no null.
+    const char* const bytes = value.bytes.data() ? value.bytes.data() : "";
+    check(sqlite3_bind_blob64(statement, position, bytes, value.bytes.size(), SQLITE_TRANSIENT));
+}
+
+void Connection::bind(sqlite3_stmt* statement, int position, std::nullptr_t) {
+    check(sqlite3_bind_null(statement, position));
+}
+
+void Connection::bind(sqlite3_stmt* statement, int position, std::int64_t value) {
+    check(sqlite3_bind_int64(statement, position, value));
+}
+
+void Connection::bind(sqlite3_stmt* statement, int position, double value) {
+    check(sqlite3_bind_double(statement, position, value));
+}
+
+void Connection::script(const char* statements) {
+    check(sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr));
+}
+
+std::uint64_t Connection::version(std::string_view table) {
+    Rows rows = query("PRAGMA data_version");
+    if (rows.next() && rows.integer(0) != data_version_) {
+        data_version_ = rows.integer(0);
+        ++others_;
+    }
+    const auto found = written_.find(std::string{table});
+    return (others_ << 40) + (found == written_.end() ? 0 : found->second);
+}
+
+Savepoint::Savepoint(Connection& connection, const char* name)
+    : connection_(connection), name_(name), outermost_(!connection.in_transaction()) {
+    connection_.run(outermost_ ? std::string{"BEGIN IMMEDIATE"} : "SAVEPOINT " + std::string{name_});
+}
+
+Savepoint::~Savepoint() {
+    if (open_) roll_back();
+}
+
+void Savepoint::release() {
+    connection_.run(outermost_ ? std::string{"COMMIT"} : "RELEASE " + std::string{name_});
+    open_ = false;
+}
+
+void Savepoint::roll_back() noexcept {
+    // Some failures, such as a full disk, have already rolled the whole transaction back.
+    if (!connection_.in_transaction()) return;
+    try {
+        if (outermost_) {
+            connection_.run("ROLLBACK");
+        } else {
+            connection_.run("ROLLBACK TO " + std::string{name_});
+            connection_.run("RELEASE " + std::string{name_});
+        }
+    } catch (const Failure&) {
+        connection_.needs_recovery = true;
+    }
+}
+
+}  // namespace store

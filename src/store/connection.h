@@ -1,0 +1,128 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <filesystem>
+#include <sqlite3.h>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "store/payloads.h"
+
+namespace store {
+
+// What the user reads for every failure of the database itself.
+inline constexpr const char* database_failure = "Local database operation failed; data was not reset";
+
+struct Blob {
+    std::string_view bytes;
+};
+
+// The rows of a running statement. Texts and bytes are valid until the next row.
+class Rows {
+  public:
+    Rows(Rows&& other) noexcept;
+    ~Rows();
+    bool next();
+    std::int64_t integer(int column) const { return sqlite3_column_int64(statement_, column); }
+    double number(int column) const { return sqlite3_column_double(statement_, column); }
+    bool is_null(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
+    std::string_view text(int column) const;  // also for blobs
+    std::string text_copy(int column) const { return std::string{text(column)}; }
+
+  private:
+    friend class Connection;
+    Rows(class Connection& connection, sqlite3_stmt* statement)
+        : connection_(&connection), statement_(statement) {}
+    Connection* connection_;
+    sqlite3_stmt* statement_;
+};
+
+// One connection to a database file, for one thread at a time. Statements are prepared once and kept. Every
+// failure of the database is a Failure with the sentence above.
+class Connection {
+  public:
+    enum Mode { read_write, read_only };
+    Connection(const std::filesystem::path& file, Mode mode);
+    ~Connection();
+    Connection(const Connection&) = delete;
+
+    // One statement with its parameters ?1, ?2 …: texts, whole numbers, fractions, Blob, nullptr.
+    template <class... Values>
+    Rows query(std::string_view sql, const Values&... values) {
+        Rows rows{*this, take(sql)};
+        int position = 0;
+        (bind(rows.statement_, ++position, values), ...);
+        return rows;
+    }
+
+    template <class... Values>
+    void run(std::string_view sql, const Values&... values) {
+        Rows rows = query(sql, values...);
+        while (rows.next()) {
+        }
+    }
+
+    void script(const char* statements);  // fixed texts only
+    bool in_transaction() const { return sqlite3_get_autocommit(handle_) == 0; }
+    std::int64_t changed_rows() const { return sqlite3_changes64(handle_); }
+    sqlite3* handle() const { return handle_; }
+    const std::filesystem::path& file() const { return file_; }
+
+    // Grows whenever somebody, here or in another process, has written to that table since the last look.
+    // What is derived from a table is cached under it.
+    std::uint64_t version(std::string_view table);
+
+    PayloadCache payloads;
+    bool needs_recovery = false;  // set when a rollback failed
+
+  private:
+    friend class Rows;
+    sqlite3_stmt* take(std::string_view sql);
+    void give_back(sqlite3_stmt* statement);
+    void bind(sqlite3_stmt* statement, int position, std::string_view value);
+    void bind(sqlite3_stmt* statement, int position, const char* value) {
+        bind(statement, position, std::string_view{value});
+    }
+    void bind(sqlite3_stmt* statement, int position, const std::string& value) {
+        bind(statement, position, std::string_view{value});
+    }
+    void bind(sqlite3_stmt* statement, int position, Blob value);
+    void bind(sqlite3_stmt* statement, int position, std::nullptr_t);
+    void bind(sqlite3_stmt* statement, int position, std::int64_t value);
+    void bind(sqlite3_stmt* statement, int position, int value) {
+        bind(statement, position, static_cast<std::int64_t>(value));
+    }
+    void bind(sqlite3_stmt* statement, int position, std::size_t value) {
+        bind(statement, position, static_cast<std::int64_t>(value));
+    }
+    void bind(sqlite3_stmt* statement, int position, double value);
+
+    std::filesystem::path file_;
+    sqlite3* handle_ = nullptr;
+    std::unordered_map<std::string, std::vector<sqlite3_stmt*>> idle_;  // prepared and not running
+    std::unordered_map<std::string, std::uint64_t> written_;  // by table, counted by the update hook
+    std::uint64_t others_ = 0;                                // writes of other processes
+    std::int64_t data_version_ = 0;
+};
+
+// Writes that happen whole or not at all: rolled back unless released. The outermost one takes the write lock
+// at once; a later one could fail when another process has written in between.
+class Savepoint {
+  public:
+    Savepoint(Connection& connection, const char* name);
+    ~Savepoint();
+    Savepoint(const Savepoint&) = delete;
+    void release();  // a failure rolls back and is told
+
+  private:
+    void roll_back() noexcept;
+    Connection& connection_;
+    const char* name_;
+    bool outermost_;
+    bool open_ = true;
+};
+
+}  // namespace store

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "base/json.h"
+
+namespace store {
+
+// A stored record. Shared and never changed, so that lists can be filtered and written out without the lock.
+using Record = std::shared_ptr<const Json>;
+
+// Every payload column holds a record's JSON text, sealed for the user.
+std::string seal_payload(const Json& value);
+Json open_payload(std::string_view sealed);
+
+// Opened payloads by table and id, each with the digest of the stored bytes that it was opened from: whoever
+// writes has nothing to do here.
+class PayloadCache {
+  public:
+    Record open(std::string_view table, std::string_view id, std::string_view sealed);
+    void forget(std::string_view table, std::string_view id);
+    void clear();
+
+  private:
+    struct Entry {
+        Record record;
+        std::uint64_t digest;
+        std::size_t bytes;
+    };
+    std::unordered_map<std::string, Entry> entries_;  // "table:id"
+    std::size_t bytes_ = 0;
+};
+
+}  // namespace store

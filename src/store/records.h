@@ -1,0 +1,54 @@
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "store/connection.h"
+
+namespace store {
+
+// The tables whose rows are an id and a sealed JSON object.
+enum class Table {
+    providers,
+    accounts,
+    models,
+    agents,
+    projects,
+    settings,
+    memory,
+    tasks,
+    task_events,
+    agent_runs,
+    model_usage,
+    approvals,
+    attachments,
+    import_jobs,
+    source_imports
+};
+const char* name_of(Table table);
+Table table_named(std::string_view name);  // fails with "Unknown entity type"
+
+Record load_record(Connection& db, Table table, std::string_view id);  // null when there is none
+std::vector<Record> load_records(Connection& db, Table table);         // all, oldest row first
+
+// Writes the record under its `id`; a record that exists keeps its place.
+void save_record(Connection& db, Table table, const Json& record);
+void delete_record(Connection& db, Table table, std::string_view id);
+
+// Which records to open. Rows are chosen by what the record index knows, without opening a payload; what is
+// left empty does not matter. Oldest row first.
+struct Choice {
+    std::string_view id_prefix;
+    std::string_view kind;
+    std::vector<std::string_view> statuses;  // any of them
+    std::string_view conversation;
+    std::string_view agent;
+    std::string_view project;
+    std::string_view account;
+};
+std::vector<Record> find_records(Connection& db, Table table, const Choice& choice);
+std::vector<std::string> find_ids(Connection& db, Table table, const Choice& choice);
+
+}  // namespace store

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+
+#include "base/fair_mutex.h"
+#include "store/connection.h"
+
+namespace store {
+
+// The one database of a profile, behind one lock that serves in order of arrival. Everything that reads or
+// writes it first takes the lock and hands the connection on, so nobody locks twice:
+//
+//     auto db = workspace.lock();
+//     save_record(*db, Table::agents, agent);
+class Workspace {
+  public:
+    // Opens or creates the file and settles what an earlier run left unfinished.
+    explicit Workspace(const std::filesystem::path& file);
+
+    class Guard {
+      public:
+        explicit Guard(Workspace& workspace);
+        ~Guard();
+        Guard(const Guard&) = delete;
+        Connection& operator*() const { return *workspace_.connection_; }
+        Connection* operator->() const { return workspace_.connection_.get(); }
+
+      private:
+        Workspace& workspace_;
+        int exceptions_;  // under way when the lock was taken
+    };
+    Guard lock() { return Guard{*this}; }
+
+    // For background work that holds the lock in short steps: whether somebody is waiting for it.
+    bool is_wanted() { return mutex_.is_wanted(); }
+
+    const std::filesystem::path& file() const { return file_; }
+
+  private:
+    std::filesystem::path file_;
+    base::FairMutex mutex_;
+    std::unique_ptr<Connection> connection_;
+};
+
+// A second, reading connection to the same file, for heavy reading and for tool servers.
+std::unique_ptr<Connection> open_read_only(const std::filesystem::path& file);
+
+}  // namespace store

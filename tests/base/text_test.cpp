@@ -1,0 +1,40 @@
+#include "base/text.h"
+
+#include <gtest/gtest.h>
+
+using namespace base;
+
+TEST(Text, CutsBetweenCharacters) {
+    EXPECT_EQ(first_characters("žluťoučký", 3), "žlu");
+    EXPECT_EQ(last_characters("žluťoučký", 2), "ký");
+    EXPECT_EQ(first_bytes("až", 2), "a");
+    EXPECT_EQ(last_bytes("ža", 2), "a");
+    EXPECT_EQ(shorten("hello", 5), "hello");
+    EXPECT_EQ(shorten("héllo!", 5), "héllo…");
+}
+
+TEST(Text, CollapsesWhiteSpaceOfEveryScript) {
+    EXPECT_EQ(collapse(" \t a\xC2\xA0\n b  "), "a b");
+    EXPECT_EQ(collapse("ab  cd ef", 5), "ab cd");
+    EXPECT_EQ(collapse("ab  cd ef", 3), "ab ");
+    EXPECT_EQ(trim("\xE2\x80\x83 x \xC2\xA0"), "x");
+}
+
+TEST(Text, KnowsLettersAndCaseBeyondAscii) {
+    EXPECT_TRUE(is_alphanumeric(U'ß'));
+    EXPECT_TRUE(is_alphanumeric(U'٣'));
+    EXPECT_FALSE(is_alphanumeric(U'_'));
+    EXPECT_EQ(lower("ČÁPI İ"), "čápi i̇");
+}
+
+TEST(Text, ReplacesInvalidBytes) {
+    EXPECT_EQ(valid_utf8("a\xFFz"), "a\xEF\xBF\xBDz");
+    EXPECT_FALSE(is_utf8("\xC0\xAF"));
+    EXPECT_FALSE(is_utf8("\xED\xA0\x80"));  // a lone surrogate
+    EXPECT_TRUE(is_utf8("\xEF\xBF\xBD"));
+}
+
+TEST(Text, SplitsLines) {
+    EXPECT_EQ(lines("a\r\nb\n\nc"), (std::vector<std::string_view>{"a", "b", "", "c"}));
+    EXPECT_EQ(lines("a\n").size(), 1u);
+}

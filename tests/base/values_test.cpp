@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <thread>
+
+#include "base/failure.h"
+#include "base/fair_mutex.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/json.h"
+#include "base/time.h"
+
+using namespace base;
+
+TEST(JsonText, ReadsOneValueOfBoundedDepth) {
+    EXPECT_EQ((*read_json(" {\"b\":1,\"a\":2.0}\r\n")).dump(), R"({"a":2.0,"b":1})");
+    EXPECT_FALSE(read_json("{} {}"));
+    EXPECT_FALSE(read_json(""));
+    const auto nested = [](std::size_t levels) {
+        return std::string(levels, '[') + std::string(levels, ']');
+    };
+    EXPECT_TRUE(read_json(nested(128)));
+    EXPECT_FALSE(read_json(nested(129)));
+    EXPECT_TRUE(read_json("\"" + std::string(200, '[') + "\\\"\""));
+    EXPECT_FALSE(is_deeper_than(*read_json(nested(128)), 128));
+    EXPECT_TRUE(is_deeper_than(*read_json(nested(128)), 127));
+}
+
+TEST(JsonText, WritesInvalidTextWithReplacements) {
+    EXPECT_EQ(write_json("a\xFF"), "\"a\xEF\xBF\xBD\"");
+}
+
+TEST(Time, ReadsRecordTimes) {
+    const std::pair<Json, double> cases[] = {{"2024-01-01T00:00:00Z", 1704067200},
+                                             {"2024-01-01 00:00:00+02:00", 1704060000},
+                                             {"2024-01-01T00:00:00.900Z", 1704067200},
+                                             {1.5, 1.5},
+                                             {true, 0},
+                                             {"yesterday", 0},
+                                             {"2024-02-30T00:00:00Z", 0},
+                                             {"2024-01-01T00:00:00", 0}};
+    for (const auto& [value, seconds] : cases)
+        EXPECT_EQ(json_seconds(value), seconds) << value;
+    EXPECT_EQ(utc_date_time(0), "1970-01-01 00:00");
+    EXPECT_EQ(utc_timestamp(1704060007), "2023-12-31T22:00:07Z");
+}
+
+TEST(Time, ReadsClockTimes) {
+    const std::pair<const char*, std::optional<int>> cases[] = {
+        {"09:30", 570}, {"23:59", 1439}, {"+9:30", 570},  {"9:30", {}},
+        {"24:00", {}},  {"12:60", {}},   {"12:30:00", {}}};
+    for (const auto& [text, minutes] : cases)
+        EXPECT_EQ(read_clock_time(text), minutes) << text;
+}
+
+TEST(Ids, AreWellFormed) {
+    const std::string id = new_uuid();
+    EXPECT_EQ(id.size(), 36u);
+    EXPECT_EQ(id[14], '4');
+    EXPECT_NE(id, new_uuid());
+    EXPECT_EQ(sha256_hex("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+    EXPECT_EQ(read_base64(base64("any bytes\xFF")), "any bytes\xFF");
+    EXPECT_FALSE(read_base64("a"));
+}
+
+class Files : public testing::Test {
+  protected:
+    Files() { make_private_folder(folder); }
+    ~Files() override { std::filesystem::remove_all(folder); }
+    std::filesystem::path folder = std::filesystem::temp_directory_path() / ("tavrel-" + new_uuid());
+};
+
+TEST_F(Files, AreReplacedWhole) {
+    write_file(folder / "a", "first");
+    write_file(folder / "a", "second");
+    EXPECT_EQ(read_file(folder / "a", 6), "second");
+    EXPECT_THROW(read_file(folder / "a", 5), Failure);
+    std::filesystem::create_directory(folder / "taken");
+    std::filesystem::create_directory(folder / "taken" / "x");
+    EXPECT_THROW(write_file(folder / "taken", "bytes"), Failure);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator{folder}, {}), 2);
+}
+
+TEST_F(Files, ReadsOnlyRegularFiles) {
+    ::mkfifo((folder / "pipe").c_str(), 0600);
+    write_file(folder / "a", "x");
+    std::filesystem::create_symlink(folder / "a", folder / "link");
+    EXPECT_THROW(read_file(folder / "pipe", 10), Failure);
+    EXPECT_EQ(read_file(folder / "link", 10), "x");
+    EXPECT_THROW(read_file(folder / "link", 10, false), Failure);
+}
+
+TEST(FairMutexTest, ServesWaitersBeforeTheHolderComesBack) {
+    FairMutex mutex;
+    mutex.lock();
+    bool served = false;
+    std::jthread waiter{[&] {
+        const std::lock_guard held{mutex};
+        served = true;
+    }};
+    while (!mutex.is_wanted())
+        std::this_thread::yield();
+    mutex.unlock();
+    const std::lock_guard held{mutex};
+    EXPECT_TRUE(served);
+}
