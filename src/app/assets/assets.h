@@ -1,0 +1,30 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The front end, built into the program.
+namespace assets {
+
+// Where the app's own pages live. Nothing else may call the program.
+inline constexpr std::string_view origin = "tavrel://app";
+
+struct Response {
+    int status = 200;
+    std::string type;    // Content-Type
+    std::string policy;  // Content-Security-Policy; empty for all but pages
+    std::string body;
+};
+
+// Answers a request for an address below `own_origin`, or for a bare path ("/settings?x#y"). Paths that name
+// no file get the start page, which routes them itself.
+Response serve(std::string_view address, std::string_view own_origin = origin);
+
+// One file by its key ("/index.html"), unpacked.
+std::optional<std::string> find(std::string_view key);
+
+std::vector<std::string_view> keys();
+
+}  // namespace assets

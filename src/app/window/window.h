@@ -1,0 +1,70 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/desktop.h"
+
+// The desktop window. GTK and WebKit live in a module that run() loads, so that neither costs anything
+// before. Only plain values and texts cross into that module: it shares no state with the program.
+namespace window {
+
+struct Answer {
+    std::string text;  // the result as JSON text, or the sentence of the failure
+    bool failed = false;
+};
+
+// What the program does for its window. All of it is called on the window's thread and must return at once.
+class Host {
+  public:
+    virtual ~Host() = default;
+
+    // A command of the app's own page, its arguments as JSON text. `reply` is to be called once, from any
+    // thread; it may outlive the window.
+    virtual void call(std::string command, std::string arguments, std::function<void(Answer)> reply) = 0;
+
+    // The page is there and listens. Comes again after a reload.
+    virtual void page_loaded() {}
+};
+
+struct Settings {
+    std::string title = "Tavrel — Your AI agent workspace";
+    std::filesystem::path folder;  // the profile folder: the page's storage and window.log live in it
+    bool automation = false;       // lets WebKitWebDriver drive the window
+};
+
+class Window {
+  public:
+    explicit Window(Settings settings);
+    ~Window();
+
+    // Shows the window and returns when it was closed. Only on the main thread, once. Fails with the reason
+    // when no window can be opened.
+    void run(Host& host);
+
+    // From here on: callable from any thread, also before run(); what comes early waits for the window.
+
+    // Reaches the page as `window.dispatchEvent(new CustomEvent("tavrel-event", {detail: {event,
+    // payload}}))`. The payload is JSON text.
+    void emit(std::string event, std::string payload);
+    void bring_to_front();
+    void set_title(std::string title);
+    void reload();
+    void close();
+
+    // A click on it brings the window to the front. Nothing happens where the desktop shows no notifications.
+    void notify(std::string title, std::string body);
+
+    // Waits for the user; nothing when cancelled. Not on the window's thread.
+    std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog);
+
+  private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace window
