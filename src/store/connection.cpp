@@ -6,6 +6,8 @@ namespace store {
 
 namespace {
 
+constexpr int counted_bits = 40;  // of a version: a table's own writes; above them: everything else
+
 [[noreturn]] void fail() {
     throw Failure{database_failure};
 }
@@ -45,8 +47,8 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
     }
     sqlite3_update_hook(
         handle_,
-        [](void* self, int, const char* database, const char* table, sqlite3_int64) {
-            if (std::string_view{database} == "main") ++static_cast<Connection*>(self)->written_[table];
+        [](void* self, int, const char* database, const char* table, sqlite3_int64 row) {
+            if (std::string_view{database} == "main") static_cast<Connection*>(self)->note_write(table, row);
         },
         this);
 }
@@ -105,14 +107,38 @@ void Connection::script(const char* statements) {
     check(sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr));
 }
 
+void Connection::note_write(std::string_view table, std::int64_t row) {
+    constexpr std::size_t most = 8192;
+    Written& written = written_[std::string{table}];
+    ++written.count;
+    if (written.rows.size() == most)
+        written.rows.erase(written.rows.begin(), written.rows.begin() + most / 2);
+    written.rows.push_back(row);
+}
+
 std::uint64_t Connection::version(std::string_view table) {
     Rows rows = query("PRAGMA data_version");
     if (rows.next() && rows.integer(0) != data_version_) {
         data_version_ = rows.integer(0);
         ++others_;
     }
-    const auto found = written_.find(std::string{table});
-    return (others_ << 40) + (found == written_.end() ? 0 : found->second);
+    return (others_ << counted_bits) + written_[std::string{table}].count;
+}
+
+std::optional<std::vector<std::int64_t>> Connection::rows_written_since(std::string_view table,
+                                                                        std::uint64_t version) {
+    const std::uint64_t now = this->version(table);
+    const Written& written = written_[std::string{table}];
+    const std::uint64_t count = now - version;
+    if (now >> counted_bits != version >> counted_bits || count > written.rows.size()) return std::nullopt;
+    return std::vector<std::int64_t>{written.rows.end() - static_cast<std::ptrdiff_t>(count),
+                                     written.rows.end()};
+}
+
+void Connection::forget_derived() {
+    derived_.clear();
+    payloads.clear();
+    ++others_;
 }
 
 Savepoint::Savepoint(Connection& connection, const char* name)
@@ -130,6 +156,8 @@ void Savepoint::release() {
 }
 
 void Savepoint::roll_back() noexcept {
+    // What was derived from the tables meanwhile is not true any more.
+    ++connection_.others_;
     // Some failures, such as a full disk, have already rolled the whole transaction back.
     if (!connection_.in_transaction()) return;
     try {

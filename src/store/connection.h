@@ -3,9 +3,12 @@
 #include <array>
 #include <cstdint>
 #include <filesystem>
+#include <memory>
+#include <optional>
 #include <sqlite3.h>
 #include <string>
 #include <string_view>
+#include <typeindex>
 #include <unordered_map>
 #include <vector>
 
@@ -72,14 +75,30 @@ class Connection {
     const std::filesystem::path& file() const { return file_; }
 
     // Grows whenever somebody, here or in another process, has written to that table since the last look.
-    // What is derived from a table is cached under it.
+    // What is derived from a table is cached under it. SQLite does not report a DELETE without WHERE.
     std::uint64_t version(std::string_view table);
+
+    // The rowids written since `version` was read, some perhaps twice; nothing when they are not known, and
+    // the whole table has to be looked at.
+    std::optional<std::vector<std::int64_t>> rows_written_since(std::string_view table,
+                                                                std::uint64_t version);
+
+    // One object of each type that lives with the connection: what is derived from its tables.
+    template <class Derived>
+    Derived& derived() {
+        std::shared_ptr<void>& kept = derived_[typeid(Derived)];
+        if (!kept) kept = std::make_shared<Derived>();
+        return *static_cast<Derived*>(kept.get());
+    }
+    void forget_derived();  // after the file's contents were replaced
 
     PayloadCache payloads;
     bool needs_recovery = false;  // set when a rollback failed
 
   private:
     friend class Rows;
+    friend class Savepoint;
+    void note_write(std::string_view table, std::int64_t row);
     sqlite3_stmt* take(std::string_view sql);
     void give_back(sqlite3_stmt* statement);
     void bind(sqlite3_stmt* statement, int position, std::string_view value);
@@ -103,9 +122,14 @@ class Connection {
     std::filesystem::path file_;
     sqlite3* handle_ = nullptr;
     std::unordered_map<std::string, std::vector<sqlite3_stmt*>> idle_;  // prepared and not running
-    std::unordered_map<std::string, std::uint64_t> written_;  // by table, counted by the update hook
-    std::uint64_t others_ = 0;                                // writes of other processes
+    struct Written {
+        std::uint64_t count = 0;
+        std::vector<std::int64_t> rows;  // the last of them
+    };
+    std::unordered_map<std::string, Written> written_;  // by table, from the update hook
+    std::uint64_t others_ = 0;                          // writes of other processes, and rollbacks
     std::int64_t data_version_ = 0;
+    std::unordered_map<std::type_index, std::shared_ptr<void>> derived_;
 };
 
 // Writes that happen whole or not at all: rolled back unless released. The outermost one takes the write lock
