@@ -1,29 +1,44 @@
 #pragma once
 
 #include <cstdint>
-#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "base/json.h"
 
 namespace app {
 
-struct Services;  // everything that wiring.cpp has built, see services.h
+class Session;    // the running app, there from its first moment on: session.h
+struct Services;  // the open workspace and all that works on it: services.h
 
-enum class Kind { text, optional_text, yes_no, optional_yes_no, texts, optional_texts, whole_number, json };
+enum class Kind {
+    text,
+    optional_text,
+    yes_no,
+    optional_yes_no,
+    texts,
+    optional_texts,
+    whole_number,        // not negative
+    small_whole_number,  // of at most 32 bits
+    json                 // anything, null too
+};
+bool is_optional(Kind kind);
 
 struct Key {
     const char* name;
     Kind kind;
 };
 
-// The arguments of one call, decoded and checked by the command's keys before its function runs.
+// The arguments of one call, checked by the command's keys before its function runs. Only what the command
+// lists can be asked for.
 class Arguments {
   public:
-    Arguments(const char* command, const std::vector<Key>& keys, const Json& given);
+    // Fails with the sentence that names the first key that does not fit.
+    Arguments(std::string_view command, const std::vector<Key>& keys, Json given);
+
     const std::string& text(std::string_view key) const;
     std::optional<std::string> optional_text(std::string_view key) const;
     bool yes_no(std::string_view key) const;
@@ -31,22 +46,28 @@ class Arguments {
     std::vector<std::string> texts(std::string_view key) const;
     std::optional<std::vector<std::string>> optional_texts(std::string_view key) const;
     std::uint64_t whole_number(std::string_view key) const;
-    const Json& json(std::string_view key) const;  // JSON null when absent
+    const Json& json(std::string_view key) const;
 
   private:
-    Json values_;
+    Json given_;
 };
+
+// What a command works with says what it needs: one that takes the services waits until the workspace is open
+// and is refused when it could not be opened.
+using Run = std::variant<Json (*)(Services&, const Arguments& arguments),
+                         Json (*)(Session&, const Arguments& arguments)>;
 
 struct Command {
     const char* name;
     std::vector<Key> keys;
-    Json (*run)(Services& services, const Arguments& arguments);
-    bool quick =
-        false;  // quick commands run in their order of arrival on one thread; the others each on their own
+    Run run;
+    // Quick commands run in their order of arrival on one thread; the others each on their own. A quick
+    // command is short and never waits for the workspace.
+    bool quick = false;
 };
 
-// Each area lists its commands in a file of its own under commands/; this is the one table that dispatch,
-// permissions and the front end's client are checked against.
+// Each area lists its commands in a file of its own under commands/, and commands.cpp joins them.
 const std::vector<Command>& commands();
+const Command* find_command(std::string_view name);
 
 }  // namespace app

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <cstddef>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json.h"
@@ -10,20 +12,80 @@ namespace tools {
 
 // How one tool server differs from the others.
 struct ServerProfile {
-    const char* name;
-    std::string version;
-    std::size_t read_limit;  // bytes of one request line, its line feed included
+    std::string_view name;
+    std::string_view version;
+    std::size_t read_limit;  // bytes taken at once for one request line, its line feed included
     enum LongLine { read_on_in_pieces, end_server } long_line = read_on_in_pieces;
     enum Protocol { of_client, fixed } protocol = of_client;
     bool lists_prompts_and_resources = false;
     const char* unsupported = "Unsupported method";
+    bool unsupported_is_a_result = false;  // told as a failing tool result, not as an error of the protocol
+    const char* unknown_tool = "Unknown tool";  // null: answered like an unsupported method
 };
+
+inline constexpr std::string_view app_version = "0.2.98";
+
+inline constexpr ServerProfile projects_server{"tavrel-projects", "1.0.0", 65'537};
+inline constexpr ServerProfile work_folder_server = projects_server;
+inline constexpr ServerProfile files_server{"tavrel-files", "1.0", 65'537};
+inline constexpr ServerProfile agents_server{"tavrel-agents", "1.0", 1'048'576};
+inline constexpr ServerProfile history_server{"tavrel-history", "1.0.0", 65'537};
+inline constexpr ServerProfile mail_server{"tavrel-mail", "1.0.0", 65'537};
+inline constexpr ServerProfile approval_server{
+    .name = "tavrel-approvals", .version = "1.0.0", .read_limit = 1'048'577, .unknown_tool = nullptr};
+inline constexpr ServerProfile work_programs_server{.name = "tavrel-work-programs",
+                                                    .version = "1.0.0",
+                                                    .read_limit = 262'145,
+                                                    .long_line = ServerProfile::end_server,
+                                                    .unknown_tool = nullptr};
+inline constexpr ServerProfile vision_server{.name = "tavrel-vision",
+                                             .version = app_version,
+                                             .read_limit = 65'537,
+                                             .long_line = ServerProfile::end_server,
+                                             .protocol = ServerProfile::fixed,
+                                             .lists_prompts_and_resources = true,
+                                             .unsupported = "Unknown method"};
+inline constexpr ServerProfile skills_server{.name = "tavrel-skills",
+                                             .version = app_version,
+                                             .read_limit = 8'193,
+                                             .long_line = ServerProfile::end_server,
+                                             .protocol = ServerProfile::fixed,
+                                             .lists_prompts_and_resources = true,
+                                             .unsupported = "Unknown method",
+                                             .unknown_tool = nullptr};
+// Its version is that of the playbook it serves.
+inline constexpr ServerProfile marketing_playbook_server{.name = "tavrel-marketing-playbook",
+                                                         .version = "1.0.0",
+                                                         .read_limit = 8'193,
+                                                         .long_line = ServerProfile::end_server,
+                                                         .protocol = ServerProfile::fixed,
+                                                         .lists_prompts_and_resources = true,
+                                                         .unsupported = "Unknown marketing playbook method",
+                                                         .unknown_tool = nullptr};
+inline constexpr ServerProfile reviewed_skill_server{.name = "tavrel-reviewed-skill-reader",
+                                                     .version = "1.0.0",
+                                                     .read_limit = 65'537,
+                                                     .long_line = ServerProfile::end_server,
+                                                     .protocol = ServerProfile::fixed,
+                                                     .unknown_tool = nullptr};
+inline constexpr ServerProfile media_server{.name = "tavrel-managed-media",
+                                            .version = "1.0.0",
+                                            .read_limit = 16'385,
+                                            .long_line = ServerProfile::end_server,
+                                            .protocol = ServerProfile::fixed,
+                                            .unsupported = "Unknown managed media method",
+                                            .unsupported_is_a_result = true,
+                                            .unknown_tool = "Unknown managed media tool"};
 
 struct Tool {
     Json descriptor;  // name, description, inputSchema and what else the client is told
-    // Gives the tool's text; its Failure is told to the agent as a failing result.
-    std::function<std::string(const Json& arguments)> run;
+    // Gives the tool's text, or an object that is the whole result. Its Failure is told to the agent as a
+    // failing result. The arguments are null when the call has none.
+    std::function<Json(const Json& arguments)> run;
 };
+
+// The result of a tool call that holds one text.
+Json text_result(std::string_view text, bool is_error = false);
 
 // Answers requests on standard input until it ends. Fails with "MCP input failed", "MCP request too large" or
 // "MCP output failed".

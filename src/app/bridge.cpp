@@ -1,0 +1,59 @@
+#include "app/bridge.h"
+
+#include <fmt/core.h>
+
+#include "app/access.h"
+#include "app/command.h"
+#include "base/failure.h"
+
+namespace app {
+
+namespace {
+
+Json run(Session& session, const Command& command, const std::string& given) {
+    const Arguments arguments{command.name, command.keys, base::read_json(given).value_or(Json{})};
+    if (const auto* runs_always = std::get_if<Json (*)(Session&, const Arguments&)>(&command.run)) {
+        return (*runs_always)(session, arguments);
+    }
+    Services* const services = session.services();
+    if (!services) {
+        throw Failure{fmt::format("state not managed for field `services` on command `{}`", command.name)};
+    }
+    return std::get<Json (*)(Services&, const Arguments&)>(command.run)(*services, arguments);
+}
+
+Answer answer(Session& session, const Command& command, const std::string& arguments) {
+    try {
+        return {false, base::write_json(run(session, command, arguments))};
+    } catch (const std::exception& failure) {
+        return {true, failure.what()};
+    }
+}
+
+}  // namespace
+
+void Bridge::call(std::string_view origin, std::string_view window, std::string_view command,
+                  std::string arguments, Reply reply) {
+    const Command* const known = find_command(command);
+    std::string refusal;
+    if (!is_allowed(origin, window, command)) {
+        refusal = fmt::format("Command {} not allowed by ACL", command);
+    } else if (!known) {
+        refusal = fmt::format("Command {} not found", command);
+    }
+    if (!refusal.empty()) {
+        others_.run([refusal = std::move(refusal), reply = std::move(reply)] { reply({true, refusal}); });
+        return;
+    }
+    Workers& workers = known->quick ? quick_ : others_;
+    workers.run([this, known, arguments = std::move(arguments), reply = std::move(reply)] {
+        reply(answer(session_, *known, arguments));
+    });
+}
+
+void Bridge::wait() {
+    quick_.wait();
+    others_.wait();
+}
+
+}  // namespace app

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "app/session.h"
+#include "app/workers.h"
+
+namespace app {
+
+struct Answer {
+    bool failed = false;
+    std::string text;  // the result as JSON text, or the sentence that says what went wrong
+};
+
+// The one way from a page to the back end. The window, the headless host and the tests all go through it.
+class Bridge {
+  public:
+    explicit Bridge(Session& session) : session_(session) {}
+
+    using Reply = std::function<void(Answer answer)>;
+
+    // Returns at once. The reply comes exactly once, from another thread. The arguments are the text of one
+    // JSON object; reading them and writing the result is the command's thread's work, not the caller's.
+    void call(std::string_view origin, std::string_view window, std::string_view command,
+              std::string arguments, Reply reply);
+
+    // Until every call so far has its reply.
+    void wait();
+
+  private:
+    Session& session_;
+    Workers quick_{1};
+    Workers others_;
+};
+
+}  // namespace app

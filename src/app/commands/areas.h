@@ -1,0 +1,12 @@
+#pragma once
+
+#include <vector>
+
+#include "app/command.h"
+
+// One function for each area, in the file of its name.
+namespace app {
+
+std::vector<Command> start_commands();
+
+}  // namespace app

@@ -1,0 +1,157 @@
+// The app without a window: calls come as lines on standard input, answers and events go out as lines.
+#include <condition_variable>
+#include <csignal>
+#include <cstdio>
+#include <deque>
+#include <fmt/core.h>
+#include <iostream>
+#include <mutex>
+
+#include "app/access.h"
+#include "app/assets/assets.h"
+#include "app/bridge.h"
+#include "app/command.h"
+#include "base/failure.h"
+
+namespace {
+
+void write_line(const std::string& line) {
+    static std::mutex mutex;
+    const std::lock_guard held{mutex};
+    std::fputs(line.c_str(), stdout);
+    std::fputc('\n', stdout);
+    std::fflush(stdout);
+}
+
+void write(const Json& message) {
+    write_line(base::write_json(message));
+}
+
+// What the person would see or choose comes out as lines; the answers of file dialogs come in as lines.
+class LineDesktop : public platform::Desktop {
+  public:
+    bool open(const std::string& target) override {
+        write({{"desktop", "open"}, {"target", target}});
+        return true;
+    }
+    bool reveal(const std::filesystem::path& item) override {
+        write({{"desktop", "reveal"}, {"target", item.string()}});
+        return true;
+    }
+    void notify(const std::string& title, const std::string& body) override {
+        write({{"desktop", "notify"}, {"title", title}, {"body", body}});
+    }
+    std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog) override {
+        write({{"desktop", "dialog"}, {"title", dialog.title}, {"fileName", dialog.file_name}});
+        std::unique_lock held{mutex_};
+        answered_.wait(held, [&] { return !answers_.empty() || ended_; });
+        if (answers_.empty()) return {};
+        const Json answer = std::move(answers_.front());
+        answers_.pop_front();
+        std::vector<std::filesystem::path> chosen;
+        for (const Json& path : answer)
+            chosen.emplace_back(path.get<std::string>());
+        return chosen;
+    }
+
+    void answer_next_dialog(Json answer) {
+        {
+            const std::lock_guard held{mutex_};
+            answers_.push_back(std::move(answer));
+        }
+        answered_.notify_one();
+    }
+    void end() {  // nobody is left to answer: what is still asked counts as cancelled
+        {
+            const std::lock_guard held{mutex_};
+            ended_ = true;
+        }
+        answered_.notify_all();
+    }
+
+  private:
+    std::mutex mutex_;
+    std::condition_variable answered_;
+    std::deque<Json> answers_;
+    bool ended_ = false;
+};
+
+void take_line(const std::string& line, app::Bridge& bridge, LineDesktop& desktop) {
+    const Json message = base::read_json(line).value_or(Json{});
+    if (!message.is_object()) return write({{"error", "Not a JSON object"}});
+    if (message.contains("dialog")) return desktop.answer_next_dialog(message["dialog"]);
+    const auto reply = [id = base::write_json(base::member(message, "id"))](const app::Answer& answer) {
+        const std::string text = answer.failed ? base::write_json(answer.text) : answer.text;
+        write_line(fmt::format(R"({{"id":{},"{}":{}}})", id, answer.failed ? "error" : "result", text));
+    };
+    const Json& arguments = base::member(message, "args");
+    bridge.call(base::text(message, "origin", assets::origin),
+                base::text(message, "window", app::main_window), base::text(message, "command"),
+                arguments.is_null() ? "{}" : base::write_json(arguments), reply);
+}
+
+void run() {
+    std::optional<app::Setup> setup = app::set_up();
+    if (!setup) return;
+    LineDesktop desktop;
+    app::Session session{std::move(*setup), desktop, [](std::string_view name, const Json& payload) {
+                             write({{"event", name}, {"payload", payload}});
+                         }};
+    app::Bridge bridge{session};
+    for (std::string line; std::getline(std::cin, line);) {
+        if (!line.empty()) take_line(line, bridge, desktop);
+    }
+    desktop.end();
+    bridge.wait();
+}
+
+const char* name_of(app::Kind kind) {
+    switch (kind) {
+        case app::Kind::text:
+        case app::Kind::optional_text:
+            return "text";
+        case app::Kind::yes_no:
+        case app::Kind::optional_yes_no:
+            return "yes_no";
+        case app::Kind::texts:
+        case app::Kind::optional_texts:
+            return "texts";
+        case app::Kind::whole_number:
+        case app::Kind::small_whole_number:
+            return "whole_number";
+        case app::Kind::json:
+            return "json";
+    }
+    return "";
+}
+
+// The table that the front end's calls are checked against.
+void print_commands() {
+    Json table = Json::array();
+    for (const app::Command& command : app::commands()) {
+        Json arguments = Json::array();
+        for (const app::Key& key : command.keys) {
+            arguments.push_back(
+                {{"key", key.name}, {"kind", name_of(key.kind)}, {"optional", app::is_optional(key.kind)}});
+        }
+        table.push_back({{"name", command.name}, {"arguments", arguments}});
+    }
+    write(table);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    std::signal(SIGPIPE, SIG_IGN);
+    try {
+        if (count > 1 && std::string_view{arguments[1]} == "--commands") {
+            print_commands();
+        } else {
+            run();
+        }
+        return 0;
+    } catch (const std::exception& failure) {
+        fmt::print(stderr, "{}\n", failure.what());
+        return 1;
+    }
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace app {
+
+// Threads for work that may block: each piece starts at once on a thread of its own, which then waits for the
+// next. With `most` = 1 the pieces run in their order of arrival.
+class Workers {
+  public:
+    explicit Workers(std::size_t most = static_cast<std::size_t>(-1)) : most_(most) {}
+    ~Workers();
+    Workers(const Workers&) = delete;
+
+    void run(std::function<void()> work);
+    void wait();  // until nothing is left to do
+
+  private:
+    void work();
+
+    const std::size_t most_;
+    std::mutex mutex_;
+    std::condition_variable arrived_;
+    std::condition_variable finished_;
+    std::deque<std::function<void()>> waiting_;
+    std::vector<std::thread> threads_;
+    std::size_t idle_ = 0;
+    bool ending_ = false;
+};
+
+}  // namespace app
