@@ -1,0 +1,199 @@
+#include "platform/child.h"
+
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <mutex>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "platform/folders.h"
+#include "platform/keeper.h"
+#include "platform/spawn.h"
+#include "platform/waiting.h"
+
+namespace platform {
+
+namespace {
+
+struct Pipe {
+    base::Descriptor reading;
+    base::Descriptor writing;
+    Pipe() {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC) != 0) throw Failure{std::strerror(errno)};
+        reading.reset(ends[0]);
+        writing.reset(ends[1]);
+    }
+};
+
+// Whoever writes to a program must outlive its end.
+void ignore_broken_pipes() {
+    static const auto before = std::signal(SIGPIPE, SIG_IGN);
+    static_cast<void>(before);
+}
+
+}  // namespace
+
+Environment own_environment() {
+    Environment all;
+    for (char** variable = ::environ; *variable; ++variable) {
+        const std::string_view line{*variable};
+        const auto equals = line.find('=');
+        if (equals != std::string_view::npos) all.emplace(line.substr(0, equals), line.substr(equals + 1));
+    }
+    return all;
+}
+
+struct Child::State {
+    pid_t keeper = 0;
+    int program = 0;
+    base::Descriptor control;  // ends when the keeper does
+    base::Descriptor input;
+    base::Descriptor output;
+    base::Descriptor errors;
+    std::mutex writing;
+    std::mutex ending;
+    std::optional<int> status;
+
+    int collect() {
+        const std::lock_guard held{ending};
+        if (!status) {
+            int ended = 0;
+            while (::waitpid(keeper, &ended, 0) < 0 && errno == EINTR)
+                continue;
+            status = exit_code(ended);
+        }
+        return *status;
+    }
+};
+
+Child::Child(const Program& program) : state_(std::make_unique<State>()) {
+    ignore_broken_pipes();
+    Pipe input;
+    Pipe output;
+    Pipe errors;
+    int sockets[2];
+    if (::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, sockets) != 0) {
+        throw Failure{std::strerror(errno)};
+    }
+    state_->control.reset(sockets[0]);
+    base::Descriptor keepers_end{sockets[1]};
+
+    std::map<int, int> descriptors = program.descriptors;
+    descriptors[0] = input.reading.get();
+    descriptors[1] = output.writing.get();
+    descriptors[2] = errors.writing.get();
+    const int control = descriptors.rbegin()->first + 1;
+    descriptors[control] = keepers_end.get();
+
+    auto arguments = resolved_arguments(program);
+    const auto keeper = own_program().parent_path() / "tavrel-keeper";
+    arguments.insert(arguments.begin(), {keeper.string(), std::to_string(control)});
+    state_->keeper = spawn(arguments, descriptors, program);
+    keepers_end.reset();
+
+    keeper::Started started{EPIPE, 0};
+    while (::recv(state_->control.get(), &started, sizeof started, 0) < 0 && errno == EINTR)
+        continue;
+    if (started.error) {
+        state_->collect();
+        throw Failure{std::strerror(started.error)};
+    }
+    state_->program = started.id;
+    state_->input = std::move(input.writing);
+    state_->output = std::move(output.reading);
+    state_->errors = std::move(errors.reading);
+}
+
+Child::~Child() {
+    if (state_) stop();
+}
+
+Child::Child(Child&&) noexcept = default;
+
+Child& Child::operator=(Child&& other) noexcept {
+    if (state_ && this != &other) stop();
+    state_ = std::move(other.state_);
+    return *this;
+}
+
+bool Child::write(std::string_view bytes) {
+    const std::lock_guard held{state_->writing};
+    while (!bytes.empty()) {
+        const ssize_t written = ::write(state_->input.get(), bytes.data(), bytes.size());
+        if (written < 0 && errno != EINTR) return false;
+        if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
+    }
+    return true;
+}
+
+void Child::close_input() {
+    const std::lock_guard held{state_->writing};
+    state_->input.reset();
+}
+
+int Child::output() const {
+    return state_->output.get();
+}
+
+int Child::errors() const {
+    return state_->errors.get();
+}
+
+int Child::input() const {
+    return state_->input.get();
+}
+
+int Child::end() const {
+    return state_->control.get();
+}
+
+int Child::id() const {
+    return state_->program;
+}
+
+std::optional<int> Child::wait_for(std::chrono::milliseconds most) {
+    const Deadline deadline{most};
+    pollfd event{state_->control.get(), POLLIN, 0};
+    while (::poll(&event, 1, deadline.left()) <= 0) {
+        if (deadline.passed()) return std::nullopt;
+    }
+    return state_->collect();
+}
+
+int Child::wait() {
+    return state_->collect();
+}
+
+void Child::stop(std::chrono::milliseconds patience) {
+    const keeper::Stop request{
+        static_cast<std::uint32_t>(std::clamp<std::int64_t>(patience.count(), 0, 600'000))};
+    ::send(state_->control.get(), &request, sizeof request, MSG_NOSIGNAL);
+    wait();
+}
+
+std::future<int> start_detached(const Program& program) {
+    const base::Descriptor nothing{::open("/dev/null", O_RDWR | O_CLOEXEC)};
+    std::map<int, int> descriptors = program.descriptors;
+    for (const int standard : {0, 1, 2})
+        descriptors[standard] = nothing.get();
+    const pid_t id = spawn(resolved_arguments(program), descriptors, program);
+    std::promise<int> promise;
+    auto outcome = promise.get_future();
+    std::thread{[id, promise = std::move(promise)]() mutable {
+        int status = 0;
+        while (::waitpid(id, &status, 0) < 0 && errno == EINTR)
+            continue;
+        promise.set_value(exit_code(status));
+    }}.detach();
+    return outcome;
+}
+
+}  // namespace platform

@@ -1,0 +1,47 @@
+#include "platform/file_lock.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+
+#include "base/failure.h"
+
+namespace platform {
+
+namespace {
+
+base::Descriptor open_lock(const std::filesystem::path& file) {
+    base::Descriptor opened{
+        ::open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600)};
+    if (!opened) throw Failure{std::strerror(errno)};
+    return opened;
+}
+
+// False when somebody else holds it.
+bool lock(int descriptor, FileLock::Kind kind, int command) {
+    struct flock whole {};
+    whole.l_type = kind == FileLock::exclusive ? F_WRLCK : F_RDLCK;
+    whole.l_whence = SEEK_SET;
+    while (::fcntl(descriptor, command, &whole) != 0) {
+        if (errno == EINTR) continue;
+        if (errno == EAGAIN || errno == EACCES) return false;
+        throw Failure{std::strerror(errno)};
+    }
+    return true;
+}
+
+}  // namespace
+
+std::optional<FileLock> FileLock::try_take(const std::filesystem::path& file, Kind kind) {
+    auto opened = open_lock(file);
+    if (!lock(opened.get(), kind, F_OFD_SETLK)) return std::nullopt;
+    return FileLock{std::move(opened)};
+}
+
+FileLock FileLock::take(const std::filesystem::path& file, Kind kind) {
+    auto opened = open_lock(file);
+    lock(opened.get(), kind, F_OFD_SETLKW);
+    return FileLock{std::move(opened)};
+}
+
+}  // namespace platform

@@ -1,0 +1,80 @@
+#include <cerrno>
+#include <fcntl.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include "platform/child.h"
+#include "platform/waiting.h"
+
+namespace platform {
+
+namespace {
+
+constexpr std::size_t kept_errors = 64 * 1024;
+
+// Takes what is there; false at the end.
+bool read_some(int descriptor, std::string& text) {
+    char bytes[64 * 1024];
+    const ssize_t count = ::read(descriptor, bytes, sizeof bytes);
+    if (count > 0) text.append(bytes, static_cast<std::size_t>(count));
+    return count > 0 || (count < 0 && (errno == EINTR || errno == EAGAIN));
+}
+
+// Gives what fits; false when there is nothing left to give or nobody to take it.
+bool write_some(int descriptor, std::string_view& rest) {
+    const ssize_t count = ::write(descriptor, rest.data(), rest.size());
+    if (count > 0) rest.remove_prefix(static_cast<std::size_t>(count));
+    return !rest.empty() && (count >= 0 || errno == EINTR || errno == EAGAIN);
+}
+
+void keep_end(std::string& text) {
+    if (text.size() > kept_errors) text.erase(0, text.size() - kept_errors);
+}
+
+// Input, output and errors at the same time, or both sides could wait for each other behind full pipes.
+Outcome::Ending converse(Child& child, std::string_view input, const Limits& limits, Outcome& outcome) {
+    const Deadline deadline{limits.time};
+    const StopDescriptor stop{limits.stop};
+    ::fcntl(child.input(), F_SETFL, O_NONBLOCK);
+    pollfd events[] = {{stop.get(), POLLIN, 0},
+                       {child.end(), POLLIN, 0},
+                       {child.output(), POLLIN, 0},
+                       {child.errors(), POLLIN, 0},
+                       {child.input(), POLLOUT, 0}};
+    auto& [stopping, end, output, errors, feeding] = events;
+    bool ended = false;
+    for (;;) {
+        // After the end only what is left in the pipes counts: a stranger may hold them open.
+        const int ready = ::poll(events, std::size(events), ended ? 0 : deadline.left());
+        if (ready == 0 && ended) return Outcome::ended;
+        if (deadline.passed()) return Outcome::timed_out;
+        if (ready <= 0) continue;
+        if (stopping.revents) return Outcome::stopped;
+        if (end.revents) {
+            ended = true;
+            end.fd = feeding.fd = -1;
+        }
+        if (output.revents && !read_some(output.fd, outcome.output)) output.fd = -1;
+        if (errors.revents && !read_some(errors.fd, outcome.errors)) errors.fd = -1;
+        if (outcome.output.size() > limits.output) return Outcome::too_much;
+        keep_end(outcome.errors);
+        if (feeding.revents && !write_some(feeding.fd, input)) {
+            feeding.fd = -1;
+            child.close_input();
+        }
+    }
+}
+
+}  // namespace
+
+Outcome run_program(const Program& program, std::string_view input, const Limits& limits) {
+    Child child{program};
+    Outcome outcome;
+    outcome.ending = converse(child, input, limits, outcome);
+    if (outcome.ending != Outcome::ended) child.stop();
+    outcome.status = child.wait();
+    if (outcome.output.size() > limits.output) outcome.output.resize(limits.output);
+    return outcome;
+}
+
+}  // namespace platform

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+#include "platform/child.h"
+
+namespace platform {
+
+// Starts arguments[0] in a session of its own with exactly these descriptors (its number -> ours), no blocked
+// signals and the usual answer to each.
+pid_t spawn(const std::vector<std::string>& arguments, const std::map<int, int>& descriptors,
+            const Program& program);
+
+// The program's arguments with its full path in front.
+std::vector<std::string> resolved_arguments(const Program& program);
+
+int exit_code(int wait_status);  // death by signal n counts as 128 + n
+
+}  // namespace platform

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <optional>
+#include <stop_token>
+#include <sys/eventfd.h>
+
+#include "base/files.h"
+
+// For loops around poll().
+namespace platform {
+
+class Deadline {
+  public:
+    explicit Deadline(std::chrono::milliseconds most)
+        : end_(std::chrono::steady_clock::now() + std::min<std::chrono::milliseconds>(most, longest)) {}
+    bool passed() const { return std::chrono::steady_clock::now() >= end_; }
+
+    // Rounded up, so that a loop does not spin through the last millisecond.
+    int left() const {
+        const auto rest =
+            std::chrono::ceil<std::chrono::milliseconds>(end_ - std::chrono::steady_clock::now());
+        return static_cast<int>(std::clamp<std::int64_t>(rest.count(), 0, longest_poll));
+    }
+
+  private:
+    static constexpr std::chrono::hours longest{24 * 365};  // a far larger one would overflow the clock
+    static constexpr std::int64_t longest_poll = 1'000'000'000;
+    std::chrono::steady_clock::time_point end_;
+};
+
+// A descriptor that can be read as soon as a stop is requested; -1 for a token that never will be.
+class StopDescriptor {
+  public:
+    explicit StopDescriptor(const std::stop_token& stop) {
+        if (!stop.stop_possible()) return;
+        event_.reset(::eventfd(0, EFD_CLOEXEC));
+        callback_.emplace(stop, Signal{event_.get()});
+    }
+    int get() const { return event_.get(); }
+
+  private:
+    struct Signal {
+        int event;
+        void operator()() const { ::eventfd_write(event, 1); }
+    };
+    base::Descriptor event_;
+    std::optional<std::stop_callback<Signal>> callback_;
+};
+
+}  // namespace platform
