@@ -1,9 +1,13 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
+
+#include "base/json.h"
 
 namespace platform {
 
@@ -29,8 +33,17 @@ class Desktop {
 
     virtual void notify(const std::string& title, const std::string& body) = 0;
 
+    // Says beside it where the front end goes when the person clicks the notification. The latest one counts.
+    void notify(const std::string& title, const std::string& body, Json target);
+    Json take_notification_target();  // once, and not after 90 seconds; null when there is none
+
     // Waits for the user; nothing when cancelled. Fails with "File dialog failed" where none can be shown.
     virtual std::vector<std::filesystem::path> choose(const FileDialog& dialog) = 0;
+
+  private:
+    std::mutex mutex_;
+    Json target_;
+    std::int64_t notified_ = 0;
 };
 
 }  // namespace platform
