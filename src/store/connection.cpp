@@ -1,5 +1,7 @@
 #include "store/connection.h"
 
+#include <utility>
+
 #include "base/failure.h"
 
 namespace store {
@@ -18,7 +20,8 @@ void check(int result) {
 
 }  // namespace
 
-Rows::Rows(Rows&& other) noexcept : connection_(other.connection_), statement_(other.statement_) {
+Rows::Rows(Rows&& other) noexcept
+    : connection_(other.connection_), statement_(other.statement_), ended_(other.ended_) {
     other.statement_ = nullptr;
 }
 
@@ -27,8 +30,10 @@ Rows::~Rows() {
 }
 
 bool Rows::next() {
+    if (ended_) return false;  // SQLite would begin again
     const int result = sqlite3_step(statement_);
     if (result == SQLITE_ROW) return true;
+    ended_ = true;
     if (result != SQLITE_DONE) fail();
     return false;
 }
@@ -41,7 +46,9 @@ std::string_view Rows::text(int column) const {
 Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(file) {
     const int access = mode == read_only ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
     const int opened = sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, nullptr);
-    if (opened != SQLITE_OK || sqlite3_busy_timeout(handle_, 10'000) != SQLITE_OK) {
+    // What a connection keeps in tables of its own never reaches a disk.
+    if (opened != SQLITE_OK || sqlite3_busy_timeout(handle_, 10'000) != SQLITE_OK ||
+        sqlite3_exec(handle_, "PRAGMA temp_store=MEMORY", nullptr, nullptr, nullptr) != SQLITE_OK) {
         sqlite3_close_v2(handle_);
         fail();
     }
@@ -51,6 +58,19 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
             if (std::string_view{database} == "main") static_cast<Connection*>(self)->note_write(table, row);
         },
         this);
+    sqlite3_set_authorizer(handle_, authorize, this);
+}
+
+// A DELETE without WHERE would empty the table in one go and report no row. To refuse the permission for a
+// deletion makes SQLite take the rows one by one; only for DROP TABLE it means what it says.
+int Connection::authorize(void* self, int action, const char* table, const char*, const char* database,
+                          const char*) {
+    std::string& dropped = static_cast<Connection*>(self)->dropped_;
+    if (action == SQLITE_DROP_TABLE) dropped = table;
+    if (action != SQLITE_DELETE || !database || std::string_view{database} != "main") return SQLITE_OK;
+    if (std::string_view{table}.starts_with("sqlite_")) return SQLITE_OK;
+    if (table == std::exchange(dropped, {})) return SQLITE_OK;
+    return SQLITE_IGNORE;
 }
 
 Connection::~Connection() {
@@ -62,7 +82,7 @@ Connection::~Connection() {
 }
 
 sqlite3_stmt* Connection::take(std::string_view sql) {
-    const auto found = idle_.find(std::string{sql});
+    const auto found = idle_.find(sql);
     if (found != idle_.end() && !found->second.empty()) {
         sqlite3_stmt* const statement = found->second.back();
         found->second.pop_back();
@@ -77,7 +97,9 @@ sqlite3_stmt* Connection::take(std::string_view sql) {
 void Connection::give_back(sqlite3_stmt* statement) {
     sqlite3_reset(statement);
     sqlite3_clear_bindings(statement);
-    idle_[sqlite3_sql(statement)].push_back(statement);
+    const std::string_view sql = sqlite3_sql(statement);
+    const auto found = idle_.find(sql);
+    (found != idle_.end() ? found->second : idle_[std::string{sql}]).push_back(statement);
 }
 
 void Connection::bind(sqlite3_stmt* statement, int position, std::string_view value) {
@@ -109,20 +131,27 @@ void Connection::script(const char* statements) {
 
 void Connection::note_write(std::string_view table, std::int64_t row) {
     constexpr std::size_t most = 8192;
-    Written& written = written_[std::string{table}];
+    const auto found = written_.find(table);
+    Written& written = found != written_.end() ? found->second : written_[std::string{table}];
     ++written.count;
     if (written.rows.size() == most)
         written.rows.erase(written.rows.begin(), written.rows.begin() + most / 2);
     written.rows.push_back(row);
 }
 
-std::uint64_t Connection::version(std::string_view table) {
-    Rows rows = query("PRAGMA data_version");
+std::uint64_t Connection::version_of_others() {
+    Rows rows = query("PRAGMA main.data_version");
     if (rows.next() && rows.integer(0) != data_version_) {
         data_version_ = rows.integer(0);
         ++others_;
     }
-    return (others_ << counted_bits) + written_[std::string{table}].count;
+    return others_;
+}
+
+std::uint64_t Connection::version(std::string_view table) {
+    const auto found = written_.find(table);
+    return ((version_of_others() + undone_) << counted_bits) +
+           (found == written_.end() ? 0 : found->second.count);
 }
 
 std::optional<std::vector<std::int64_t>> Connection::rows_written_since(std::string_view table,
@@ -138,12 +167,16 @@ std::optional<std::vector<std::int64_t>> Connection::rows_written_since(std::str
 void Connection::forget_derived() {
     derived_.clear();
     payloads.clear();
-    ++others_;
+    ++undone_;
 }
 
-Savepoint::Savepoint(Connection& connection, const char* name)
+Savepoint::Savepoint(Connection& connection, const char* name, Reach reach)
     : connection_(connection), name_(name), outermost_(!connection.in_transaction()) {
-    connection_.run(outermost_ ? std::string{"BEGIN IMMEDIATE"} : "SAVEPOINT " + std::string{name_});
+    if (!outermost_) {
+        connection_.run("SAVEPOINT " + std::string{name_});
+    } else {
+        connection_.run(reach == file ? "BEGIN IMMEDIATE" : "BEGIN");
+    }
 }
 
 Savepoint::~Savepoint() {
@@ -157,7 +190,7 @@ void Savepoint::release() {
 
 void Savepoint::roll_back() noexcept {
     // What was derived from the tables meanwhile is not true any more.
-    ++connection_.others_;
+    ++connection_.undone_;
     // Some failures, such as a full disk, have already rolled the whole transaction back.
     if (!connection_.in_transaction()) return;
     try {

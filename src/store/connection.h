@@ -41,6 +41,7 @@ class Rows {
         : connection_(&connection), statement_(statement) {}
     Connection* connection_;
     sqlite3_stmt* statement_;
+    bool ended_ = false;
 };
 
 // One connection to a database file, for one thread at a time. Statements are prepared once and kept. Every
@@ -61,6 +62,15 @@ class Connection {
         return rows;
     }
 
+    // The same with texts whose number is not known before.
+    Rows query_with(std::string_view sql, const std::vector<std::string_view>& values) {
+        Rows rows{*this, take(sql)};
+        int position = 0;
+        for (const std::string_view value : values)
+            bind(rows.statement_, ++position, value);
+        return rows;
+    }
+
     template <class... Values>
     void run(std::string_view sql, const Values&... values) {
         Rows rows = query(sql, values...);
@@ -75,8 +85,9 @@ class Connection {
     const std::filesystem::path& file() const { return file_; }
 
     // Grows whenever somebody, here or in another process, has written to that table since the last look.
-    // What is derived from a table is cached under it. SQLite does not report a DELETE without WHERE.
+    // What is derived from a table is cached under it.
     std::uint64_t version(std::string_view table);
+    std::uint64_t version_of_others();  // grows with the writes of other connections only
 
     // The rowids written since `version` was read, some perhaps twice; nothing when they are not known, and
     // the whole table has to be looked at.
@@ -98,6 +109,8 @@ class Connection {
   private:
     friend class Rows;
     friend class Savepoint;
+    static int authorize(void* self, int action, const char* table, const char*, const char* database,
+                         const char*);
     void note_write(std::string_view table, std::int64_t row);
     sqlite3_stmt* take(std::string_view sql);
     void give_back(sqlite3_stmt* statement);
@@ -121,13 +134,20 @@ class Connection {
 
     std::filesystem::path file_;
     sqlite3* handle_ = nullptr;
-    std::unordered_map<std::string, std::vector<sqlite3_stmt*>> idle_;  // prepared and not running
+    struct TextHash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+    template <class Value>
+    using ByText = std::unordered_map<std::string, Value, TextHash, std::equal_to<>>;
     struct Written {
         std::uint64_t count = 0;
         std::vector<std::int64_t> rows;  // the last of them
     };
-    std::unordered_map<std::string, Written> written_;  // by table, from the update hook
-    std::uint64_t others_ = 0;                          // writes of other processes, and rollbacks
+    ByText<std::vector<sqlite3_stmt*>> idle_;  // prepared and not running, by their text
+    ByText<Written> written_;                  // by table, from the update hook
+    std::string dropped_;                      // the table that a statement being prepared drops
+    std::uint64_t others_ = 0;                 // writes of other connections
+    std::uint64_t undone_ = 0;                 // rollbacks and replaced contents
     std::int64_t data_version_ = 0;
     std::unordered_map<std::type_index, std::shared_ptr<void>> derived_;
 };
@@ -136,7 +156,9 @@ class Connection {
 // at once; a later one could fail when another process has written in between.
 class Savepoint {
   public:
-    Savepoint(Connection& connection, const char* name);
+    // What goes only into the connection's own memory takes no lock on the file.
+    enum Reach { file, memory };
+    Savepoint(Connection& connection, const char* name, Reach reach = file);
     ~Savepoint();
     Savepoint(const Savepoint&) = delete;
     void release();  // a failure rolls back and is told

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,6 +26,7 @@ enum class Table {
     import_jobs,
     source_imports
 };
+inline constexpr int table_count = 15;
 const char* name_of(Table table);
 Table table_named(std::string_view name);  // fails with "Unknown entity type"
 
@@ -43,10 +43,11 @@ struct Choice {
     std::string_view id_prefix;
     std::string_view kind;
     std::vector<std::string_view> statuses;  // any of them
-    std::string_view conversation;
+    std::string_view conversation;           // the record's `conversationId`, and so on
     std::string_view agent;
     std::string_view project;
     std::string_view account;
+    std::int64_t since = 0;  // seconds: `createdAt`, or `at` where a record has none
 };
 std::vector<Record> find_records(Connection& db, Table table, const Choice& choice);
 std::vector<std::string> find_ids(Connection& db, Table table, const Choice& choice);

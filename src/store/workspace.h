@@ -5,6 +5,7 @@
 
 #include "base/fair_mutex.h"
 #include "store/connection.h"
+#include "store/startup.h"
 
 namespace store {
 
@@ -15,8 +16,9 @@ namespace store {
 //     save_record(*db, Table::agents, agent);
 class Workspace {
   public:
-    // Opens or creates the file and settles what an earlier run left unfinished.
-    explicit Workspace(const std::filesystem::path& file);
+    // Opens or creates the file and settles what an earlier run left unfinished. `later` are the steps of
+    // other rooms, taken in their order after the store's own.
+    explicit Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& later = {});
 
     class Guard {
       public:
@@ -28,8 +30,8 @@ class Workspace {
 
       private:
         Workspace& workspace_;
-        int exceptions_;  // under way when the lock was taken
     };
+    // After a rollback that failed, the next lock checks the database first, and may refuse.
     Guard lock() { return Guard{*this}; }
 
     // For background work that holds the lock in short steps: whether somebody is waiting for it.

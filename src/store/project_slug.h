@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+namespace store {
+
+// A project's work folder is found by its `workSlug`, which never changes once the project is stored.
+std::string slug_of_name(const Json& project);  // letters and digits of its name, joined by "-"
+std::string new_work_slug(const Json& project, std::string_view id);
+
+// Fails with "The project's saved work folder identifier is invalid; no fallback was used".
+std::string saved_work_slug(const Json& stored_project);
+
+}  // namespace store

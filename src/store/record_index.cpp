@@ -1,0 +1,181 @@
+#include "store/record_index.h"
+
+#include <simdjson.h>
+
+#include "base/failure.h"
+#include "base/parallel.h"
+#include "base/time.h"
+#include "platform/seal.h"
+
+namespace store {
+
+namespace {
+
+struct Known {
+    std::string kind;
+    std::string status;
+    std::string conversation;
+    std::string agent;
+    std::string project;
+    std::string account;
+    std::int64_t created = 0;
+    std::int64_t at = 0;
+
+    std::int64_t time() const { return created ? created : at; }
+};
+
+struct TextMember {
+    std::string_view name;
+    std::string Known::*place;
+};
+constexpr TextMember text_members[] = {
+    {"kind", &Known::kind},     {"status", &Known::status},     {"conversationId", &Known::conversation},
+    {"agentId", &Known::agent}, {"projectId", &Known::project}, {"accountId", &Known::account},
+};
+
+struct TimeMember {
+    std::string_view name;
+    std::int64_t Known::*place;
+};
+constexpr TimeMember time_members[] = {{"createdAt", &Known::created}, {"at", &Known::at}};
+
+Known read_known(const Json& record) {
+    Known known;
+    for (const auto& [name, place] : text_members)
+        known.*place = base::text(record, name);
+    for (const auto& [name, place] : time_members)
+        known.*place = static_cast<std::int64_t>(base::json_seconds(base::member(record, name)));
+    return known;
+}
+
+std::int64_t seconds_of(const simdjson::dom::element& value) {
+    double number = 0;
+    std::string_view text;
+    if (!value.get_double().get(number)) return static_cast<std::int64_t>(base::json_seconds(number));
+    return value.get_string().get(text) ? 0
+                                        : static_cast<std::int64_t>(base::json_seconds(std::string{text}));
+}
+
+// The same from a sealed payload, without building a tree of it: most of a start's time goes by here.
+Known read_sealed(std::string_view sealed) {
+    thread_local simdjson::dom::parser parser;
+    std::string text = platform::open_sealed(sealed);
+    const std::size_t size = text.size();
+    text.resize(size + simdjson::SIMDJSON_PADDING);
+    simdjson::dom::element value;
+    if (parser.parse(text.data(), size, false).get(value)) throw Failure{"Invalid encrypted data"};
+    Known known;
+    simdjson::dom::object record;
+    if (value.get_object().get(record)) return known;
+    for (const auto& [name, place] : text_members) {
+        std::string_view member;
+        if (!record[name].get_string().get(member)) known.*place = member;
+    }
+    for (const auto& [name, place] : time_members) {
+        simdjson::dom::element member;
+        if (!record[name].get(member)) known.*place = seconds_of(member);
+    }
+    return known;
+}
+
+void insert(Connection& db, Table table, std::int64_t row, const Known& known) {
+    db.run("INSERT OR REPLACE INTO temp.record_index VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9)",
+           static_cast<int>(table), row, known.kind, known.status, known.conversation, known.agent,
+           known.project, known.account, known.time());
+}
+
+void fill(Connection& db, Table table) {
+    constexpr std::size_t most_bytes = 32 << 20;
+    Rows rows = db.query("SELECT rowid,payload FROM main." + std::string{name_of(table)});
+    std::vector<std::pair<std::int64_t, std::string>> batch;
+    std::vector<Known> known;
+    std::size_t bytes = 0;
+    const auto index_batch = [&] {
+        known.assign(batch.size(), {});
+        base::in_parallel(batch.size(), [&](std::size_t i) { known[i] = read_sealed(batch[i].second); });
+        for (std::size_t i = 0; i < batch.size(); ++i)
+            insert(db, table, batch[i].first, known[i]);
+        batch.clear();
+        bytes = 0;
+    };
+    while (rows.next()) {
+        batch.emplace_back(rows.integer(0), rows.text(1));
+        bytes += batch.back().second.size();
+        if (bytes > most_bytes) index_batch();
+    }
+    index_batch();
+}
+
+// The mark stands in the same memory as the index, so that a rollback takes both back.
+void fill_if_needed(Connection& db, Table table) {
+    const auto others = static_cast<std::int64_t>(db.version_of_others());
+    const int place = static_cast<int>(table);
+    {
+        Rows filled =
+            db.query("SELECT 1 FROM temp.indexed_tables WHERE place=?1 AND others=?2", place, others);
+        if (filled.next()) return;
+    }
+    Savepoint savepoint{db, "fill_record_index", Savepoint::memory};
+    db.run("DELETE FROM temp.record_index WHERE place=?1", place);
+    fill(db, table);
+    db.run("INSERT OR REPLACE INTO temp.indexed_tables VALUES(?1,?2)", place, others);
+    savepoint.release();
+}
+
+}  // namespace
+
+void open_record_index(Connection& db) {
+    db.script(
+        "CREATE TABLE temp.record_index(place INTEGER,row INTEGER,kind TEXT,status TEXT,conversation TEXT,"
+        "agent TEXT,project TEXT,account TEXT,time INTEGER,PRIMARY KEY(place,row)) WITHOUT ROWID;"
+        "CREATE INDEX temp.record_status ON record_index(place,status);"
+        "CREATE INDEX temp.record_kind ON record_index(place,kind);"
+        "CREATE INDEX temp.record_conversation ON record_index(place,conversation);"
+        "CREATE TABLE temp.indexed_tables(place INTEGER PRIMARY KEY,others INTEGER);");
+}
+
+void note_record(Connection& db, Table table, std::int64_t row, const Json& record) {
+    insert(db, table, row, read_known(record));
+}
+
+void forget_record(Connection& db, Table table, std::int64_t row) {
+    db.run("DELETE FROM temp.record_index WHERE place=?1 AND row=?2", static_cast<int>(table), row);
+}
+
+Selection select_records(Connection& db, Table table, const Choice& choice) {
+    Selection selection;
+    std::string& sql = selection.sql;
+    const auto where = [&](std::string_view condition, std::string_view value) {
+        if (value.empty()) return;
+        sql.append(sql.empty() ? " WHERE " : " AND ").append(condition);
+        selection.values.emplace_back(value);
+    };
+    where("t.id>=?", choice.id_prefix);
+    where("t.id<?", choice.id_prefix.empty() ? "" : std::string{choice.id_prefix} + '\xff');
+    const std::size_t about_ids = selection.values.size();
+    where("r.kind=?", choice.kind);
+    where("r.conversation=?", choice.conversation);
+    where("r.agent=?", choice.agent);
+    where("r.project=?", choice.project);
+    where("r.account=?", choice.account);
+    if (choice.since > 0) where("r.time>=CAST(? AS INTEGER)", std::to_string(choice.since));
+    std::string marks;
+    for (const std::string_view status : choice.statuses) {
+        marks += marks.empty() ? "?" : ",?";
+        selection.values.emplace_back(status);
+    }
+    if (!marks.empty()) sql += (sql.empty() ? " WHERE r.status IN(" : " AND r.status IN(") + marks + ')';
+
+    const std::string records = "main." + std::string{name_of(table)} + " t";
+    if (selection.values.size() == about_ids) {
+        sql = " FROM " + records + sql + " ORDER BY t.rowid";
+        return selection;
+    }
+    fill_if_needed(db, table);
+    // CROSS JOIN keeps SQLite from walking the records themselves.
+    sql = " FROM temp.record_index r CROSS JOIN " + records + " ON t.rowid=r.row" + sql +
+          " AND r.place=" + std::to_string(static_cast<int>(table)) + " ORDER BY r.row";
+    return selection;
+}
+
+}  // namespace store

@@ -1,0 +1,135 @@
+#include "store/records.h"
+
+#include "base/failure.h"
+#include "store/project_slug.h"
+#include "store/record_index.h"
+#include "store/search.h"
+
+namespace store {
+
+namespace {
+
+constexpr const char* names[table_count] = {"providers",   "accounts",    "models",        "agents",
+                                            "projects",    "settings",    "memory",        "tasks",
+                                            "task_events", "agent_runs",  "model_usage",   "approvals",
+                                            "attachments", "import_jobs", "source_imports"};
+
+constexpr std::size_t longest_id = 199;
+constexpr std::size_t largest_payload = 16 << 20;
+
+std::string select(Table table, std::string_view rest) {
+    return "SELECT id,payload FROM main." + std::string{name_of(table)} + std::string{rest};
+}
+
+// The columns are id and payload.
+std::vector<Record> open_rows(Connection& db, Table table, Rows rows) {
+    constexpr std::size_t most_bytes = 32 << 20;
+    std::vector<Record> records;
+    std::vector<StoredPayload> batch;
+    std::size_t bytes = 0;
+    const auto open_batch = [&] {
+        for (Record& record : db.payloads.open_all(name_of(table), batch))
+            records.push_back(std::move(record));
+        batch.clear();
+        bytes = 0;
+    };
+    while (rows.next()) {
+        batch.push_back({rows.text_copy(0), rows.text_copy(1)});
+        bytes += batch.back().sealed.size();
+        if (bytes > most_bytes) open_batch();
+    }
+    open_batch();
+    return records;
+}
+
+std::string checked_id(const Json& record) {
+    const std::string_view id = base::text(record, "id");
+    if (id.empty() || id.size() > longest_id) throw Failure{"Invalid record identifier"};
+    return std::string{id};
+}
+
+Json with_work_slug(Connection& db, Json project, std::string_view id) {
+    const Record stored = load_record(db, Table::projects, id);
+    project["workSlug"] = stored ? saved_work_slug(*stored) : new_work_slug(project, id);
+    return project;
+}
+
+void write(Connection& db, Table table, std::string_view id, const Json& record) {
+    const std::string sealed = seal_payload(record);
+    if (sealed.size() > largest_payload) throw Failure{"Record too large"};
+    Savepoint savepoint{db, "entity_write"};
+    std::int64_t row = 0;
+    {
+        Rows written = db.query("INSERT INTO main." + std::string{name_of(table)} +
+                                    "(id,payload) VALUES(?1,?2) ON CONFLICT(id) DO UPDATE SET "
+                                    "payload=excluded.payload RETURNING rowid",
+                                id, Blob{sealed});
+        while (written.next())
+            row = written.integer(0);
+    }
+    note_record(db, table, row, record);
+    if (is_searched(table)) index_record(db, table, record);
+    savepoint.release();
+}
+
+}  // namespace
+
+const char* name_of(Table table) {
+    return names[static_cast<int>(table)];
+}
+
+Table table_named(std::string_view name) {
+    for (int i = 0; i < table_count; ++i) {
+        if (name == names[i]) return static_cast<Table>(i);
+    }
+    throw Failure{"Unknown entity type"};
+}
+
+Record load_record(Connection& db, Table table, std::string_view id) {
+    Rows rows = db.query(select(table, " WHERE id=?1"), id);
+    return rows.next() ? db.payloads.open(name_of(table), id, rows.text(1)) : nullptr;
+}
+
+std::vector<Record> load_records(Connection& db, Table table) {
+    return open_rows(db, table, db.query(select(table, " ORDER BY rowid")));
+}
+
+void save_record(Connection& db, Table table, const Json& record) {
+    const std::string id = checked_id(record);
+    if (table == Table::projects) {
+        write(db, table, id, with_work_slug(db, record, id));
+    } else {
+        write(db, table, id, record);
+    }
+}
+
+void delete_record(Connection& db, Table table, std::string_view id) {
+    const std::string name = name_of(table);
+    Savepoint savepoint{db, "entity_delete"};
+    {
+        Rows deleted = db.query("DELETE FROM main." + name + " WHERE id=?1 RETURNING rowid", id);
+        while (deleted.next())
+            forget_record(db, table, deleted.integer(0));
+    }
+    if (is_searched(table)) forget_text(db, name, name + ':' + std::string{id});
+    savepoint.release();
+    db.payloads.forget(name, id);
+}
+
+std::vector<Record> find_records(Connection& db, Table table, const Choice& choice) {
+    const Selection chosen = select_records(db, table, choice);
+    return open_rows(
+        db, table,
+        db.query_with("SELECT t.id,t.payload" + chosen.sql, {chosen.values.begin(), chosen.values.end()}));
+}
+
+std::vector<std::string> find_ids(Connection& db, Table table, const Choice& choice) {
+    const Selection chosen = select_records(db, table, choice);
+    Rows rows = db.query_with("SELECT t.id" + chosen.sql, {chosen.values.begin(), chosen.values.end()});
+    std::vector<std::string> ids;
+    while (rows.next())
+        ids.push_back(rows.text_copy(0));
+    return ids;
+}
+
+}  // namespace store

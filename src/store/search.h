@@ -1,0 +1,32 @@
+#pragma once
+
+#include <optional>
+
+#include "store/records.h"
+
+namespace store {
+
+// The words of conversations, messages, agents, projects, memory notes and tasks, in the connection's memory.
+// A background thread fills it after the start (search_indexer.h); the writers keep it in step.
+void open_search_index(Connection& db);  // once, for the writing connection
+
+// Of each kind and id there is one entry; a new one replaces it.
+void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text);
+void forget_text(Connection& db, std::string_view kind, std::string_view id);
+
+void index_message(Connection& db, std::string_view conversation, std::string_view text);
+void forget_conversation_text(Connection& db, std::string_view conversation);  // with all its messages
+
+// Tasks, agents, memory notes and projects are found by "table:id".
+bool is_searched(Table table);
+void index_record(Connection& db, Table table, const Json& record);
+
+// The distinct ids, at most 20,000, whose text has a word that begins with each word of the query; nothing
+// for a query of white space. Conversations are found by their messages too.
+std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query);
+
+enum class IndexState { building, complete, failed };
+IndexState index_state(Connection& db);
+void set_index_state(Connection& db, IndexState state);
+
+}  // namespace store

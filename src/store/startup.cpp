@@ -1,0 +1,162 @@
+#include "store/startup.h"
+
+#include "base/failure.h"
+#include "base/time.h"
+#include "store/records.h"
+#include "store/task_states.h"
+#include "store/titles.h"
+
+namespace store {
+
+namespace {
+
+bool has_record(Connection& db, Table table, std::string_view id) {
+    return load_record(db, table, id) != nullptr;
+}
+
+void add_first_records(Connection& db) {
+    constexpr std::pair<const char*, const char*> providers[] = {
+        {"openai", "OpenAI"}, {"anthropic", "Anthropic"}, {"zozeva", "Zozeva"}, {"ollama", "Ollama"}};
+    for (const auto& [id, name] : providers) {
+        if (!has_record(db, Table::providers, id))
+            save_record(db, Table::providers, {{"id", id}, {"name", name}});
+    }
+    if (!has_record(db, Table::settings, "seed-complete"))
+        save_record(db, Table::settings, {{"id", "seed-complete"}});
+}
+
+bool conversation_uses(Connection& db, std::string_view account) {
+    Rows rows = db.query("SELECT payload FROM main.conversations");
+    while (rows.next()) {
+        try {
+            if (base::is_text(open_payload(rows.text(0)), "accountId", account)) return true;
+        } catch (const Failure&) {
+            // A conversation that cannot be read names no account.
+        }
+    }
+    return false;
+}
+
+bool is_account_used(Connection& db, std::string_view account) {
+    for (const Table table : {Table::tasks, Table::agents, Table::import_jobs, Table::settings}) {
+        if (!find_ids(db, table, {.account = account}).empty()) return true;
+    }
+    return conversation_uses(db, account);
+}
+
+// Early workspaces began with two accounts that stood for nothing yet.
+void drop_placeholder_accounts(Connection& db) {
+    constexpr const char* done = "placeholder-accounts-dropped";
+    if (has_record(db, Table::settings, done)) return;
+    for (const char* const id : {"zozeva-local", "ollama-local"}) {
+        const Record account = load_record(db, Table::accounts, id);
+        if (!account || base::is_text(*account, "status", "connected") || is_account_used(db, id)) continue;
+        delete_record(db, Table::accounts, id);
+    }
+    save_record(db, Table::settings, {{"id", done}});
+}
+
+bool is_placeholder_title(std::string_view title) {
+    return title.size() >= 9 && title.starts_with("Imported ") && title.ends_with(" session");
+}
+
+std::vector<Json> first_messages(Connection& db, std::string_view conversation) {
+    std::vector<Json> messages;
+    Rows rows =
+        db.query("SELECT payload FROM main.messages WHERE conversation_id=?1 ORDER BY position LIMIT 30",
+                 conversation);
+    while (rows.next()) {
+        try {
+            messages.push_back(open_payload(rows.text(0)));
+        } catch (const Failure&) {
+            // The others may still give a title.
+        }
+    }
+    return messages;
+}
+
+// Earlier imports of agent sessions knew no titles.
+void retitle_imported_sessions(Connection& db) {
+    constexpr const char* done = "migration:sessions-retitled";
+    if (has_record(db, Table::settings, done)) return;
+    std::vector<std::pair<std::string, Json>> retitled;
+    {
+        Rows rows = db.query("SELECT id,payload FROM main.conversations");
+        while (rows.next()) {
+            Json conversation = open_payload(rows.text(1));
+            if (!is_placeholder_title(base::text(conversation, "title"))) continue;
+            const auto title = title_from_messages(first_messages(db, rows.text(0)));
+            if (!title) continue;
+            conversation["title"] = *title;
+            retitled.emplace_back(rows.text(0), std::move(conversation));
+        }
+    }
+    Savepoint savepoint{db, "retitle"};
+    for (const auto& [id, conversation] : retitled) {
+        const std::string sealed = seal_payload(conversation);
+        db.run("UPDATE main.conversations SET payload=?2 WHERE id=?1", id, Blob{sealed});
+    }
+    save_record(db, Table::settings, {{"id", done}, {"kind", "migration"}, {"at", base::now_seconds()}});
+    savepoint.release();
+}
+
+// What was under way when the program ended, and what its record says from now on beside "interrupted".
+struct Unfinished {
+    Table table;
+    Choice choice;
+    Json also;
+};
+
+std::vector<Unfinished> unfinished_work() {
+    const Json finished = {{"finishedAt", base::now_seconds()}};
+    return {
+        {Table::tasks,
+         {.statuses = abandoned_task_states},
+         {{"error", "Application stopped before this run completed. Review before retrying."}}},
+        {Table::import_jobs, {.statuses = {"ready", "committing", "analyzing"}}, Json::object()},
+        {Table::settings,
+         {.kind = "team-run", .statuses = {"running"}},
+         {{"error",
+           "Application restarted. Team stages do not resume automatically; review completed outputs before "
+           "starting again."}}},
+        {Table::settings,
+         {.kind = "workflow-run", .statuses = {"running"}},
+         {{"error",
+           "The app was closed during this step. Look at the results so far before starting the workflow "
+           "again."},
+          {"activeTaskId", nullptr}}},
+        {Table::settings, {.kind = "tool-install", .statuses = {"running"}}, finished},
+        {Table::settings, {.id_prefix = "tool-install:", .statuses = {"running"}}, finished},
+    };
+}
+
+void mark_interrupted_work(Connection& db) {
+    for (const auto& [table, choice, also] : unfinished_work()) {
+        const std::vector<Record> records = find_records(db, table, choice);
+        if (records.empty()) continue;
+        Savepoint savepoint{db, "interrupted"};
+        for (const Record& record : records) {
+            Json changed = *record;
+            changed["status"] = "interrupted";
+            changed.update(also);
+            save_record(db, table, changed);
+        }
+        savepoint.release();
+    }
+}
+
+void drop_staged_imports(Connection& db) {
+    db.run("DELETE FROM main.staged");
+}
+
+}  // namespace
+
+const std::vector<StartupStep>& startup_steps() {
+    static const std::vector<StartupStep> steps = {
+        add_first_records,     drop_placeholder_accounts, retitle_imported_sessions,
+        mark_interrupted_work, drop_staged_imports,
+    };
+    return steps;
+}
+
+}  // namespace store

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <vector>
+
+#include "store/connection.h"
+
+namespace store {
+
+// What happens to the records at each opening of the workspace, before anybody else sees it. A failure ends
+// the opening. Steps choose their records by the record index and open no others.
+using StartupStep = void (*)(Connection& db);
+
+const std::vector<StartupStep>& startup_steps();
+
+}  // namespace store

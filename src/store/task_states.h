@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+namespace store {
+
+// Which tasks count as busy depends on the question.
+
+// A start finds them without their run.
+inline const std::vector<std::string_view> abandoned_task_states = {"queued", "running", "cancelling",
+                                                                    "preparing-attachments"};
+// They keep their agent, project or account from being deleted.
+inline const std::vector<std::string_view> holding_task_states = {"queued", "running", "waiting-approval",
+                                                                  "preparing-attachments"};
+// They keep their conversation from being deleted.
+inline const std::vector<std::string_view> open_task_states = {"queued", "running", "cancelling",
+                                                               "waiting-approval", "preparing-attachments"};
+
+}  // namespace store

@@ -1,0 +1,18 @@
+#include "store/titles.h"
+
+#include "base/text.h"
+
+namespace store {
+
+std::optional<std::string> title_from_messages(const std::vector<Json>& messages) {
+    constexpr std::size_t most_characters = 70;
+    for (const Json& message : messages) {
+        if (!base::is_text(message, "role", "user")) continue;
+        const std::string_view text = base::trim(base::text(message, "content", base::text(message, "text")));
+        if (text.empty() || text.starts_with('<') || text.starts_with('[')) continue;
+        return base::shorten(base::collapse(base::lines(text).front()), most_characters);
+    }
+    return std::nullopt;
+}
+
+}  // namespace store

@@ -1,0 +1,106 @@
+#include "store/workspace.h"
+
+#include "base/failure.h"
+#include "store/record_index.h"
+#include "store/search.h"
+
+namespace store {
+
+namespace {
+
+constexpr std::int64_t schema_version = 1;
+
+constexpr const char* schema = R"(BEGIN IMMEDIATE;
+    CREATE TABLE providers(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE accounts(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE models(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE agents(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE projects(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE settings(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE memory(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE tasks(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE task_events(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE agent_runs(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE model_usage(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE approvals(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE attachments(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE import_jobs(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE source_imports(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
+    CREATE TABLE source_records(hash TEXT PRIMARY KEY,conversation_id TEXT NOT NULL,payload BLOB NOT NULL);
+    CREATE TABLE conversations(id TEXT PRIMARY KEY,account_id TEXT NOT NULL,provider TEXT NOT NULL,payload BLOB NOT NULL);
+    CREATE TABLE messages(id TEXT PRIMARY KEY,conversation_id TEXT NOT NULL REFERENCES conversations(id),position INTEGER NOT NULL,payload BLOB NOT NULL);
+    CREATE TABLE organization(conversation_id TEXT PRIMARY KEY REFERENCES conversations(id),payload BLOB NOT NULL);
+    CREATE TABLE staged(job_id TEXT NOT NULL,id TEXT NOT NULL,payload BLOB NOT NULL,PRIMARY KEY(job_id,id));
+    CREATE INDEX messages_conversation ON messages(conversation_id,position);
+    CREATE INDEX conversation_accounts ON conversations(account_id,provider);
+    CREATE INDEX sources_conversation ON source_records(conversation_id);
+    PRAGMA user_version=1; COMMIT;)";
+
+std::int64_t version_of(Connection& db) {
+    Rows rows = db.query("PRAGMA main.user_version");
+    return rows.next() ? rows.integer(0) : 0;
+}
+
+std::unique_ptr<Connection> open(const std::filesystem::path& file) {
+    auto db = std::make_unique<Connection>(file, Connection::read_write);
+    const std::int64_t version = version_of(*db);
+    if (version > schema_version)
+        throw Failure{"Workspace database is newer than this app; downgrade refused"};
+    db->script("PRAGMA journal_mode=WAL; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
+    if (version == 0) db->script(schema);
+    open_record_index(*db);
+    open_search_index(*db);
+    return db;
+}
+
+void recover(Connection& db) {
+    std::string finding;
+    try {
+        if (db.in_transaction()) db.run("ROLLBACK");
+        Rows rows = db.query("PRAGMA quick_check");
+        if (rows.next()) finding = rows.text_copy(0);
+    } catch (const Failure&) {
+        throw Failure{"Workspace recovery failed; restart and check the database"};
+    }
+    if (finding != "ok") throw Failure{"Workspace needs an integrity check; no data was reset"};
+    db.needs_recovery = false;
+}
+
+}  // namespace
+
+Workspace::Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& later)
+    : file_(file), connection_(open(file)) {
+    for (const StartupStep step : startup_steps())
+        step(*connection_);
+    for (const StartupStep step : later)
+        step(*connection_);
+}
+
+Workspace::Guard::Guard(Workspace& workspace) : workspace_(workspace) {
+    workspace.mutex_.lock();
+    if (!workspace.connection_->needs_recovery) return;
+    try {
+        recover(*workspace.connection_);
+    } catch (...) {
+        workspace.mutex_.unlock();
+        throw;
+    }
+}
+
+Workspace::Guard::~Guard() {
+    Connection& db = *workspace_.connection_;
+    try {
+        if (db.in_transaction()) db.run("ROLLBACK");
+    } catch (const Failure&) {
+        db.needs_recovery = true;
+    }
+    workspace_.mutex_.unlock();
+}
+
+std::unique_ptr<Connection> open_read_only(const std::filesystem::path& file) {
+    auto db = std::make_unique<Connection>(file, Connection::read_only);
+    open_record_index(*db);
+    return db;
+}
+
+}  // namespace store

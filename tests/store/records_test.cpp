@@ -1,0 +1,112 @@
+#include "store/records.h"
+
+#include <gmock/gmock.h>
+
+#include "base/failure.h"
+#include "test_workspace.h"
+
+using namespace store;
+using testing::ElementsAre;
+
+namespace {
+
+std::string failure_of(const std::function<void()>& work) {
+    try {
+        work();
+    } catch (const Failure& failure) {
+        return failure.what();
+    }
+    return "";
+}
+
+TEST(Records, AreReadBackAsTheyWereSavedAndKeepTheirPlace) {
+    TestWorkspace test;
+    auto db = test.lock();
+    save_record(*db, Table::agents, {{"id", "b"}, {"name", "Ada"}});
+    save_record(*db, Table::agents, {{"id", "a"}, {"name", "Bob"}});
+    save_record(*db, Table::agents, {{"id", "b"}, {"name", "Eve"}});
+    const std::vector<Record> agents = load_records(*db, Table::agents);
+    ASSERT_EQ(agents.size(), 2);
+    EXPECT_EQ(*agents[0], (Json{{"id", "b"}, {"name", "Eve"}}));
+    EXPECT_EQ(*load_record(*db, Table::agents, "a"), (Json{{"id", "a"}, {"name", "Bob"}}));
+    delete_record(*db, Table::agents, "a");
+    EXPECT_EQ(load_record(*db, Table::agents, "a"), nullptr);
+}
+
+TEST(Records, RefuseWhatCannotBeKept) {
+    TestWorkspace test;
+    auto db = test.lock();
+    Json deep = 1;
+    for (int i = 0; i < 128; ++i)
+        deep = Json::array({deep});
+    const std::pair<Json, const char*> cases[] = {
+        {{{"id", std::string(199, 'x')}}, ""},
+        {{{"id", std::string(200, 'x')}}, "Invalid record identifier"},
+        {{{"id", ""}}, "Invalid record identifier"},
+        {{{"id", 7}}, "Invalid record identifier"},
+        {{{"name", "x"}}, "Invalid record identifier"},
+        {{"id"}, "Invalid record identifier"},
+        {{{"id", "deep"}, {"value", deep}}, "Invalid data"},
+        {{{"id", "large"}, {"value", std::string(16 << 20, 'x')}}, "Record too large"},
+    };
+    for (const auto& [record, message] : cases)
+        EXPECT_EQ(failure_of([&] { save_record(*db, Table::memory, record); }), message);
+    EXPECT_EQ(load_records(*db, Table::memory).size(), 1);
+    EXPECT_EQ(failure_of([] { table_named("messages"); }), "Unknown entity type");
+}
+
+TEST(Records, AreChosenWithoutOpeningTheOthers) {
+    TestWorkspace test;
+    auto db = test.lock();
+    const auto save = [&](const char* id, const char* status, const char* conversation) {
+        save_record(*db, Table::tasks, {{"id", id}, {"status", status}, {"conversationId", conversation}});
+    };
+    save("t:2", "done", "c1");
+    save("t:1", "running", "c1");
+    save("u:1", "running", "c2");
+    const auto found = [&](const Choice& choice) { return find_ids(*db, Table::tasks, choice); };
+    EXPECT_THAT(found({.conversation = "c1"}), ElementsAre("t:2", "t:1"));
+    EXPECT_THAT(found({.statuses = {"running", "queued"}}), ElementsAre("t:1", "u:1"));
+    EXPECT_THAT(found({.id_prefix = "t:"}), ElementsAre("t:2", "t:1"));
+    EXPECT_THAT(found({.id_prefix = "t:", .statuses = {"running"}}), ElementsAre("t:1"));
+
+    save("t:1", "done", "c3");
+    delete_record(*db, Table::tasks, "t:2");
+    EXPECT_THAT(found({.conversation = "c1"}), ElementsAre());
+    EXPECT_THAT(found({.conversation = "c3"}), ElementsAre("t:1"));
+    {
+        const Savepoint undone{*db, "test"};
+        save("t:1", "running", "c1");
+    }
+    EXPECT_THAT(found({.statuses = {"done"}, .conversation = "c3"}), ElementsAre("t:1"));
+
+    // Another connection sees the same, and what is written behind this one's back is found.
+    Connection other{test.file(), Connection::read_only};
+    const std::string sealed = seal_payload({{"id", "new"}, {"conversationId", "c9"}});
+    Connection writer{test.file(), Connection::read_write};
+    writer.run("INSERT INTO tasks VALUES('new',?1)", Blob{sealed});
+    EXPECT_THAT(found({.conversation = "c9"}), ElementsAre("new"));
+    const auto reader = open_read_only(test.file());
+    EXPECT_THAT(find_ids(*reader, Table::tasks, {.conversation = "c3"}), ElementsAre("t:1"));
+}
+
+TEST(Records, OfProjectsKeepTheirWorkFolder) {
+    TestWorkspace test;
+    auto db = test.lock();
+    const auto slug = [&](const Json& project) {
+        save_record(*db, Table::projects, project);
+        return std::string{
+            base::text(*load_record(*db, Table::projects, base::text(project, "id")), "workSlug")};
+    };
+    const std::string first = slug({{"id", "p"}, {"name", " Můj – plán 7! "}});
+    EXPECT_THAT(first, testing::MatchesRegex("Můj-plán-7-[0-9a-f]{12}"));
+    EXPECT_EQ(slug({{"id", "p"}, {"name", "Other"}, {"workSlug", "../x"}}), first);
+    std::string long_name;
+    for (int i = 0; i < 300; ++i)
+        long_name += "ů";
+    const std::string cut = slug({{"id", "long"}, {"name", long_name}});
+    EXPECT_LE(cut.size(), 200);
+    EXPECT_EQ(slug({{"id", "long"}, {"name", long_name}}), cut);
+}
+
+}  // namespace
