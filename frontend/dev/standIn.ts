@@ -1,0 +1,100 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { Plugin } from "vite";
+
+/** A small back end in memory, for work on the pages without a built program. It is no part of the product. */
+type Answer = (args: any, workspace: Workspace) => unknown;
+
+interface Workspace {
+  records: Record<string, any[]>;
+  tasks: any[];
+  emit: (event: string, payload: unknown) => void;
+}
+
+const now = () => Math.floor(Date.now() / 1000);
+
+const workspaceActions: Record<string, Answer> = {
+  bootstrap: (_, { records, tasks }) => ({
+    ...Object.fromEntries(["accounts", "projects", "agents", "imports", "memory", "settings"].map((kind) => [kind, records[kind] ?? []])),
+    tasks,
+    taskIds: tasks.map(({ id }) => id),
+    taskEpoch: "stand-in",
+    taskGeneration: 1,
+    tasksDelta: false,
+    restDigest: "",
+  }),
+  save: ({ kind, value }, { records }) => {
+    const rows = (records[kind] ??= []);
+    const at = rows.findIndex(({ id }) => id === value.id);
+    if (at < 0) rows.push(value);
+    else rows[at] = value;
+    return true;
+  },
+  deleteEntity: ({ kind, id }, { records }) => {
+    records[kind] = (records[kind] ?? []).filter((row) => row.id !== id);
+    return true;
+  },
+  detectCli: ({ method }) => (method === "claude-code" ? "/usr/local/bin/claude" : null),
+  search: () => ({ total: 0, items: [], related: [], indexing: false, indexFailed: false }),
+  backups: () => [],
+  cloudFolders: () => [],
+};
+
+const commands: Record<string, Answer> = {
+  app_version: () => "0.2.98",
+  startup_database_status: () => ({ error: null, recoverable: false, locked: false, redirected: null }),
+  workspace_call: ({ action, payload }, workspace) => {
+    const answer = workspaceActions[action];
+    if (!answer) throw new Error("Unsupported workspace operation");
+    return answer(payload, workspace);
+  },
+  storage_space: ({ action }) => {
+    const report = {
+      kinds: { browserCaches: { bytes: 412_000_000, items: 6 }, oldBackups: { bytes: 96_000_000, items: 4 }, oldRestorePoints: { bytes: 0, items: 0 } },
+      freeable: 508_000_000,
+      total: 1_840_000_000,
+    };
+    return action === "free" ? { freed: 508_000_000, after: { kinds: {}, freeable: 0, total: 1_332_000_000 } } : report;
+  },
+  choose_file: () => "/home/me/Documents",
+  open_web_link: () => null,
+  check_account: ({ id }, { records }) => {
+    const account = records.accounts?.find((row) => row.id === id);
+    return Object.assign(account, { status: "connected", models: ["default"], lastSuccess: now() });
+  },
+};
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  let text = "";
+  for await (const piece of request) text += piece;
+  return text;
+}
+
+export function standIn(records: Record<string, any[]> = {}): Plugin {
+  const listeners = new Set<ServerResponse>();
+  const workspace: Workspace = {
+    records,
+    tasks: [],
+    emit: (event, payload) => listeners.forEach((listener) => listener.write(`data: ${JSON.stringify({ event, payload })}\n\n`)),
+  };
+  return {
+    name: "stand-in-back-end",
+    configureServer(server) {
+      server.middlewares.use("/bridge/events", (_, response) => {
+        response.writeHead(200, { "Content-Type": "text/event-stream" }).write(": hello\n\n");
+        listeners.add(response);
+        response.on("close", () => listeners.delete(response));
+      });
+      server.middlewares.use("/bridge/call", async (request, response) => {
+        const { command, args } = JSON.parse(await readBody(request));
+        response.setHeader("Content-Type", "application/json");
+        try {
+          const answer = commands[command];
+          if (!answer) throw new Error(`Command ${command} has no stand-in`);
+          response.end(JSON.stringify({ result: (await answer(args, workspace)) ?? null }));
+        } catch (failure) {
+          response.end(JSON.stringify({ error: (failure as Error).message }));
+        }
+      });
+    },
+  };
+}

@@ -1,0 +1,57 @@
+import type { Arguments, CommandName, Result } from "./commands";
+
+interface ShellHandler {
+  postMessage(message: { command: string; args: object }): Promise<string>;
+}
+
+declare global {
+  interface Window {
+    webkit?: { messageHandlers?: { tavrel?: ShellHandler } };
+  }
+}
+
+/** A command that the back end refused. The message is its own sentence; `explain` puts it into the reader's words. */
+export class Refusal extends Error {
+  override name = "Refusal";
+}
+
+export const noAnswer = "Tavrel does not answer";
+
+const shell = () => window.webkit?.messageHandlers?.tavrel;
+
+/** True in the app's own window, false in an ordinary browser. */
+export const inWindow = () => shell() !== undefined;
+
+async function sendToShell(handler: ShellHandler, command: string, args: object): Promise<unknown> {
+  let text: string;
+  try {
+    text = await handler.postMessage({ command, args });
+  } catch (reason) {
+    throw new Refusal(reason instanceof Error ? reason.message : String(reason));
+  }
+  return JSON.parse(text);
+}
+
+async function sendOverHttp(command: string, args: object): Promise<unknown> {
+  let answer: { result?: unknown; error?: string };
+  try {
+    const response = await fetch("/bridge/call", {
+      method: "POST",
+      headers: { "Content-Type": "application/json" },
+      body: JSON.stringify({ command, args }),
+    });
+    answer = await response.json();
+  } catch {
+    throw new Refusal(noAnswer);
+  }
+  if (typeof answer.error === "string") throw new Refusal(answer.error);
+  return answer.result;
+}
+
+type Given<Name extends CommandName> = {} extends Arguments<Name> ? [args?: Arguments<Name>] : [args: Arguments<Name>];
+
+export async function call<Name extends CommandName>(command: Name, ...[args = {} as Arguments<Name>]: Given<Name>): Promise<Result<Name>> {
+  const handler = shell();
+  const answer = handler ? await sendToShell(handler, command, args) : await sendOverHttp(command, args);
+  return answer as Result<Name>;
+}

@@ -1,0 +1,51 @@
+import { inWindow } from "./call";
+
+/** The events of the back end. A view adds its own through declaration merging. */
+export interface Events {
+  "quarn:task-progress": TaskProgress;
+  "tavrel:drag-enter": { paths: string[] };
+  "tavrel:drag-leave": { paths: string[] };
+  "tavrel:drag-drop": { paths: string[] };
+  /** Raised by the page itself when events may have been missed. */
+  "bridge:reconnected": null;
+}
+
+export interface TaskProgress {
+  id?: string;
+  delta?: string;
+  activity?: unknown[];
+  plan?: unknown;
+  status?: string;
+  error?: string;
+}
+
+interface Emitted {
+  event: string;
+  payload: unknown;
+}
+
+const emit = (detail: Emitted) => window.dispatchEvent(new CustomEvent<Emitted>("tavrel-event", { detail }));
+
+let source: EventSource | undefined;
+
+function connect() {
+  if (source || inWindow() || typeof EventSource === "undefined") return;
+  source = new EventSource("/bridge/events");
+  let lost = false;
+  source.onmessage = ({ data }) => emit(JSON.parse(data));
+  source.onerror = () => (lost = true);
+  source.onopen = () => {
+    if (lost) emit({ event: "bridge:reconnected", payload: null });
+    lost = false;
+  };
+}
+
+/** Calls the handler for every event of that name; returns what ends it. */
+export function listen<Name extends keyof Events>(name: Name, handler: (payload: Events[Name]) => void): () => void {
+  connect();
+  const receive = ({ detail }: CustomEvent<Emitted>) => {
+    if (detail.event === name) handler(detail.payload as Events[Name]);
+  };
+  window.addEventListener("tavrel-event", receive as EventListener);
+  return () => window.removeEventListener("tavrel-event", receive as EventListener);
+}

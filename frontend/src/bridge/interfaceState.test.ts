@@ -1,0 +1,73 @@
+import { beforeEach, expect, test, vi } from "vitest";
+
+type Call = { command: string; args: { key?: string; value?: string } };
+
+/** The app's window with a back end that answers as the test says. */
+function open(answer: (call: Call) => unknown) {
+  const calls: Call[] = [];
+  window.webkit = {
+    messageHandlers: {
+      tavrel: {
+        async postMessage(call: Call) {
+          calls.push(call);
+          return JSON.stringify((await answer(call)) ?? null);
+        },
+      },
+    },
+  } as Window["webkit"];
+  return { calls, saved: (key: string) => calls.filter(({ command, args }) => command === "save_entry" && args.key === key).map(({ args }) => args.value) };
+}
+
+beforeEach(() => {
+  vi.resetModules();
+  localStorage.clear();
+});
+
+test("a draft written before the stored ones arrive joins them", async () => {
+  const stored = JSON.stringify({ version: 1, value: { old: "kept" } });
+  const { saved } = open(({ command }) => (command === "load_state" ? { chatDrafts: stored } : null));
+  const state = await import("./interfaceState");
+  state.changeKept("chatDrafts", (drafts) => ({ ...drafts, fresh: "new" }));
+  await state.flushInterfaceState();
+  expect(saved("chatDrafts").map((text) => JSON.parse(text!).value)).toEqual([{ old: "kept", fresh: "new" }]);
+});
+
+test("the last word is saved even when it comes while an earlier one is being saved", async () => {
+  let release = () => {};
+  const slow = new Promise<void>((resolve) => (release = resolve));
+  const { saved } = open(({ command }) => (command === "load_state" ? {} : slow));
+  const state = await import("./interfaceState");
+  await state.loadInterfaceState();
+  state.savePlain("theme", "mint");
+  const first = state.flushInterfaceState();
+  await vi.waitFor(() => expect(saved("theme")).toEqual(["mint"]));
+  state.savePlain("theme", "ocean");
+  release();
+  await first;
+  await vi.waitFor(() => expect(saved("theme")).toEqual(["mint", "ocean"]));
+});
+
+test("what could not be saved stays, is reported and is saved with the next change", async () => {
+  let broken = true;
+  const { saved } = open(({ command }) => {
+    if (command === "load_state") return {};
+    if (broken) throw new Error("Storage unavailable");
+  });
+  const state = await import("./interfaceState");
+  state.savePlain("look", "frost");
+  await state.flushInterfaceState();
+  expect(state.savingProblem.get()).toMatchObject({ message: "Storage unavailable" });
+  broken = false;
+  state.savePlain("compactDock", "1");
+  await state.flushInterfaceState();
+  expect(saved("look")).toEqual(["frost", "frost"]);
+  expect(state.savingProblem.get()).toBeUndefined();
+});
+
+test("an ordinary browser keeps the state in its own storage", async () => {
+  delete window.webkit;
+  const state = await import("./interfaceState");
+  state.savePlain("lang", "cs");
+  await state.flushInterfaceState();
+  expect(localStorage.getItem("quarn:lang")).toBe("cs");
+});

@@ -1,0 +1,66 @@
+import { listen } from "./events";
+import type { Task } from "./records";
+import { createStore, useStore } from "./store";
+import { workspaceCall } from "./workspace";
+
+/** What a running task has sent since it was last read from the workspace. */
+export interface Live {
+  text: string;
+  activity: unknown[];
+  plan?: unknown;
+}
+
+const nothing: Live = { text: "", activity: [] };
+const live = createStore<Record<string, Live>>({});
+const waiting = new Map<string, Live>();
+let drawn = 0;
+
+/** Joins a text with a later piece that may begin inside it. */
+export function join(text: string, piece: string): string {
+  for (let shared = Math.min(text.length, piece.length); shared > 0; shared--) {
+    if (text.endsWith(piece.slice(0, shared))) return text + piece.slice(shared);
+  }
+  return text + piece;
+}
+
+// Several agents send many small pieces a second; the page takes them over once a picture.
+function draw() {
+  drawn = 0;
+  const changes = Object.fromEntries(waiting);
+  waiting.clear();
+  live.set((all) => ({ ...all, ...changes }));
+}
+
+function change(id: string, next: (current: Live) => Live) {
+  waiting.set(id, next(waiting.get(id) ?? live.get()[id] ?? nothing));
+  drawn ||= requestAnimationFrame(draw);
+}
+
+/** Collects what running tasks send; returns what ends it. */
+export function followRuns(): () => void {
+  return listen("quarn:task-progress", ({ id, delta, activity, plan }) => {
+    if (!id || (delta === undefined && !activity && plan === undefined)) return;
+    const known = waiting.has(id) || live.get()[id];
+    change(id, (current) => ({
+      text: current.text + (delta ?? ""),
+      activity: activity ? [...current.activity, ...activity] : current.activity,
+      plan: plan ?? current.plan,
+    }));
+    if (!known) void catchUp(id);
+  });
+}
+
+/** The page may have been opened while the task was already writing. */
+async function catchUp(id: string) {
+  const task = await workspaceCall("task", { id }).catch(() => undefined);
+  const before = task?.partialOutput;
+  if (before) change(id, (current) => ({ ...current, text: join(before, current.text) }));
+}
+
+/** The answer of a task as far as it is known, also while it grows. */
+export function useAnswerText(task: Pick<Task, "id" | "output" | "partialOutput">): string {
+  const growing = useStore(live, (all) => all[task.id]?.text);
+  return task.output || growing || task.partialOutput || "";
+}
+
+export const useLive = (id: string): Live => useStore(live, (all) => all[id] ?? nothing);

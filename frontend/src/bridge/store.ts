@@ -1,0 +1,46 @@
+import { useRef, useSyncExternalStore } from "react";
+
+/** A value that components watch. Each of them renders again only when the part that it selected changed. */
+export interface Store<Value> {
+  get(): Value;
+  set(next: Value | ((current: Value) => Value)): void;
+  subscribe(listener: () => void): () => void;
+}
+
+export function createStore<Value>(initial: Value): Store<Value> {
+  let value = initial;
+  const listeners = new Set<() => void>();
+  return {
+    get: () => value,
+    set(next) {
+      const following = typeof next === "function" ? (next as (current: Value) => Value)(value) : next;
+      if (Object.is(following, value)) return;
+      value = following;
+      for (const listener of [...listeners]) listener();
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
+
+export function sameMembers(left: unknown, right: unknown): boolean {
+  if (Object.is(left, right)) return true;
+  if (typeof left !== "object" || typeof right !== "object" || left === null || right === null) return false;
+  if (Array.isArray(left) !== Array.isArray(right)) return false;
+  const leftKeys = Object.keys(left);
+  if (leftKeys.length !== Object.keys(right).length) return false;
+  return leftKeys.every((key) => Object.is((left as Record<string, unknown>)[key], (right as Record<string, unknown>)[key]));
+}
+
+export function useStore<Value>(store: Store<Value>): Value;
+export function useStore<Value, Part>(store: Store<Value>, select: (value: Value) => Part): Part;
+export function useStore<Value, Part>(store: Store<Value>, select?: (value: Value) => Part) {
+  const last = useRef<{ part: unknown }>(undefined);
+  return useSyncExternalStore(store.subscribe, () => {
+    const part = select ? select(store.get()) : store.get();
+    if (!last.current || !sameMembers(last.current.part, part)) last.current = { part };
+    return last.current.part;
+  });
+}

@@ -1,0 +1,22 @@
+import { useEffect, useState } from "react";
+import { call } from "../bridge/call";
+import type { StartupStatus } from "../bridge/commands";
+import { followRuns } from "../bridge/live";
+import { followWorkspace } from "../bridge/workspace";
+import { useLanguage } from "../texts";
+import { Frame } from "./Frame";
+import { StartProblem } from "./StartProblem";
+import { followShortcuts } from "./actions";
+
+export function App() {
+  const [status, setStatus] = useState<StartupStatus>();
+  useLanguage();
+  useEffect(() => followShortcuts(), []);
+  useEffect(() => followRuns(), []);
+  useEffect(() => {
+    // Views say themselves when they can't reach the back end; only a clear answer replaces them all.
+    call("startup_database_status").then(setStatus, () => undefined);
+    return followWorkspace();
+  }, []);
+  return status?.error ? <StartProblem status={status} /> : <Frame />;
+}

@@ -1,0 +1,92 @@
+import { Search } from "lucide-react";
+import { useEffect, useId, useRef, useState } from "react";
+import { useStore } from "../bridge/store";
+import { Keys } from "../parts/Keys";
+import { t } from "../texts";
+import css from "./Palette.module.css";
+import { type Action, allActions, paletteOpen, runAction } from "./actions";
+
+const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+
+/** Every typed word has to begin a word of the label; earlier matches come first. */
+export function find(actions: Action[], search: string): Action[] {
+  const wanted = plain(search).split(/\s+/).filter(Boolean);
+  const score = (action: Action) => {
+    const label = ` ${plain(action.label())}`;
+    const places = wanted.map((word) => label.indexOf(` ${word}`));
+    return places.some((place) => place < 0) ? -1 : places.reduce((sum, place) => sum + place, 0);
+  };
+  return actions
+    .map((action) => ({ action, score: score(action) }))
+    .filter(({ score }) => score >= 0)
+    .sort((left, right) => left.score - right.score)
+    .map(({ action }) => action);
+}
+
+function Open() {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const [search, setSearch] = useState("");
+  const [at, setAt] = useState(0);
+  const id = useId();
+  const found = find(allActions().filter((action) => action.id !== "palette"), search);
+  const close = () => paletteOpen.set(false);
+  const choose = (action: Action | undefined) => {
+    if (!action) return;
+    close();
+    runAction(action);
+  };
+
+  useEffect(() => {
+    const opener = document.activeElement as HTMLElement | null;
+    dialog.current?.showModal();
+    return () => opener?.focus();
+  }, []);
+  useEffect(() => document.getElementById(`${id}-${at}`)?.scrollIntoView({ block: "nearest" }), [id, at]);
+
+  return (
+    <dialog
+      ref={dialog}
+      className={css.palette}
+      aria-label={t("Commands", "Příkazy")}
+      onCancel={close}
+      onClick={(event) => event.target === dialog.current && close()}
+      onKeyDown={(event) => {
+        const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+        if (step && found.length > 0) setAt((at + step + found.length) % found.length);
+        else if (event.key === "Enter") choose(found[at]);
+        else return;
+        event.preventDefault();
+      }}
+    >
+      <label className={css.search}>
+        <Search aria-hidden />
+        <input
+          role="combobox"
+          aria-expanded="true"
+          aria-controls={id}
+          aria-activedescendant={found[at] && `${id}-${at}`}
+          aria-label={t("Find a command", "Najít příkaz")}
+          placeholder={t("What do you want to do?", "Co chcete udělat?")}
+          value={search}
+          onChange={(event) => {
+            setSearch(event.target.value);
+            setAt(0);
+          }}
+        />
+      </label>
+      <div role="listbox" id={id} className={css.list}>
+        {found.map((action, index) => (
+          <div key={action.id} role="option" id={`${id}-${index}`} aria-selected={index === at} onPointerMove={() => setAt(index)} onClick={() => choose(action)}>
+            {action.icon && <action.icon aria-hidden />}
+            <span>{action.label()}</span>
+            {action.checked?.() && <small>{t("on", "zapnuto")}</small>}
+            {action.shortcut && <Keys shortcut={action.shortcut} />}
+          </div>
+        ))}
+        {found.length === 0 && <p>{t("Nothing is called that. Try another word.", "Nic se tak nejmenuje. Zkuste jiné slovo.")}</p>}
+      </div>
+    </dialog>
+  );
+}
+
+export const Palette = () => (useStore(paletteOpen) ? <Open /> : null);

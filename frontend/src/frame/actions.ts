@@ -1,0 +1,119 @@
+import { Command, type LucideIcon, Moon, PanelLeft, Pin, Wand2 } from "lucide-react";
+import { useEffect } from "react";
+import { savePlain } from "../bridge/interfaceState";
+import { createStore } from "../bridge/store";
+import { report } from "../parts/Toast";
+import { t } from "../texts";
+import { isAdvanced, isCompactDock, offered, setAdvanced, setCompactDock, togglePin } from "./modes";
+import { currentPlace, go } from "./place";
+import { firstView, views } from "./views";
+
+/** Something the person can do from anywhere. The main menu, the shortcuts and the command palette are built from these. */
+export interface Action {
+  id: string;
+  label: () => string;
+  icon?: LucideIcon;
+  /** Such as "Mod+Shift+K"; Mod is Ctrl. */
+  shortcut?: string;
+  /** Stands in the main menu too. */
+  menu?: boolean;
+  checked?: () => boolean;
+  available?: () => boolean;
+  run: () => unknown;
+}
+
+export const paletteOpen = createStore(false);
+
+const everywhere: Action[] = [
+  {
+    id: "palette",
+    label: () => t("Find a command", "Najít příkaz"),
+    icon: Command,
+    shortcut: "Mod+K",
+    menu: true,
+    run: () => paletteOpen.set((open) => !open),
+  },
+  ...views.map(
+    (view, index): Action => ({
+      id: `go-${view.id}`,
+      label: () => t("Go to {0}", "Přejít na {0}", view.name()),
+      icon: view.icon,
+      shortcut: view.id === "settings" ? "Mod+," : view.id === "help" ? "F1" : index < 9 ? `Mod+${index + 1}` : undefined,
+      available: () => offered(view),
+      run: () => go(view.id),
+    }),
+  ),
+  {
+    id: "pin",
+    label: () => t("Pin this page to the top bar", "Připnout tuto stránku na horní lištu"),
+    icon: Pin,
+    run: () => togglePin(currentPlace().view || firstView.id),
+  },
+  {
+    id: "compact-dock",
+    label: () => t("Narrow dock", "Úzký dok"),
+    icon: PanelLeft,
+    shortcut: "Mod+B",
+    menu: true,
+    checked: isCompactDock,
+    run: () => setCompactDock(!isCompactDock()),
+  },
+  {
+    id: "advanced-mode",
+    label: () => t("Advanced mode", "Pokročilý režim"),
+    icon: Wand2,
+    menu: true,
+    checked: isAdvanced,
+    run: () => setAdvanced(!isAdvanced()),
+  },
+  {
+    id: "light-dark",
+    label: () => t("Switch between light and dark", "Přepnout světlý a tmavý vzhled"),
+    icon: Moon,
+    shortcut: "Mod+Shift+L",
+    menu: true,
+    run: () => savePlain("theme", getComputedStyle(document.documentElement).colorScheme === "dark" ? "light" : "dark"),
+  },
+];
+
+const ofTheView = createStore<Action[]>([]);
+
+export const allActions = () => [...ofTheView.get(), ...everywhere].filter(({ available }) => available?.() ?? true);
+
+/** Adds actions for as long as the calling component is shown. Keep the list outside the component or memoise it. */
+export function useActions(actions: Action[]) {
+  useEffect(() => {
+    ofTheView.set((current) => [...actions, ...current]);
+    return () => ofTheView.set((current) => current.filter((action) => !actions.includes(action)));
+  }, [actions]);
+}
+
+export function runAction(action: Action) {
+  try {
+    const outcome = action.run();
+    if (outcome instanceof Promise) outcome.catch(report);
+  } catch (problem) {
+    report(problem);
+  }
+}
+
+export function matches(shortcut: string, event: Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">): boolean {
+  const keys = shortcut.split("+");
+  const key = keys.at(-1)!.toLowerCase();
+  const held = (name: string) => keys.includes(name);
+  // On many keyboards the digits need Shift, so the place of the key decides.
+  const pressed = /^\d$/.test(key) ? event.code === `Digit${key}` : event.key.toLowerCase() === key;
+  return pressed && held("Mod") === (event.ctrlKey || event.metaKey) && held("Shift") === event.shiftKey && held("Alt") === event.altKey;
+}
+
+export function followShortcuts(): () => void {
+  const press = (event: KeyboardEvent) => {
+    const inDialog = document.querySelector("dialog[open]") !== null;
+    const action = allActions().find(({ shortcut }) => shortcut && matches(shortcut, event));
+    if (!action || event.defaultPrevented || (inDialog && action.id !== "palette")) return;
+    event.preventDefault();
+    runAction(action);
+  };
+  window.addEventListener("keydown", press);
+  return () => window.removeEventListener("keydown", press);
+}

@@ -1,0 +1,26 @@
+import { createStore, useStore } from "../bridge/store";
+
+/** Where the person is: a view and what it shows, `#/chat/42` in the address. */
+export interface Place {
+  view: string;
+  rest: string[];
+}
+
+const read = (): Place => {
+  const [view = "", ...rest] = location.hash.replace(/^#\/?/, "").split("/").map(decodeURIComponent);
+  return { view, rest };
+};
+
+const place = createStore<Place>(read());
+
+window.addEventListener("hashchange", () => place.set(read()));
+
+export const usePlace = () => useStore(place);
+export const currentPlace = () => place.get();
+
+export const address = (view: string, ...rest: string[]) => `#/${[view, ...rest].map(encodeURIComponent).join("/")}`;
+
+export function go(view: string, ...rest: string[]) {
+  location.hash = address(view, ...rest);
+  place.set({ view, rest });
+}

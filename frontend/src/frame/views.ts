@@ -1,0 +1,28 @@
+import { ConciergeBell, type LucideIcon, SlidersHorizontal } from "lucide-react";
+import { type ComponentType, lazy } from "react";
+import { t } from "../texts";
+
+export interface ViewProps {
+  /** What follows the view's name in the address, such as the id of a chat. */
+  rest: string[];
+}
+
+export interface View {
+  /** Lower-case letters only: the person's pins are stored by it. */
+  id: string;
+  name: () => string;
+  icon: LucideIcon;
+  page: ComponentType<ViewProps>;
+  /** Shown in advanced mode only. */
+  advanced?: boolean;
+  /** Stands at the foot of the dock. */
+  foot?: boolean;
+}
+
+/** Every view, in the order of the dock. The first one opens at the start. */
+export const views: View[] = [
+  { id: "reception", name: () => t("Reception", "Recepce"), icon: ConciergeBell, page: lazy(() => import("../views/reception")) },
+  { id: "settings", name: () => t("Settings", "Nastavení"), icon: SlidersHorizontal, page: lazy(() => import("../views/settings")), foot: true },
+];
+
+export const firstView = views[0]!;

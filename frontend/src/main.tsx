@@ -1,0 +1,17 @@
+import "./design/fonts";
+import "./design/tokens.css";
+import "./design/themes.css";
+import "./design/looks.css";
+import "./design/base.css";
+import { createRoot } from "react-dom/client";
+import { followPageEnd, loadInterfaceState, savingProblem } from "./bridge/interfaceState";
+import { followAppearance } from "./design/appearance";
+import { App } from "./frame/App";
+import { followLanguage, startLanguage } from "./frame/language";
+
+followAppearance();
+followPageEnd();
+loadInterfaceState().catch((problem) => savingProblem.set(problem));
+await startLanguage();
+followLanguage();
+createRoot(document.getElementById("root")!).render(<App />);

@@ -1,0 +1,101 @@
+import { type ReactNode, useId } from "react";
+import css from "./Choice.module.css";
+import { report } from "./Toast";
+import { rove } from "./roving";
+
+const follow = (outcome: unknown) => void (outcome instanceof Promise && outcome.catch(report));
+
+interface ToggleProps {
+  label: string;
+  hint?: ReactNode;
+  checked: boolean;
+  disabled?: boolean;
+  /** Only the switch is drawn; the label is spoken. */
+  quiet?: boolean;
+  onChange: (checked: boolean) => unknown;
+}
+
+export function Toggle({ label, hint, checked, disabled, quiet, onChange }: ToggleProps) {
+  const id = useId();
+  return (
+    <label className={css.toggle} data-quiet={quiet || undefined}>
+      <input
+        type="checkbox"
+        role="switch"
+        checked={checked}
+        disabled={disabled}
+        aria-describedby={hint ? id : undefined}
+        onChange={(event) => follow(onChange(event.target.checked))}
+      />
+      <span className={quiet ? "only-spoken" : css.words}>
+        {label}
+        {hint && <small id={id}>{hint}</small>}
+      </span>
+    </label>
+  );
+}
+
+interface ChoicesProps<Value extends string> {
+  label: string;
+  value: Value;
+  options: { value: Value; label: string; hint?: string; picture?: ReactNode }[];
+  onChange: (value: Value) => unknown;
+  /** `bar`: a few short words side by side. `cards`: each with a picture or an explanation. */
+  shape?: "bar" | "cards";
+}
+
+/** One of a few, all of them in view. */
+export function Choices<Value extends string>({ label, value, options, onChange, shape = "bar" }: ChoicesProps<Value>) {
+  const name = useId();
+  return (
+    <fieldset className={css[shape]} aria-label={label}>
+      {options.map((option) => (
+        <label key={option.value}>
+          <input type="radio" name={name} checked={option.value === value} onChange={() => follow(onChange(option.value))} />
+          {option.picture}
+          <span className={css.words}>
+            {option.label}
+            {option.hint && <small>{option.hint}</small>}
+          </span>
+        </label>
+      ))}
+    </fieldset>
+  );
+}
+
+interface TabsProps<Value extends string> {
+  label: string;
+  value: Value;
+  tabs: { value: Value; label: string; count?: number }[];
+  onChange: (value: Value) => void;
+  children: ReactNode;
+}
+
+export function Tabs<Value extends string>({ label, value, tabs, onChange, children }: TabsProps<Value>) {
+  const id = useId();
+  return (
+    <>
+      <div role="tablist" aria-label={label} className={css.tabs} onKeyDown={(event) => rove(event, "[role=tab]", "horizontal")}>
+        {tabs.map((tab) => (
+          <button
+            key={tab.value}
+            type="button"
+            role="tab"
+            id={`${id}-${tab.value}`}
+            aria-selected={tab.value === value}
+            aria-controls={`${id}-panel`}
+            tabIndex={tab.value === value ? 0 : -1}
+            onClick={() => onChange(tab.value)}
+            onFocus={() => onChange(tab.value)}
+          >
+            {tab.label}
+            {tab.count !== undefined && <span>{tab.count}</span>}
+          </button>
+        ))}
+      </div>
+      <div role="tabpanel" id={`${id}-panel`} aria-labelledby={`${id}-${value}`} className={css.panel}>
+        {children}
+      </div>
+    </>
+  );
+}

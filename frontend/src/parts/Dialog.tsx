@@ -1,0 +1,57 @@
+import { X } from "lucide-react";
+import { type ReactNode, useEffect, useId, useRef } from "react";
+import { t } from "../texts";
+import { IconButton } from "./Button";
+import css from "./Dialog.module.css";
+
+interface Props {
+  title: string;
+  lead?: string;
+  wide?: boolean;
+  /** Buttons at the foot, the main one last. */
+  footer?: ReactNode;
+  onClose: () => void;
+  /** Makes the dialog a form: Enter in a field does the same as its main button (type "submit"). */
+  onSubmit?: () => unknown;
+  children?: ReactNode;
+}
+
+export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children }: Props) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const id = useId();
+  useEffect(() => {
+    const opener = document.activeElement as HTMLElement | null;
+    dialog.current?.showModal();
+    return () => opener?.focus();
+  }, []);
+  return (
+    <dialog
+      ref={dialog}
+      className={css.dialog}
+      data-wide={wide || undefined}
+      aria-labelledby={id}
+      onCancel={(event) => {
+        event.preventDefault();
+        onClose();
+      }}
+    >
+      <form
+        className={css.form}
+        onSubmit={(event) => {
+          event.preventDefault();
+          onSubmit?.();
+        }}
+      >
+        <header>
+          <div>
+            <h2 id={id}>{title}</h2>
+            {lead && <p>{lead}</p>}
+          </div>
+          <IconButton icon={X} label={t("Close", "Zavřít")} onPress={onClose} />
+        </header>
+        <div className={css.body}>{children}</div>
+        {footer && <footer>{footer}</footer>}
+      </form>
+    </dialog>
+  );
+}

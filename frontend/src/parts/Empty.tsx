@@ -1,0 +1,32 @@
+import type { ReactNode } from "react";
+import css from "./Empty.module.css";
+
+interface Props {
+  title: string;
+  children?: ReactNode;
+  /** What to do first. The strands lead to it. */
+  action?: ReactNode;
+}
+
+/** An empty view says what belongs here and what to do first. */
+export function Empty({ title, children, action }: Props) {
+  return (
+    <section className={css.empty}>
+      <Strands />
+      <h2>{title}</h2>
+      {children && <p>{children}</p>}
+      {action && <div className={css.action}>{action}</div>}
+    </section>
+  );
+}
+
+/** The symbol's two strands, drawn wide: they come from both sides and meet above what follows. */
+export function Strands() {
+  return (
+    <svg className={css.strands} viewBox="0 0 480 120" aria-hidden="true">
+      <path data-you d="M0 14H190a42 42 0 0 1 42 42v56" />
+      <path data-agent d="M480 14H290a42 42 0 0 0-42 42v26" />
+      <path data-agent d="M248 108v.01" />
+    </svg>
+  );
+}

@@ -1,0 +1,116 @@
+import { Eye, EyeOff, Search, X } from "lucide-react";
+import { type ComponentProps, type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
+import { t } from "../texts";
+import { IconButton } from "./Button";
+import css from "./Field.module.css";
+
+interface Labelled {
+  label: string;
+  hint?: ReactNode;
+  problem?: string;
+  /** The label is spoken but not shown. */
+  quiet?: boolean;
+}
+
+function Frame({ label, hint, problem, quiet, children }: Labelled & { children: (ids: { id: string; "aria-describedby"?: string; "aria-invalid"?: true }) => ReactNode }) {
+  const id = useId();
+  const note = problem ?? hint;
+  return (
+    <div className={css.field}>
+      <label htmlFor={id} className={quiet ? "only-spoken" : undefined}>
+        {label}
+      </label>
+      {children({ id, "aria-describedby": note ? `${id}-note` : undefined, "aria-invalid": problem ? true : undefined })}
+      {note && (
+        <p id={`${id}-note`} data-problem={problem ? true : undefined}>
+          {note}
+        </p>
+      )}
+    </div>
+  );
+}
+
+type TextProps = Labelled &
+  Omit<ComponentProps<"input">, "onChange" | "className"> & {
+    value: string;
+    onChange: (value: string) => void;
+    /** Something at the end of the field, such as a button. */
+    end?: ReactNode;
+  };
+
+export function TextField({ label, hint, problem, quiet, onChange, end, type = "text", ...rest }: TextProps) {
+  const [shown, setShown] = useState(false);
+  const secret = type === "password";
+  return (
+    <Frame {...{ label, hint, problem, quiet }}>
+      {(ids) => (
+        <div className={css.box}>
+          <input {...rest} {...ids} type={secret && shown ? "text" : type} autoComplete={secret ? "off" : rest.autoComplete} onChange={(event) => onChange(event.target.value)} />
+          {secret && (
+            <IconButton size="small" icon={shown ? EyeOff : Eye} label={shown ? t("Hide", "Skrýt") : t("Show", "Zobrazit")} onPress={() => setShown(!shown)} />
+          )}
+          {end}
+        </div>
+      )}
+    </Frame>
+  );
+}
+
+export function SearchField({ label, value, onChange, ...rest }: { label: string; value: string; onChange: (value: string) => void } & Omit<ComponentProps<"input">, "onChange" | "className">) {
+  return (
+    <div className={css.box} data-search>
+      <Search aria-hidden />
+      <input
+        {...rest}
+        type="search"
+        aria-label={label}
+        placeholder={label}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === "Escape" && value) {
+            event.stopPropagation();
+            onChange("");
+          } else rest.onKeyDown?.(event);
+        }}
+      />
+      {value && <IconButton size="small" icon={X} label={t("Clear", "Vymazat")} onPress={() => onChange("")} />}
+    </div>
+  );
+}
+
+type AreaProps = Labelled &
+  Omit<ComponentProps<"textarea">, "onChange" | "className"> & {
+    value: string;
+    onChange: (value: string) => void;
+    /** Without a frame of its own, for use inside a composer. */
+    bare?: boolean;
+    maxRows?: number;
+  };
+
+/** A field for longer text. It grows with what is written. */
+export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3, maxRows = 14, ...rest }: AreaProps) {
+  const area = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    const element = area.current;
+    if (!element) return;
+    element.style.height = "auto";
+    element.style.height = `${element.scrollHeight + element.offsetHeight - element.clientHeight}px`;
+  }, [rest.value]);
+  return (
+    <Frame {...{ label, hint, problem, quiet }}>
+      {(ids) => (
+        <textarea
+          {...rest}
+          {...ids}
+          ref={area}
+          rows={rows}
+          className={css.area}
+          data-bare={bare || undefined}
+          style={{ maxHeight: `calc(${maxRows} * 1lh + 20px)` }}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      )}
+    </Frame>
+  );
+}

@@ -1,0 +1,49 @@
+import { File, FileArchive, FileAudio, FileCode2, FileImage, FileSpreadsheet, FileText, FileVideo, Folder, type LucideIcon, X } from "lucide-react";
+import { formatBytes, t } from "../texts";
+import css from "./FileChip.module.css";
+
+const kinds: [LucideIcon, RegExp][] = [
+  [FileImage, /\.(png|jpe?g|gif|webp|svg|bmp|avif|heic)$/i],
+  [FileText, /\.(txt|md|pdf|docx?|odt|rtf)$/i],
+  [FileSpreadsheet, /\.(csv|xlsx?|xlsb|ods)$/i],
+  [FileCode2, /\.(c|cc|cpp|h|hpp|cs|css|go|html?|java|jsx?|json|kt|lua|php|py|rb|rs|sh|sql|swift|toml|tsx?|xml|ya?ml)$/i],
+  [FileArchive, /\.(zip|gz|xz|zst|7z|rar|tar)$/i],
+  [FileAudio, /\.(mp3|wav|flac|ogg|m4a)$/i],
+  [FileVideo, /\.(mp4|mov|webm|mkv)$/i],
+];
+
+interface Props {
+  path: string;
+  size?: number;
+  folder?: boolean;
+  onOpen?: () => void;
+  onRemove?: () => void;
+}
+
+export function FileChip({ path, size, folder, onOpen, onRemove }: Props) {
+  const name = path.replace(/\/+$/, "").split("/").pop() ?? path;
+  const Icon = folder ? Folder : (kinds.find(([, ending]) => ending.test(name))?.[0] ?? File);
+  const words = (
+    <>
+      <Icon aria-hidden />
+      <span>{name}</span>
+      {size !== undefined && <small>{formatBytes(size)}</small>}
+    </>
+  );
+  return (
+    <span className={css.chip} title={path}>
+      {onOpen ? (
+        <button type="button" onClick={onOpen}>
+          {words}
+        </button>
+      ) : (
+        <span>{words}</span>
+      )}
+      {onRemove && (
+        <button type="button" aria-label={t("Remove {0}", "Odebrat {0}", name)} onClick={onRemove}>
+          <X aria-hidden />
+        </button>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,122 @@
+import type { Token, Tokens } from "marked";
+import { Fragment, type ReactNode, createElement, memo, useRef } from "react";
+import { openLink } from "../bridge/links";
+import { Code } from "./Code";
+import css from "./Markdown.module.css";
+import type { MarkdownProps } from "./Markdown";
+import { type ReadText, readBlocks } from "./blocks";
+import { report } from "./Toast";
+
+const entity = /&(?:#\d+|#x[\da-f]+|\w+);/gi;
+
+const decode = (text: string) => (text.includes("&") ? text.replace(entity, (found) => new DOMParser().parseFromString(found, "text/html").body.textContent ?? found) : text);
+
+function Link({ href, children }: { href: string; children: ReactNode }) {
+  if (!/^(https?|mailto):/i.test(href)) return <>{children}</>;
+  return (
+    <a
+      href={href}
+      title={href}
+      onClick={(event) => {
+        event.preventDefault();
+        openLink(href).catch(report);
+      }}
+    >
+      {children}
+    </a>
+  );
+}
+
+function inline(tokens: Token[] = []): ReactNode[] {
+  return tokens.map((token, index) => <Fragment key={index}>{drawInline(token)}</Fragment>);
+}
+
+function drawInline(token: Token): ReactNode {
+  switch (token.type) {
+    case "strong":
+      return <strong>{inline(token.tokens)}</strong>;
+    case "em":
+      return <em>{inline(token.tokens)}</em>;
+    case "del":
+      return <del>{inline(token.tokens)}</del>;
+    case "codespan":
+      return <code>{token.text}</code>;
+    case "br":
+      return <br />;
+    case "link":
+      return <Link href={token.href}>{inline(token.tokens)}</Link>;
+    case "image":
+      return <Link href={token.href}>{token.text || token.href}</Link>;
+    case "checkbox":
+      return <input type="checkbox" checked={token.checked} readOnly disabled />;
+    default:
+      return "tokens" in token && token.tokens ? inline(token.tokens) : decode("text" in token ? String(token.text) : token.raw);
+  }
+}
+
+function drawTable({ header, rows, align }: Tokens.Table) {
+  const cells = (row: Tokens.TableCell[], tag: "th" | "td") =>
+    row.map((cell, index) => createElement(tag, { key: index, style: { textAlign: align[index] ?? undefined } }, ...inline(cell.tokens)));
+  return (
+    <div className={css.table} tabIndex={0}>
+      <table>
+        <thead>
+          <tr>{cells(header, "th")}</tr>
+        </thead>
+        <tbody>
+          {rows.map((row, index) => (
+            <tr key={index}>{cells(row, "td")}</tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
+  const entries = items.map((item, index) => (
+    <li key={index} data-task={item.task || undefined}>
+      {item.tokens.map((token, at) => (
+        <Fragment key={at}>{token.type === "text" || token.type === "checkbox" ? drawInline(token) : drawBlock(token, growing)}</Fragment>
+      ))}
+    </li>
+  ));
+  return ordered ? <ol start={Number(start) || undefined}>{entries}</ol> : <ul>{entries}</ul>;
+}
+
+function drawBlock(token: Token, growing: boolean): ReactNode {
+  switch (token.type) {
+    case "heading":
+      // The page has its own headings above those of a message.
+      return createElement(`h${Math.min(6, token.depth + 2)}`, { "data-depth": token.depth }, ...inline(token.tokens));
+    case "code":
+      return <Code text={token.text} language={token.lang?.split(/[\s:{]/)[0]} growing={growing} />;
+    case "blockquote":
+      return <blockquote>{token.tokens?.map((inner, index) => <Fragment key={index}>{drawBlock(inner, growing)}</Fragment>)}</blockquote>;
+    case "list":
+      return drawList(token as Tokens.List, growing);
+    case "table":
+      return drawTable(token as Tokens.Table);
+    case "hr":
+      return <hr />;
+    case "space":
+    case "def":
+      return null;
+    case "html":
+      return <p>{token.text.trim()}</p>;
+    default:
+      return <p>{"tokens" in token && token.tokens ? inline(token.tokens) : decode(token.raw)}</p>;
+  }
+}
+
+const DrawnBlock = memo(
+  ({ token, growing }: { token: Token; growing: boolean }) => drawBlock(token, growing),
+  (before, after) => before.token.raw === after.token.raw && before.growing === after.growing,
+);
+
+export default function FormattedText({ text, growing = false }: MarkdownProps) {
+  const read = useRef<ReadText>(undefined);
+  if (read.current?.text !== text) read.current = readBlocks(text, growing ? read.current : undefined);
+  const { blocks } = read.current;
+  return blocks.map(({ token, start }, index) => <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} />);
+}

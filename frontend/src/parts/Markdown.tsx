@@ -1,0 +1,21 @@
+import { Suspense, lazy } from "react";
+import css from "./Markdown.module.css";
+
+const Formatted = lazy(() => import("./FormattedText"));
+
+export interface MarkdownProps {
+  text: string;
+  /** More text will come. Finished blocks are not drawn again meanwhile. */
+  growing?: boolean;
+}
+
+/** Formatted text from an agent or a person. Raw HTML in it is shown as text. */
+export function Markdown(props: MarkdownProps) {
+  return (
+    <div className={css.text} data-growing={props.growing || undefined}>
+      <Suspense fallback={<p className={css.plain}>{props.text}</p>}>
+        <Formatted {...props} />
+      </Suspense>
+    </div>
+  );
+}

@@ -1,0 +1,178 @@
+import type { Placement } from "@floating-ui/react-dom";
+import { Check, type LucideIcon } from "lucide-react";
+import { type ReactElement, type ReactNode, cloneElement, useId, useState } from "react";
+import { Keys } from "./Keys";
+import css from "./Menu.module.css";
+import { Popover } from "./Popover";
+import { report } from "./Toast";
+import { rove } from "./roving";
+
+export interface MenuItem {
+  label: string;
+  hint?: string;
+  icon?: LucideIcon;
+  shortcut?: string;
+  danger?: boolean;
+  disabled?: boolean;
+  /** Given for items that switch something on or off. */
+  checked?: boolean;
+  onChoose: () => unknown;
+}
+
+interface MenuProps {
+  /** The button that opens the menu. */
+  children: ReactElement<{ onPress?: (event: React.MouseEvent<HTMLButtonElement>) => unknown }>;
+  /** A `null` draws a line between groups. */
+  items: (MenuItem | null)[];
+  placement?: Placement;
+}
+
+const run = (item: MenuItem) => {
+  const outcome = item.onChoose();
+  if (outcome instanceof Promise) outcome.catch(report);
+};
+
+export function Menu({ children, items, placement }: MenuProps) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const close = () => setAnchor(null);
+  const opener = cloneElement(children, {
+    "aria-haspopup": "menu",
+    "aria-expanded": anchor !== null,
+    onPress: (event: React.MouseEvent<HTMLButtonElement>) => setAnchor(anchor ? null : event.currentTarget),
+  } as object);
+  return (
+    <>
+      {opener}
+      {anchor && (
+        <Popover anchor={anchor} onClose={close} placement={placement}>
+          <div role="menu" className={css.list} onKeyDown={(event) => rove(event, "[role^=menuitem]")}>
+            {items.map((item, index) =>
+              item === null ? (
+                <hr key={`line-${index}`} />
+              ) : (
+                <button
+                  key={item.label}
+                  type="button"
+                  role={item.checked === undefined ? "menuitem" : "menuitemcheckbox"}
+                  aria-checked={item.checked}
+                  className={css.item}
+                  data-danger={item.danger || undefined}
+                  disabled={item.disabled}
+                  onClick={() => (close(), run(item))}
+                >
+                  {item.checked ? <Check aria-hidden /> : item.icon && <item.icon aria-hidden />}
+                  <Words label={item.label} hint={item.hint} />
+                  {item.shortcut && <Keys shortcut={item.shortcut} />}
+                </button>
+              ),
+            )}
+          </div>
+        </Popover>
+      )}
+    </>
+  );
+}
+
+function Words({ label, hint }: { label: string; hint?: string }) {
+  return (
+    <span className={css.words}>
+      {label}
+      {hint && <small>{hint}</small>}
+    </span>
+  );
+}
+
+export interface Option<Value extends string> {
+  value: Value;
+  label: string;
+  hint?: string;
+  picture?: ReactNode;
+}
+
+interface SelectProps<Value extends string> {
+  label: string;
+  /** Shows the label in front of the chosen option; otherwise it is only spoken. */
+  showLabel?: boolean;
+  value: Value;
+  options: Option<Value>[];
+  onChange: (value: Value) => unknown;
+  /** Without a frame, for use inside a composer or a bar. */
+  bare?: boolean;
+  disabled?: boolean;
+}
+
+const searchFrom = 10;
+
+export function Select<Value extends string>({ label, showLabel, value, options, onChange, bare, disabled }: SelectProps<Value>) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const [search, setSearch] = useState("");
+  const id = useId();
+  const chosen = options.find((option) => option.value === value);
+  const close = () => (setAnchor(null), setSearch(""));
+  const wanted = search.trim().toLowerCase();
+  const shown = wanted ? options.filter(({ label, hint }) => `${label} ${hint ?? ""}`.toLowerCase().includes(wanted)) : options;
+  const choose = (option: Option<Value>) => {
+    close();
+    const outcome = onChange(option.value);
+    if (outcome instanceof Promise) outcome.catch(report);
+  };
+  return (
+    <>
+      <button
+        type="button"
+        className={css.select}
+        data-bare={bare || undefined}
+        disabled={disabled}
+        aria-haspopup="listbox"
+        aria-expanded={anchor !== null}
+        aria-label={`${label}: ${chosen?.label ?? ""}`}
+        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
+        onKeyDown={(event) => {
+          if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
+          event.preventDefault();
+          setAnchor(event.currentTarget);
+        }}
+      >
+        {chosen?.picture}
+        {showLabel && <span className={css.prefix}>{label}</span>}
+        <span className={css.value}>{chosen?.label ?? "–"}</span>
+        <span className={css.arrow} aria-hidden />
+      </button>
+      {anchor && (
+        <Popover anchor={anchor} onClose={close} fitWidth>
+          <div onKeyDown={(event) => (event.target instanceof HTMLInputElement && !event.key.startsWith("Arrow") ? undefined : rove(event, "[role=option]"))}>
+            {options.length >= searchFrom && (
+              <input
+                className={css.search}
+                data-first
+                value={search}
+                placeholder="…"
+                aria-label={label}
+                aria-controls={id}
+                onChange={(event) => setSearch(event.target.value)}
+                onKeyDown={(event) => event.key === "Enter" && shown[0] && choose(shown[0])}
+              />
+            )}
+            <div role="listbox" id={id} aria-label={label} className={css.list}>
+              {shown.map((option) => (
+                <button
+                  key={option.value}
+                  type="button"
+                  role="option"
+                  aria-selected={option.value === value}
+                  data-first={(option.value === value && options.length < searchFrom) || undefined}
+                  className={css.item}
+                  onClick={() => choose(option)}
+                >
+                  {option.picture}
+                  <Words label={option.label} hint={option.hint} />
+                  {option.value === value && <Check aria-hidden />}
+                </button>
+              ))}
+            </div>
+          </div>
+        </Popover>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,22 @@
+import { Symbol } from "../design/Symbol";
+import css from "./Progress.module.css";
+
+/** Shows that something happens where nobody can say how long it takes. Appears only when the wait is felt. */
+export function Working({ label, small }: { label: string; small?: boolean }) {
+  return (
+    <div role="status" className={css.working} data-small={small || undefined}>
+      <Symbol size={small ? 18 : 44} working />
+      <span>{label}</span>
+    </div>
+  );
+}
+
+/** `value` from 0 to 1; without it the bar only shows that work goes on. */
+export function Progress({ label, value }: { label: string; value?: number }) {
+  const percent = value === undefined ? undefined : Math.round(value * 100);
+  return (
+    <div role="progressbar" aria-label={label} aria-valuenow={percent} aria-valuemin={0} aria-valuemax={100} className={css.bar} data-open={value === undefined || undefined}>
+      <i style={{ width: percent === undefined ? undefined : `${percent}%` }} />
+    </div>
+  );
+}

@@ -1,0 +1,61 @@
+import { Check, TriangleAlert, X } from "lucide-react";
+import { useEffect } from "react";
+import { createStore, useStore } from "../bridge/store";
+import { t } from "../texts";
+import { explain } from "../texts/problems";
+import { Button, IconButton } from "./Button";
+import css from "./Toast.module.css";
+
+interface Toast {
+  id: number;
+  text: string;
+  tone: "done" | "problem";
+  action?: { label: string; run: () => unknown };
+}
+
+const toasts = createStore<Toast[]>([]);
+let next = 0;
+
+const close = (id: number) => toasts.set((all) => all.filter((toast) => toast.id !== id));
+
+function show(toast: Omit<Toast, "id">) {
+  toasts.set((all) => [...all.filter(({ text }) => text !== toast.text).slice(-2), { ...toast, id: ++next }]);
+}
+
+/** Says for a moment that something is done, with the way back if there is one. */
+export const notify = (text: string, action?: Toast["action"]) => show({ text, tone: "done", action });
+
+/** Shows a failure in the person's words. It stays until it is closed. */
+export const report = (problem: unknown) => show({ text: explain(problem), tone: "problem" });
+
+function Item({ id, text, tone, action }: Toast) {
+  useEffect(() => {
+    if (tone === "problem") return;
+    const timer = setTimeout(() => close(id), action ? 9000 : 4500);
+    return () => clearTimeout(timer);
+  }, [id, tone, action]);
+  const Icon = tone === "problem" ? TriangleAlert : Check;
+  return (
+    <li className={css.toast} data-tone={tone}>
+      <Icon aria-hidden />
+      <p>{text}</p>
+      {action && (
+        <Button size="small" onPress={() => (close(id), action.run())}>
+          {action.label}
+        </Button>
+      )}
+      <IconButton size="small" icon={X} label={t("Close", "Zavřít")} onPress={() => close(id)} />
+    </li>
+  );
+}
+
+export function Toasts() {
+  const all = useStore(toasts);
+  return (
+    <ul role="status" aria-live="polite" className={css.toasts}>
+      {all.map((toast) => (
+        <Item key={toast.id} {...toast} />
+      ))}
+    </ul>
+  );
+}

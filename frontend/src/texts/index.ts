@@ -1,0 +1,105 @@
+import { createStore, useStore } from "../bridge/store";
+
+export const languages = {
+  cs: "Čeština",
+  de: "Deutsch",
+  en: "English",
+  es: "Español",
+  fr: "Français",
+  it: "Italiano",
+  nl: "Nederlands",
+  pl: "Polski",
+  pt: "Português",
+} as const;
+
+export type Language = keyof typeof languages;
+
+/** A text, or its forms by the number that it speaks of. */
+type Translation = string | Partial<Record<Intl.LDMLPluralRule, string>>;
+export type Table = Record<string, Translation>;
+
+const tables: Partial<Record<Language, () => Promise<{ default: Table }>>> = {
+  de: () => import("./tables/de"),
+  es: () => import("./tables/es"),
+  fr: () => import("./tables/fr"),
+  it: () => import("./tables/it"),
+  nl: () => import("./tables/nl"),
+  pl: () => import("./tables/pl"),
+  pt: () => import("./tables/pt"),
+};
+
+export const isLanguage = (code: string | undefined): code is Language => code !== undefined && Object.hasOwn(languages, code);
+
+/** The stored choice, else the first language of the system that Tavrel speaks. */
+export function firstLanguage(readChoice: () => string | null, preferred: readonly string[]): Language {
+  try {
+    const choice = readChoice() ?? undefined;
+    if (isLanguage(choice)) return choice;
+  } catch {
+    return "cs";
+  }
+  return preferred.map((tag) => tag.split("-")[0]?.toLowerCase()).find(isLanguage) ?? "en";
+}
+
+const current = createStore<{ language: Language; table: Table }>({ language: "en", table: {} });
+
+export async function setLanguage(language: Language): Promise<void> {
+  const table = await tables[language]?.().then(
+    (module) => module.default,
+    () => ({}),
+  );
+  current.set({ language, table: table ?? {} });
+  document.documentElement.lang = language;
+}
+
+export const currentLanguage = () => current.get().language;
+export const useLanguage = () => useStore(current, ({ language }) => language);
+
+const fill = (text: string, values: readonly (string | number)[]) =>
+  values.length === 0 ? text : text.replace(/\{(\d)\}/g, (_, index) => String(values[Number(index)] ?? ""));
+
+function choose(english: string, czech: string, count = 0): string {
+  const { language, table } = current.get();
+  if (language === "en") return english;
+  if (language === "cs") return czech;
+  const translation = table[english];
+  if (translation === undefined) return english;
+  if (typeof translation === "string") return translation;
+  return translation[new Intl.PluralRules(language).select(count)] ?? translation.other ?? english;
+}
+
+/** A text in the person's language. `{0}`, `{1}` … stand for the values. */
+export const t = (english: string, czech: string, ...values: (string | number)[]): string => fill(choose(english, czech), values);
+
+/**
+ * A text about a number of things, which `{0}` stands for. The plural English form is the key in the tables:
+ * `counted(n, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"])`.
+ */
+export function counted(count: number, [one, many]: [string, string], [single, few, more]: [string, string, string]): string {
+  const { language } = current.get();
+  const english = language === "en" && count === 1 ? one : many;
+  const czech = count === 1 ? single : count >= 2 && count <= 4 ? few : more;
+  return fill(choose(english, czech, count), [formatNumber(count)]);
+}
+
+export const formatNumber = (value: number, options?: Intl.NumberFormatOptions) => new Intl.NumberFormat(currentLanguage(), options).format(value);
+
+export function formatBytes(bytes: number): string {
+  const units = ["byte", "kilobyte", "megabyte", "gigabyte", "terabyte"] as const;
+  const power = bytes < 1 ? 0 : Math.min(units.length - 1, Math.floor(Math.log10(bytes) / 3));
+  const maximumFractionDigits = power > 1 ? 1 : 0;
+  return formatNumber(bytes / 1000 ** power, { style: "unit", unit: units[power], unitDisplay: "short", maximumFractionDigits });
+}
+
+/** "now", "5 min ago", "yesterday", else the date. */
+export function formatAgo(seconds: number, now = Date.now() / 1000): string {
+  const past = Math.max(0, now - seconds);
+  const relative = new Intl.RelativeTimeFormat(currentLanguage(), { numeric: "auto", style: "short" });
+  if (past < 60) return relative.format(0, "second");
+  if (past < 3600) return relative.format(-Math.floor(past / 60), "minute");
+  if (past < 86_400) return relative.format(-Math.floor(past / 3600), "hour");
+  if (past < 7 * 86_400) return relative.format(-Math.floor(past / 86_400), "day");
+  const date = new Date(seconds * 1000);
+  const sameYear = date.getFullYear() === new Date(now * 1000).getFullYear();
+  return date.toLocaleDateString(currentLanguage(), { day: "numeric", month: "short", ...(sameYear ? {} : { year: "numeric" }) });
+}

@@ -1,0 +1,96 @@
+import { ExternalLink } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { call } from "../../bridge/call";
+import type { Account } from "../../bridge/records";
+import { Button } from "../../parts/Button";
+import { CopyButton } from "../../parts/Code";
+import { Dialog } from "../../parts/Dialog";
+import { TextField } from "../../parts/Field";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { t } from "../../texts";
+import css from "./SignInDialog.module.css";
+import { type SignIn, check } from "./connecting";
+
+const pause = 800;
+
+/** Signs an account in through its official program; the browser opens by itself. */
+export function SignInDialog({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
+  const [state, setState] = useState<SignIn>({ status: "starting" });
+  const [problem, setProblem] = useState<unknown>();
+  const [turn, setTurn] = useState(0);
+  const [code, setCode] = useState("");
+  const done = useRef(onClose);
+  done.current = onClose;
+  const { id } = account;
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let gone = false;
+    const follow = async (action: "start" | "status") => {
+      try {
+        const next = await call("login_action", { action, id });
+        if (gone) return;
+        setState(next);
+        if (next.status === "done") {
+          const { status, diagnostics } = await check(id);
+          if (status === "connected") done.current(true);
+          else setProblem(diagnostics ?? t("The account did not connect.", "Účet se nepřipojil."));
+        } else if (next.status === "failed" || next.status === "cancelled") setProblem(next.error ?? t("The sign-in was stopped.", "Přihlášení bylo zastaveno."));
+        else timer = setTimeout(() => void follow("status"), pause);
+      } catch (failure) {
+        if (!gone) setProblem(failure);
+      }
+    };
+    setProblem(undefined);
+    void follow("start");
+    return () => {
+      gone = true;
+      clearTimeout(timer);
+    };
+  }, [id, turn]);
+
+  const cancel = () => {
+    call("login_action", { action: "cancel", id }).catch(() => undefined);
+    onClose(false);
+  };
+  const send = async () => setState(await call("login_action", { action: "code", id, code }));
+  const waiting = state.status === "waiting" && !problem;
+
+  return (
+    <Dialog
+      title={t("Sign in to {0}", "Přihlásit se k {0}", account.alias)}
+      lead={waiting ? t("Your browser has opened the sign-in page. Finish it there and come back.", "V prohlížeči se otevřela přihlašovací stránka. Dokončete přihlášení tam a vraťte se.") : undefined}
+      onClose={cancel}
+      footer={
+        waiting && (
+          <Button icon={ExternalLink} onPress={() => call("login_action", { action: "open", id })}>
+            {t("Open the page again", "Otevřít stránku znovu")}
+          </Button>
+        )
+      }
+    >
+      {problem !== undefined && <Problem problem={problem} onRetry={() => setTurn(turn + 1)} />}
+      {!problem && !waiting && <Working small label={state.status === "starting" ? t("Starting the sign-in…", "Přihlášení se spouští…") : t("Checking…", "Ověřuje se…")} />}
+      {waiting && state.code && (
+        <p className={css.code}>
+          <span>{t("Enter this code on the page:", "Na stránce zadejte tento kód:")}</span>
+          <strong>{state.code}</strong>
+          <CopyButton text={state.code} />
+        </p>
+      )}
+      {waiting && state.method === "claude-code" && (
+        <TextField
+          label={t("Code from the page, if it shows one", "Kód ze stránky, pokud ho ukáže")}
+          value={code}
+          onChange={setCode}
+          end={
+            <Button size="small" tone="main" disabled={!code.trim()} onPress={send}>
+              {t("Continue", "Pokračovat")}
+            </Button>
+          }
+        />
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,121 @@
+import { call } from "../../bridge/call";
+import type { Account } from "../../bridge/records";
+import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
+import { t } from "../../texts";
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    detectCli: { payload: { method: string }; result: string | null };
+  }
+}
+
+declare module "../../bridge/commands" {
+  interface Results {
+    check_account: Account;
+    login_action: SignIn;
+    save_api_key: null;
+  }
+}
+
+export interface SignIn {
+  status: "starting" | "waiting" | "checking" | "done" | "failed" | "cancelled";
+  method?: "claude-code" | "codex";
+  url?: string | null;
+  code?: string | null;
+  error?: string | null;
+}
+
+/** An agent program of this computer that Tavrel can work with. */
+export interface Program {
+  method: "claude-code" | "codex" | "gemini-cli" | "ollama";
+  provider: string;
+  name: string;
+  detail: () => string;
+  /** Where to get it. */
+  page: string;
+}
+
+export const programs: Program[] = [
+  {
+    method: "claude-code",
+    provider: "anthropic",
+    name: "Claude",
+    detail: () => t("With your Claude subscription, through Claude Code", "S vaším předplatným Claude, přes Claude Code"),
+    page: "https://claude.com/claude-code",
+  },
+  {
+    method: "codex",
+    provider: "openai",
+    name: "ChatGPT",
+    detail: () => t("With your ChatGPT subscription, through Codex", "S vaším předplatným ChatGPT, přes Codex"),
+    page: "https://developers.openai.com/codex/cli",
+  },
+  {
+    method: "gemini-cli",
+    provider: "google",
+    name: "Gemini",
+    detail: () => t("With your Google account, through Gemini CLI", "S vaším účtem Google, přes Gemini CLI"),
+    page: "https://geminicli.com",
+  },
+  {
+    method: "ollama",
+    provider: "ollama",
+    name: "Ollama",
+    detail: () => t("Models that run on this computer; nothing leaves it", "Modely, které běží na tomto počítači; nic ho neopustí"),
+    page: "https://ollama.com/download",
+  },
+];
+
+/** Services that take an API key. */
+export const services: Record<string, string> = {
+  "openai-api": "OpenAI",
+  "anthropic-api": "Anthropic",
+  gemini: "Google Gemini",
+  openrouter: "OpenRouter",
+  mistral: "Mistral",
+  deepseek: "DeepSeek",
+  xai: "xAI",
+  groq: "Groq",
+  perplexity: "Perplexity",
+  moonshot: "Moonshot",
+  zai: "Z.ai",
+  qwen: "Qwen",
+  together: "Together",
+  fireworks: "Fireworks",
+  deepinfra: "DeepInfra",
+  cerebras: "Cerebras",
+  "ollama-cloud": "Ollama Cloud",
+  minimax: "MiniMax",
+  vercel: "Vercel AI Gateway",
+};
+
+export const signsInHere = (method: string) => method === "claude-code" || method === "codex";
+
+const freshId = () => crypto.randomUUID();
+
+export async function check(id: string): Promise<Account> {
+  const account = await call("check_account", { id });
+  await refreshWorkspace();
+  return account;
+}
+
+/** Makes an account for a program, or takes the one that an earlier try left, and checks it. */
+export async function connectProgram({ method, provider, name }: Program): Promise<Account> {
+  const { accounts } = workspace.get();
+  const unfinished = accounts.find((account) => account.method === method && account.status !== "connected");
+  if (unfinished) return check(unfinished.id);
+  // The program's own sign-in can belong to one account only; a further one gets a place of its own.
+  const profile = accounts.some((account) => account.method === method && account.profile === "default") ? "isolated" : "default";
+  const id = freshId();
+  await saveRecord("accounts", { id, alias: name, method, provider, profile });
+  return check(id);
+}
+
+export async function connectService(provider: string, key: string): Promise<Account> {
+  const { accounts } = workspace.get();
+  const unfinished = accounts.find((account) => account.provider === provider && account.status !== "connected");
+  const id = unfinished?.id ?? freshId();
+  if (!unfinished) await saveRecord("accounts", { id, alias: services[provider], method: "api", provider });
+  await call("save_api_key", { id, key: key.trim() });
+  return check(id);
+}

@@ -1,0 +1,139 @@
+import { ArrowUp, Plus, Square } from "lucide-react";
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { changeKept, useKept } from "../../bridge/interfaceState";
+import { useAnswerText } from "../../bridge/live";
+import type { Task } from "../../bridge/records";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { Button, IconButton } from "../../parts/Button";
+import { CopyButton } from "../../parts/Code";
+import { Strands } from "../../parts/Empty";
+import { TextArea } from "../../parts/Field";
+import { Markdown } from "../../parts/Markdown";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { currentLanguage, t } from "../../texts";
+import css from "./reception.module.css";
+
+declare module "../../bridge/commands" {
+  interface Results {
+    create_run: Task;
+    cancel_run: null;
+  }
+}
+
+const draftKey = "reception";
+const setDraft = (text: string) => changeKept("chatDrafts", (drafts) => ({ ...drafts, [draftKey]: text }));
+
+const over = ["completed", "failed", "cancelled", "interrupted", "rejected"];
+
+/** Any connected account answers, without an agent and without a choice. */
+async function ask(prompt: string): Promise<Task> {
+  const { id } = await workspaceCall("newConversation", { accountId: "auto" });
+  const task = await call("create_run", {
+    conversationId: id,
+    accountId: "auto",
+    agentId: "",
+    model: "",
+    prompt,
+    includeContext: true,
+    quick: true,
+    language: currentLanguage(),
+  });
+  await refreshWorkspace();
+  return task;
+}
+
+function Answer({ task, onAgain }: { task: Task; onAgain: () => void }) {
+  const text = useAnswerText(task);
+  const running = !over.includes(task.status);
+  return (
+    <article className={css.answer} aria-busy={running}>
+      <h1>{task.prompt}</h1>
+      {text && <Markdown text={text} growing={running} />}
+      {running && !text && <Working small label={t("Thinking…", "Přemýšlí…")} />}
+      {task.status === "failed" && <Problem problem={task.error || t("The question was not answered.", "Otázka zůstala bez odpovědi.")} />}
+      <footer>
+        {running ? (
+          <Button icon={Square} onPress={() => call("cancel_run", { id: task.id })}>
+            {t("Stop", "Zastavit")}
+          </Button>
+        ) : (
+          <>
+            <Button icon={Plus} tone="main" onPress={onAgain}>
+              {t("Ask something else", "Zeptat se na něco jiného")}
+            </Button>
+            {text && <CopyButton text={text} />}
+          </>
+        )}
+      </footer>
+    </article>
+  );
+}
+
+const examples = () => [
+  t("Explain this message from my tax office in plain words: ", "Vysvětli mi srozumitelně tuto zprávu z finančního úřadu: "),
+  t("Write a friendly reminder to a customer who has not paid yet", "Napiš přátelskou upomínku zákazníkovi, který ještě nezaplatil"),
+  t("Plan a weekend in Vienna for four, with one rainy day", "Naplánuj víkend ve Vídni pro čtyři, s jedním deštivým dnem"),
+];
+
+function Composer({ onAsked }: { onAsked: (task: Task) => void }) {
+  const stored = useKept("chatDrafts")?.[draftKey];
+  const text = typeof stored === "string" ? stored : "";
+  const [problem, setProblem] = useState<unknown>();
+  const [sending, setSending] = useState(false);
+  const send = async () => {
+    if (!text.trim() || sending) return;
+    setSending(true);
+    setProblem(undefined);
+    try {
+      onAsked(await ask(text));
+      setDraft("");
+    } catch (failure) {
+      setProblem(failure);
+    }
+    setSending(false);
+  };
+  return (
+    <section className={css.start}>
+      <Strands />
+      <h1>{t("What do you need?", "Co potřebujete?")}</h1>
+      <div className={css.composer}>
+        <TextArea
+          quiet
+          bare
+          autoFocus
+          rows={2}
+          label={t("Your question", "Vaše otázka")}
+          placeholder={t("Ask anything. The right AI answers, you choose nothing.", "Zeptejte se na cokoli. Odpoví ta správná AI, vy nic nevybíráte.")}
+          value={text}
+          onChange={setDraft}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            void send();
+          }}
+        />
+        <IconButton icon={ArrowUp} label={t("Ask", "Zeptat se")} shortcut="Enter" disabled={!text.trim()} busy={sending} onPress={send} />
+      </div>
+      {problem !== undefined && <Problem problem={problem} />}
+      {!text && (
+        <ul role="list" className={css.examples}>
+          {examples().map((example) => (
+            <li key={example}>
+              <Button tone="quiet" onPress={() => setDraft(example)}>
+                {example}
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+export function Ask() {
+  const [asked, setAsked] = useState<Task>();
+  const task = useWorkspace(({ tasks }) => (asked ? (tasks[asked.id] ?? asked) : undefined));
+  return task ? <Answer task={task} onAgain={() => setAsked(undefined)} /> : <Composer onAsked={setAsked} />;
+}

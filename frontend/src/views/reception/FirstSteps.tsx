@@ -1,0 +1,21 @@
+import { Strands } from "../../parts/Empty";
+import { t } from "../../texts";
+import { Connect } from "../accounts/Connect";
+import css from "./reception.module.css";
+
+/** What a person sees first: connect an AI, and the first question is one step away. */
+export function FirstSteps() {
+  return (
+    <section className={css.start}>
+      <Strands />
+      <h1>{t("Who should work for you?", "Kdo má pracovat pro vás?")}</h1>
+      <p>
+        {t(
+          "Connect the AI that you already use. Then write what you need; that is all there is to set up.",
+          "Připojte umělou inteligenci, kterou už používáte. Pak napište, co potřebujete; nic víc nastavovat nemusíte.",
+        )}
+      </p>
+      <Connect />
+    </section>
+  );
+}

@@ -1,0 +1,41 @@
+import { randomUUID } from "node:crypto";
+import react from "@vitejs/plugin-react";
+import { defineConfig, type Plugin } from "vitest/config";
+import product from "./package.json" with { type: "json" };
+
+// Every web view that can show Tavrel reads woff2; the older format would double the fonts in the program.
+const modernFontsOnly: Plugin = {
+  name: "modern-fonts-only",
+  enforce: "pre",
+  transform(code, id) {
+    if (!id.includes("@fontsource") || !id.endsWith(".css")) return;
+    return { code: code.replace(/, url\([^)]*\.woff\) format\('woff'\)/g, ""), map: null };
+  },
+};
+
+const buildRecord: Plugin = {
+  name: "build-record",
+  apply: "build",
+  generateBundle() {
+    const source = JSON.stringify({ id: randomUUID(), version: product.version });
+    this.emitFile({ type: "asset", fileName: "build-info.json", source });
+  },
+};
+
+export default defineConfig({
+  plugins: [modernFontsOnly, react(), buildRecord],
+  build: {
+    target: "safari16.4",
+    // The page policy allows fonts from files only, so nothing may be folded into the style sheet.
+    assetsInlineLimit: 0,
+    modulePreload: { polyfill: false },
+    reportCompressedSize: true,
+  },
+  test: {
+    environment: "happy-dom",
+    include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.ts"],
+    css: { modules: { classNameStrategy: "non-scoped" } },
+    testTimeout: 60_000,
+    hookTimeout: 120_000,
+  },
+});
