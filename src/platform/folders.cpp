@@ -39,8 +39,8 @@ const std::filesystem::path& own_program() {
 }
 
 std::optional<std::filesystem::path> find_program(const std::string& name) {
-    for (const std::string_view folder :
-         base::split(environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin"), ':')) {
+    const std::string folders = environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
+    for (const std::string_view folder : base::split(folders, ':')) {
         if (!folder.starts_with('/')) continue;
         const auto candidate = std::filesystem::path{folder} / name;
         struct stat status {};

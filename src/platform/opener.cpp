@@ -1,0 +1,106 @@
+#include "platform/opener.h"
+
+#include "base/failure.h"
+#include "platform/folders.h"
+
+namespace platform {
+
+namespace {
+
+// xdg-open may stay with the program that it found; what it refuses, it refuses sooner.
+constexpr std::chrono::seconds refusal_time{2};
+
+// A comma would end an element of dbus-send's list, so only what is certain stays as it is.
+std::string file_address(const std::filesystem::path& path) {
+    static constexpr std::string_view plain =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~/";
+    static constexpr std::string_view digits = "0123456789ABCDEF";
+    std::string address = "file://";
+    for (const char c : path.native()) {
+        if (plain.find(c) != std::string_view::npos) {
+            address += c;
+            continue;
+        }
+        const auto byte = static_cast<unsigned char>(c);
+        address += {'%', digits[byte >> 4], digits[byte & 15]};
+    }
+    return address;
+}
+
+// Each is told to stay until its window closes instead of handing the program to a running instance.
+struct Terminal {
+    const char* name;
+    std::vector<std::string> arguments;
+};
+
+const std::vector<Terminal>& terminals() {
+    static const std::vector<Terminal> all = {
+        {"gnome-terminal", {"--wait", "--"}},
+        {"konsole", {"-e"}},
+        {"xfce4-terminal", {"--disable-server", "-x"}},
+        {"mate-terminal", {"--disable-factory", "-x"}},
+        {"kitty", {}},
+        {"alacritty", {"-e"}},
+        {"foot", {}},
+        {"xterm", {"-e"}},
+        {"x-terminal-emulator", {"-e"}},
+    };
+    return all;
+}
+
+// The one that the system's alternatives name, else the first that is installed.
+const Terminal* find_terminal() {
+    if (const auto chosen = find_program("x-terminal-emulator")) {
+        std::error_code error;
+        const auto name = std::filesystem::canonical(*chosen, error).stem();
+        for (const auto& terminal : terminals()) {
+            if (name == terminal.name && find_program(terminal.name)) return &terminal;
+        }
+    }
+    for (const auto& terminal : terminals()) {
+        if (find_program(terminal.name)) return &terminal;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+bool open_with_desktop(const std::string& target) {
+    if (target.empty() || target.starts_with('-')) return false;  // it would be taken for an option
+    try {
+        auto outcome = start_detached({.arguments = {"xdg-open", target}});
+        return outcome.wait_for(refusal_time) != std::future_status::ready || outcome.get() == 0;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+bool show_in_file_manager(const std::filesystem::path& item) {
+    const auto path = std::filesystem::absolute(item).lexically_normal();
+    std::error_code error;
+    if (!std::filesystem::exists(std::filesystem::symlink_status(path, error))) return false;
+    const Program call{.arguments = {"dbus-send", "--session", "--print-reply",
+                                     "--dest=org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+                                     "org.freedesktop.FileManager1.ShowItems",
+                                     "array:string:" + file_address(path), "string:"}};
+    try {
+        const auto outcome = run_program(call, {}, {.time = std::chrono::seconds{5}});
+        if (outcome.ending == Outcome::ended && outcome.status == 0) return true;
+    } catch (const Failure&) {
+        // Without D-Bus the folder can still be opened.
+    }
+    return open_with_desktop(path.parent_path().string());
+}
+
+std::future<int> open_in_terminal(const Program& program) {
+    if (!environment("DISPLAY") && !environment("WAYLAND_DISPLAY")) throw Failure{"There is no display"};
+    const Terminal* const terminal = find_terminal();
+    if (!terminal) throw Failure{"No terminal program is installed"};
+    Program window = program;
+    window.arguments = {terminal->name};
+    window.arguments.insert(window.arguments.end(), terminal->arguments.begin(), terminal->arguments.end());
+    window.arguments.insert(window.arguments.end(), program.arguments.begin(), program.arguments.end());
+    return start_detached(window);
+}
+
+}  // namespace platform

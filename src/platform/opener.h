@@ -1,0 +1,22 @@
+#pragma once
+
+#include <filesystem>
+#include <future>
+#include <string>
+
+#include "platform/child.h"
+
+// The desktop's own programs for files, web addresses, folders and terminals, by xdg-open and D-Bus.
+namespace platform {
+
+// False: nothing could be started, or it refused at once.
+bool open_with_desktop(const std::string& target);
+
+// Selects the item in the file manager, or opens its folder there. Never opens the item itself.
+bool show_in_file_manager(const std::filesystem::path& item);
+
+// Runs the program in a terminal window of its own; ready when that window has closed. Fails with the reason
+// when there is no terminal or no display.
+std::future<int> open_in_terminal(const Program& program);
+
+}  // namespace platform

@@ -1,0 +1,25 @@
+#include "platform/file_lock.h"
+
+#include <fcntl.h>
+#include <future>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+using platform::FileLock;
+
+TEST(FileLock, BelongsToTheOpenFile) {
+    const std::filesystem::path file = testing::TempDir() + "lock-" + std::to_string(::getpid());
+    auto readers = FileLock::try_take(file, FileLock::shared);
+    auto more_readers = FileLock::try_take(file, FileLock::shared);
+    EXPECT_TRUE(readers && more_readers);
+    ::close(::open(file.c_str(), O_RDWR));  // would drop a process's lock
+    EXPECT_FALSE(FileLock::try_take(file));
+
+    // A waiter gets it once nobody else has it.
+    auto waiter = std::async(std::launch::async, [&] { return FileLock::take(file).descriptor() >= 0; });
+    EXPECT_EQ(waiter.wait_for(std::chrono::milliseconds{50}), std::future_status::timeout);
+    readers.reset();
+    more_readers.reset();
+    EXPECT_TRUE(waiter.get());
+    std::filesystem::remove(file);
+}
