@@ -1,15 +1,18 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
 namespace net {
 
-// Every address outside of this machine that the program itself contacts stands in one table, by a name such
-// as "openai". Only test programs can send them elsewhere.
-std::string outside(std::string_view name);
+// Every service outside of this machine that the program itself contacts stands in one table, by a name such
+// as "openai". Gives its origin: "https://api.openai.com".
+const char* outside(std::string_view name);
 
-// For test programs, which link this and the app does not.
-void redirect_outside(std::string_view name, std::string address);
+// Where connections to an origin go instead: always nowhere else in the program. Test programs link their own
+// version of this one function (tests/standins/redirects.h), so that no setting can send a user's keys
+// astray.
+std::optional<std::string> redirected(std::string_view origin);
 
 }  // namespace net

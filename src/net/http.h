@@ -14,6 +14,9 @@ namespace net {
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
 
+// The first of that name in any letter case; empty when there is none.
+std::string_view header(const Headers& headers, std::string_view name);
+
 struct Request {
     std::string url;
     std::string method = "GET";
@@ -21,13 +24,15 @@ struct Request {
     std::string body;
     std::chrono::milliseconds time{30'000};  // for the whole exchange
     std::chrono::milliseconds connect_time{10'000};
-    std::chrono::milliseconds silence{0};  // most time without a byte; 0: no such limit
-    std::size_t most_bytes = 1 << 20;      // of the answer's body
-    int redirects = 0;                     // followed at most, never to another host with our headers
+    std::chrono::milliseconds silence{0};  // most time without a byte from the server; 0: no such limit
+    std::size_t most_bytes = 1 << 20;      // of the answer's body, unpacked
+    int redirects = 0;  // followed at most; to another host without our headers and never with a body
     enum Reach { public_only, anywhere } reach = anywhere;  // checked for every connection that is made
     std::stop_token stop;
-    std::function<bool(std::string_view piece)>
-        on_data;  // takes the body as it comes; false ends the exchange
+
+    // Takes the body of a successful answer as it comes; false ends the exchange. Other answers have theirs
+    // in Response::body, so that a refusal can be read.
+    std::function<bool(std::string_view piece)> on_data;
 };
 
 struct Response {
@@ -36,18 +41,29 @@ struct Response {
     std::string body;
     std::string url;  // after redirects
 
-    std::string_view header(std::string_view name) const;  // the first of that name in any letter case
+    std::string_view header(std::string_view name) const { return net::header(headers, name); }
+    bool is_success() const { return status >= 200 && status < 300; }
 };
 
 class HttpFailure : public Failure {
   public:
-    enum Reason { bad_address, refused_address, unreachable, timed_out, too_large, stopped, broken };
-    HttpFailure(Reason reason, const std::string& sentence) : Failure(sentence), reason(reason) {}
+    enum Reason {
+        bad_address,
+        refused_address,  // not a public one
+        not_found,        // no such host
+        unreachable,
+        untrusted,  // its certificate
+        timed_out,
+        too_large,
+        stopped,
+        broken  // it said something else than HTTP, or ended before its time
+    };
+    explicit HttpFailure(Reason reason);  // with a sentence that fits every service
     const Reason reason;
 };
 
 // One exchange. Every answer of the server is a Response, whatever its status; HttpFailure when there was
-// none.
+// none. Connections stay open for the next exchange with the same server.
 Response send(const Request& request);
 
 }  // namespace net

@@ -1,0 +1,357 @@
+#include "net/http.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <exception>
+#include <mutex>
+#include <optional>
+#include <sys/socket.h>
+
+#include "base/text.h"
+#include "net/curl.h"
+#include "net/hosts.h"
+#include "net/url.h"
+
+namespace net {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+const char* sentence(HttpFailure::Reason reason) {
+    switch (reason) {
+        case HttpFailure::bad_address:
+            return "This is not a web address";
+        case HttpFailure::refused_address:
+            return "This address belongs to a private network";
+        case HttpFailure::not_found:
+            return "This address cannot be found";
+        case HttpFailure::unreachable:
+            return "The service cannot be reached";
+        case HttpFailure::untrusted:
+            return "The service could not prove its identity";
+        case HttpFailure::timed_out:
+            return "The service did not answer in time";
+        case HttpFailure::too_large:
+            return "The answer of the service is too large";
+        case HttpFailure::stopped:
+            return "The request was stopped";
+        case HttpFailure::broken:
+            break;
+    }
+    return "Invalid answer from the service";
+}
+
+// A handle with its open connections. Those of one purpose are kept apart from all others, so that an
+// exchange with public hosts only never goes through a connection that was made without that check.
+struct Line {
+    std::string purpose;
+    CURLM* multi = curl().multi_init();
+    CURL* easy = curl().easy_init();
+
+    explicit Line(std::string purpose) : purpose(std::move(purpose)) {}
+    ~Line() {
+        curl().easy_cleanup(easy);
+        curl().multi_cleanup(multi);
+    }
+    Line(const Line&) = delete;
+};
+
+class Lines {
+  public:
+    std::unique_ptr<Line> take(const std::string& purpose) {
+        {
+            const std::lock_guard held{mutex_};
+            const auto found = std::find_if(idle_.rbegin(), idle_.rend(),
+                                            [&](const auto& line) { return line->purpose == purpose; });
+            if (found != idle_.rend()) {
+                auto line = std::move(*found);
+                idle_.erase(std::next(found).base());
+                return line;
+            }
+        }
+        return std::make_unique<Line>(purpose);
+    }
+    void give_back(std::unique_ptr<Line> line) {
+        constexpr std::size_t most = 16;
+        std::unique_ptr<Line> oldest;  // closed after the lock is given back
+        const std::lock_guard held{mutex_};
+        idle_.push_back(std::move(line));
+        if (idle_.size() <= most) return;
+        oldest = std::move(idle_.front());
+        idle_.erase(idle_.begin());
+    }
+
+  private:
+    std::mutex mutex_;
+    std::vector<std::unique_ptr<Line>> idle_;  // the one used last at the end
+};
+
+Lines& lines() {
+    static Lines* const kept = new Lines;  // never destroyed: threads may still use it while the program ends
+    return *kept;
+}
+
+struct HeaderList {
+    curl_slist* first = nullptr;
+    HeaderList() = default;
+    HeaderList(const HeaderList&) = delete;
+    ~HeaderList() { curl().slist_free_all(first); }
+    void add(const std::string& line) { first = curl().slist_append(first, line.c_str()); }
+};
+
+bool is_header_text(std::string_view text) {
+    return std::none_of(text.begin(), text.end(), [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
+}
+
+// One request and its answer, without redirects.
+class Exchange {
+  public:
+    Exchange(const Request& request, Clock::time_point end) : request_(request), end_(end) {}
+
+    Response run(const Url& url, const std::string& method, const Headers& headers, std::string_view body) {
+        const auto instead = redirected(url.origin());
+        const bool public_only = request_.reach == Request::public_only && !instead;
+        const std::string origin = instead.value_or(url.origin());
+        auto line = lines().take(origin + (public_only ? " public" : ""));
+        easy_ = line->easy;
+
+        curl().easy_reset(easy_);
+        set(CURLOPT_URL, (origin + url.target()).c_str());
+        set(CURLOPT_PROTOCOLS_STR, "http,https");
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_QUICK_EXIT, 1L);  // else a stop waits for a name server
+        set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request_.connect_time.count()));
+        set(CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(left().count())));
+        if (!request_.on_data) set(CURLOPT_ACCEPT_ENCODING, "");
+        if (public_only || instead || is_local_host(url.host)) set(CURLOPT_NOPROXY, "*");
+        set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
+        set(CURLOPT_OPENSOCKETDATA, public_only ? this : nullptr);
+        set(CURLOPT_HEADERFUNCTION, &take_header);
+        set(CURLOPT_HEADERDATA, this);
+        set(CURLOPT_WRITEFUNCTION, &take_body);
+        set(CURLOPT_WRITEDATA, this);
+        HeaderList list;
+        set_request(list, method, headers, body);
+
+        const CURLcode result = transfer(line->multi);
+        curl_off_t sent = 0;
+        curl().easy_getinfo(easy_, CURLINFO_PRETRANSFER_TIME_T, &sent);
+        curl().easy_reset(easy_);  // what it points to goes with this call
+        lines().give_back(std::move(line));
+        if (thrown_) std::rethrow_exception(thrown_);
+        if (result != CURLE_OK && !enough_) throw HttpFailure{reason(result, sent > 0)};
+        response_.url = url.text();
+        return std::move(response_);
+    }
+
+  private:
+    template <class Value>
+    void set(CURLoption option, Value value) {
+        curl().easy_setopt(easy_, option, value);
+    }
+    milliseconds left() const { return std::chrono::duration_cast<milliseconds>(end_ - Clock::now()); }
+
+    void set_request(HeaderList& list, const std::string& method, const Headers& headers,
+                     std::string_view body) {
+        for (const auto& [name, value] : headers)
+            list.add(value.empty() ? name + ";" : name + ": " + value);
+        if (method == "HEAD") {
+            set(CURLOPT_NOBODY, 1L);
+        } else if (!body.empty() || method == "POST" || method == "PUT" || method == "PATCH") {
+            set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
+            set(CURLOPT_POSTFIELDS, body.empty() ? "" : body.data());
+            list.add("Expect:");
+            if (header(headers, "content-type").empty()) list.add("Content-Type:");
+        }
+        if (method != "GET" && method != "HEAD" && method != "POST")
+            set(CURLOPT_CUSTOMREQUEST, method.c_str());
+        set(CURLOPT_HTTPHEADER, list.first);
+    }
+
+    CURLcode transfer(CURLM* multi) {
+        curl().multi_add_handle(multi, easy_);
+        CURLcode result = CURLE_ABORTED_BY_CALLBACK;
+        {
+            const std::stop_callback wake{request_.stop, [multi] { curl().multi_wakeup(multi); }};
+            heard_ = Clock::now();
+            for (int running = 1; running && !is_over();) {
+                curl().multi_perform(multi, &running);
+                if (running) curl().multi_poll(multi, nullptr, 0, patience(), nullptr);
+            }
+        }
+        int waiting = 0;
+        while (const CURLMsg* message = curl().multi_info_read(multi, &waiting))
+            if (message->msg == CURLMSG_DONE) result = message->data.result;
+        curl().multi_remove_handle(multi, easy_);
+        return result;
+    }
+
+    bool is_over() {
+        if (request_.stop.stop_requested()) failed_ = HttpFailure::stopped;
+        if (request_.silence.count() && Clock::now() - heard_ >= request_.silence)
+            failed_ = HttpFailure::timed_out;
+        return failed_.has_value();
+    }
+
+    int patience() const {
+        if (!request_.silence.count()) return 1000;
+        const auto rest = std::chrono::ceil<milliseconds>(heard_ + request_.silence - Clock::now());
+        return static_cast<int>(std::clamp<milliseconds::rep>(rest.count(), 0, 1000));
+    }
+
+    HttpFailure::Reason reason(CURLcode result, bool sent) const {
+        if (failed_) return *failed_;
+        switch (result) {
+            case CURLE_URL_MALFORMAT:
+                return HttpFailure::bad_address;
+            case CURLE_COULDNT_RESOLVE_HOST:
+                return HttpFailure::not_found;
+            case CURLE_COULDNT_RESOLVE_PROXY:
+            case CURLE_COULDNT_CONNECT:
+                return HttpFailure::unreachable;
+            case CURLE_OPERATION_TIMEDOUT:
+                return sent ? HttpFailure::timed_out : HttpFailure::unreachable;
+            case CURLE_SSL_CONNECT_ERROR:
+            case CURLE_SSL_CACERT_BADFILE:
+            case CURLE_PEER_FAILED_VERIFICATION:
+                return HttpFailure::untrusted;
+            default:
+                return HttpFailure::broken;
+        }
+    }
+
+    static curl_socket_t open_socket(void* exchange, curlsocktype, curl_sockaddr* address) {
+        if (exchange && !is_public(address->addr)) {
+            static_cast<Exchange*>(exchange)->failed_ = HttpFailure::refused_address;
+            return CURL_SOCKET_BAD;
+        }
+        return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+    }
+
+    static bool is_public(const sockaddr& address) {
+        char text[INET6_ADDRSTRLEN] = "";
+        const void* const ip =
+            address.sa_family == AF_INET
+                ? static_cast<const void*>(&reinterpret_cast<const sockaddr_in&>(address).sin_addr)
+                : &reinterpret_cast<const sockaddr_in6&>(address).sin6_addr;
+        return ::inet_ntop(address.sa_family, ip, text, sizeof text) && !is_private_host(text);
+    }
+
+    static std::size_t take_header(const char* bytes, std::size_t, std::size_t size, void* exchange) {
+        return static_cast<Exchange*>(exchange)->add_header(std::string_view{bytes, size}) ? size : 0;
+    }
+
+    bool add_header(std::string_view line) {
+        constexpr std::size_t most = 1 << 18;
+        heard_ = Clock::now();
+        header_bytes_ += line.size();
+        if (header_bytes_ > most) failed_ = HttpFailure::too_large;
+        if (line.starts_with("HTTP/")) {  // also after an interim answer
+            response_.headers.clear();
+            long status = 0;
+            curl().easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
+            response_.status = static_cast<int>(status);
+        } else if (const auto colon = line.find(':'); colon != std::string_view::npos) {
+            response_.headers.emplace_back(line.substr(0, colon), base::trim(line.substr(colon + 1)));
+        }
+        return !failed_;
+    }
+
+    static std::size_t take_body(const char* bytes, std::size_t, std::size_t size, void* exchange) {
+        auto& self = *static_cast<Exchange*>(exchange);
+        try {
+            return self.add_body(std::string_view{bytes, size}) ? size : 0;
+        } catch (...) {  // must not pass through the library
+            self.thrown_ = std::current_exception();
+            return 0;
+        }
+    }
+
+    bool add_body(std::string_view piece) {
+        heard_ = Clock::now();
+        body_bytes_ += piece.size();
+        if (body_bytes_ > request_.most_bytes) {
+            failed_ = HttpFailure::too_large;
+            return false;
+        }
+        if (!request_.on_data || !response_.is_success()) {
+            response_.body += piece;
+            return true;
+        }
+        enough_ = !request_.on_data(piece);
+        return !enough_;
+    }
+
+    const Request& request_;
+    const Clock::time_point end_;
+    CURL* easy_ = nullptr;
+    Response response_;
+    Clock::time_point heard_;
+    std::size_t header_bytes_ = 0;
+    std::size_t body_bytes_ = 0;
+    bool enough_ = false;
+    std::optional<HttpFailure::Reason> failed_;
+    std::exception_ptr thrown_;
+};
+
+bool is_redirect(int status) {
+    return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
+}
+
+// What tells another host only how to answer, not who asks.
+void keep_harmless(Headers& headers) {
+    std::erase_if(headers, [](const auto& header) {
+        const std::string name = base::ascii_lower(header.first);
+        return name != "accept" && name != "accept-language" && name != "user-agent";
+    });
+}
+
+}  // namespace
+
+HttpFailure::HttpFailure(Reason reason) : Failure(sentence(reason)), reason(reason) {}
+
+std::string_view header(const Headers& headers, std::string_view name) {
+    const std::string wanted = base::ascii_lower(name);
+    for (const auto& [given, value] : headers)
+        if (base::ascii_lower(given) == wanted) return value;
+    return {};
+}
+
+Response send(const Request& request) {
+    const auto end = Clock::now() + request.time;
+    auto url = read_url(request.url);
+    if (!url || (url->scheme != "http" && url->scheme != "https"))
+        throw HttpFailure{HttpFailure::bad_address};
+    for (const auto& [name, value] : request.headers)
+        if (!is_header_text(name) || !is_header_text(value))
+            throw Failure{"A line break cannot be sent in a header"};
+
+    std::string method = request.method;
+    Headers headers = request.headers;
+    std::string_view body = request.body;
+    for (int followed = 0;; ++followed) {
+        Response response = Exchange{request, end}.run(*url, method, headers, body);
+        if (!is_redirect(response.status) || followed == request.redirects) return response;
+        const auto next = read_url(response.header("location"), *url);
+        if (response.header("location").empty() || !next || !next->scheme.starts_with("http"))
+            return response;
+
+        const bool ask_anew = response.status == 303 || (response.status < 303 && method == "POST");
+        if (ask_anew && method != "HEAD") {
+            method = "GET";
+            body = {};
+            std::erase_if(headers, [](const auto& header) {
+                return base::ascii_lower(header.first) == "content-type";
+            });
+        }
+        if (next->origin() != url->origin()) {
+            if (!body.empty()) return response;
+            keep_harmless(headers);
+        }
+        url = next;
+    }
+}
+
+}  // namespace net

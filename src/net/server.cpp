@@ -1,0 +1,335 @@
+#include "net/server.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http.hpp>
+#include <boost/beast/websocket/rfc6455.hpp>
+#include <condition_variable>
+#include <list>
+#include <mutex>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <thread>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "net/server_socket.h"
+#include "net/url.h"
+
+namespace net {
+
+namespace http = boost::beast::http;
+using boost::system::error_code;
+
+namespace {
+
+template <class Body>
+void set_head(http::response<Body>& head, const Answer& answer) {
+    head.result(static_cast<unsigned>(answer.status));
+    for (const auto& [name, value] : answer.headers)
+        head.insert(name, value);
+}
+
+// Each piece is one chunk, so that the client has it at once.
+class ChunkStream final : public Stream {
+  public:
+    explicit ChunkStream(Socket& socket) : socket_(socket) {}
+
+    bool write(std::string_view bytes) override {
+        const std::lock_guard held{mutex_};
+        if (bytes.empty() || error_) return !error_;
+        asio::write(socket_, http::make_chunk(asio::buffer(bytes)), error_);
+        return !error_;
+    }
+    bool finish() {
+        const std::lock_guard held{mutex_};
+        if (!error_) asio::write(socket_, http::make_chunk_last(), error_);
+        return !error_;
+    }
+
+  private:
+    Socket& socket_;
+    std::mutex mutex_;
+    error_code error_;
+};
+
+Answer run_route(const Route& route, const Incoming& request) {
+    try {
+        return route.run(request);
+    } catch (const Failure& failure) {
+        return answer("text/plain; charset=utf-8", failure.what(), 500);
+    } catch (const std::exception&) {
+        return answer("text/plain; charset=utf-8", "The request failed", 500);
+    }
+}
+
+bool fits(const Route& route, std::string_view path) {
+    std::string_view pattern = route.path;
+    if (!pattern.ends_with('*')) return path == pattern;
+    pattern.remove_suffix(1);
+    return path.starts_with(pattern);
+}
+
+bool is_malformed(const error_code& error) {
+    static const auto& http_errors = http::make_error_code(http::error::bad_method).category();
+    return error.category() == http_errors && error != http::error::end_of_stream &&
+           error != http::error::partial_message;
+}
+
+// The requests of one client, one after the other.
+class Conversation {
+  public:
+    Conversation(Socket& socket, const std::vector<Route>& routes, std::string peer, std::stop_token stop)
+        : socket_(socket), routes_(routes), peer_(std::move(peer)), stop_(std::move(stop)) {}
+
+    void run() {
+        while (!stop_.stop_requested() && serve_one()) {
+        }
+    }
+
+  private:
+    using Parser = http::request_parser<http::string_body>;
+
+    bool serve_one() {
+        Parser parser;
+        parser.body_limit(boost::none);  // until the route is known
+        error_code error;
+        http::read_header(socket_, buffer_, parser, error);
+        if (is_malformed(error)) return refuse(400);
+        if (error) return false;
+
+        Incoming request = read_head(parser.get());
+        const Route* const route = find_route(request);
+        if (!route) return false;
+        if (!read_body(parser, *route, request)) return false;
+        const bool goes_on = parser.get().keep_alive();
+
+        const Answer answer = run_route(*route, request);
+        if (answer.talk) return talk(parser.release(), answer, route->most_body);
+        if (answer.stream) return stream(answer, request.method == "HEAD") && goes_on;
+        return reply(answer, request.method == "HEAD", goes_on) && goes_on;
+    }
+
+    Incoming read_head(const http::request<http::string_body>& head) const {
+        Incoming request;
+        request.method = std::string{head.method_string()};
+        const std::string_view target{head.target().data(), head.target().size()};
+        const auto mark = target.find('?');
+        request.path = percent_decode(target.substr(0, mark));
+        if (mark != std::string_view::npos) request.query = target.substr(mark + 1);
+        for (const auto& field : head)
+            request.headers.emplace_back(std::string{field.name_string()}, std::string{field.value()});
+        request.peer = peer_;
+        request.stop = stop_;
+        return request;
+    }
+
+    const Route* find_route(const Incoming& request) {
+        bool is_known = false;
+        for (const Route& route : routes_) {
+            if (!fits(route, request.path)) continue;
+            is_known = true;
+            if (route.method.empty() || route.method == request.method ||
+                (route.method == "GET" && request.method == "HEAD"))
+                return &route;
+        }
+        refuse(is_known ? 405 : 404);
+        return nullptr;
+    }
+
+    bool read_body(Parser& parser, const Route& route, Incoming& request) {
+        if (parser.content_length().value_or(0) > route.most_body) return refuse(413);
+        parser.body_limit(route.most_body);
+        error_code error;
+        if (base::ascii_lower(request.header("expect")) == "100-continue") {
+            http::response<http::empty_body> go_on{http::status::continue_, 11};
+            http::write(socket_, go_on, error);
+        }
+        if (!error) http::read(socket_, buffer_, parser, error);
+        if (error == http::error::body_limit) return refuse(413);
+        request.body = parser.get().body();
+        return !error;
+    }
+
+    // The rest of the request is not read, so the connection ends.
+    bool refuse(int status) {
+        reply(answer("text/plain; charset=utf-8", std::string{http::obsolete_reason(http::status(status))},
+                     status),
+              false, false);
+        return false;
+    }
+
+    bool reply(const Answer& answer, bool head_only, bool goes_on) {
+        http::response<http::span_body<const char>> response;
+        set_head(response, answer);
+        response.keep_alive(goes_on);
+        response.content_length(answer.body.size());
+        if (!head_only) response.body() = {answer.body.data(), answer.body.size()};
+        error_code error;
+        http::write(socket_, response, error);
+        return !error;
+    }
+
+    bool stream(const Answer& answer, bool head_only) {
+        http::response<http::empty_body> head;
+        set_head(head, answer);
+        head.chunked(true);
+        http::response_serializer<http::empty_body> serializer{head};
+        error_code error;
+        http::write_header(socket_, serializer, error);
+        if (error || head_only) return !error;
+        ChunkStream body{socket_};
+        try {
+            answer.stream(body);
+        } catch (const std::exception&) {
+            return false;  // cut off, so that the client knows it for unfinished
+        }
+        return body.finish();
+    }
+
+    bool talk(const http::request<http::string_body>& request, const Answer& answer, std::size_t most) {
+        if (!boost::beast::websocket::is_upgrade(request)) return refuse(426);
+        run_web_socket(socket_, request, most, answer.talk);
+        return false;
+    }
+
+    Socket& socket_;
+    const std::vector<Route>& routes_;
+    const std::string peer_;
+    const std::stop_token stop_;
+    boost::beast::flat_buffer buffer_;
+};
+
+std::string text_of(const sockaddr_storage& address) {
+    char text[INET6_ADDRSTRLEN] = "";
+    const void* const ip =
+        address.ss_family == AF_INET
+            ? static_cast<const void*>(&reinterpret_cast<const sockaddr_in&>(address).sin_addr)
+            : &reinterpret_cast<const sockaddr_in6&>(address).sin6_addr;
+    ::inet_ntop(address.ss_family, ip, text, sizeof text);
+    return text;
+}
+
+base::Descriptor listen_at(const std::string& address, int port) {
+    sockaddr_in place{};
+    place.sin_family = AF_INET;
+    place.sin_port = htons(static_cast<std::uint16_t>(port));
+    base::Descriptor listener{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    const int yes = 1;
+    ::setsockopt(listener.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    if (!listener || ::inet_pton(AF_INET, address.c_str(), &place.sin_addr) != 1 ||
+        ::bind(listener.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0 ||
+        ::listen(listener.get(), SOMAXCONN) != 0)
+        throw Failure{"Port " + std::to_string(port) + " cannot be used"};
+    return listener;
+}
+
+}  // namespace
+
+struct Server::State {
+    struct Connection {
+        base::Descriptor descriptor;
+        std::jthread thread;
+        bool ended = false;
+    };
+
+    std::vector<Route> routes;
+    Options options;
+    base::Descriptor listener;
+    std::stop_source stop;
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::list<Connection> connections;
+    std::jthread accepting;
+
+    void accept_all() {
+        while (!stop.stop_requested()) {
+            sockaddr_storage peer{};
+            socklen_t size = sizeof peer;
+            base::Descriptor client{
+                ::accept4(listener.get(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC)};
+            if (client) {
+                start(std::move(client), text_of(peer));
+            } else if (errno == EMFILE || errno == ENFILE || errno == ENOMEM || errno == ENOBUFS) {
+                std::this_thread::sleep_for(std::chrono::milliseconds{50});  // until others have closed some
+            }
+        }
+    }
+
+    void start(base::Descriptor client, std::string peer) {
+        const int yes = 1;
+        ::setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+        std::unique_lock held{mutex};
+        changed.wait(held, [&] {
+            connections.remove_if([](const Connection& connection) { return connection.ended; });
+            return connections.size() < options.connections || stop.stop_requested();
+        });
+        if (stop.stop_requested()) return;
+        Connection& connection = connections.emplace_back();
+        connection.descriptor = std::move(client);
+        connection.thread =
+            std::jthread{[this, &connection, peer = std::move(peer)] { serve(connection, peer); }};
+    }
+
+    void serve(Connection& connection, const std::string& peer) {
+        Socket socket{connection.descriptor.get(), options.patience};
+        Conversation{socket, routes, peer, stop.get_token()}.run();
+        socket.end();
+        const std::lock_guard held{mutex};
+        connection.ended = true;
+        changed.notify_all();
+    }
+};
+
+Server::Server(std::vector<Route> routes, const Options& options) : state_(std::make_unique<State>()) {
+    state_->routes = std::move(routes);
+    state_->options = options;
+    state_->listener = listen_at(options.address, options.port);
+    state_->accepting = std::jthread{[state = state_.get()] { state->accept_all(); }};
+}
+
+Server::~Server() {
+    {
+        const std::lock_guard held{state_->mutex};
+        state_->stop.request_stop();
+        for (const auto& connection : state_->connections)
+            ::shutdown(connection.descriptor.get(), SHUT_RDWR);
+    }
+    state_->changed.notify_all();
+    ::shutdown(state_->listener.get(), SHUT_RDWR);  // wakes the waiting accept
+    state_->accepting.join();
+    state_->connections.clear();
+}
+
+int Server::port() const {
+    sockaddr_in place{};
+    socklen_t size = sizeof place;
+    ::getsockname(state_->listener.get(), reinterpret_cast<sockaddr*>(&place), &size);
+    return ntohs(place.sin_port);
+}
+
+Answer answer(std::string_view type, std::string body, int status) {
+    return {.status = status, .headers = {{"Content-Type", std::string{type}}}, .body = std::move(body)};
+}
+
+std::optional<std::string> Incoming::parameter(std::string_view name) const {
+    for (const std::string_view pair : base::split(query, '&')) {
+        const auto equals = pair.find('=');
+        if (percent_decode(pair.substr(0, equals)) != name) continue;
+        if (equals == std::string_view::npos) return "";
+        return percent_decode(base::replace_all(std::string{pair.substr(equals + 1)}, "+", " "));
+    }
+    return std::nullopt;
+}
+
+bool Stream::event(std::string_view data, std::string_view name) {
+    std::string text;
+    if (!name.empty()) text += "event: " + std::string{name} + "\n";
+    for (const std::string_view line : base::split(data, '\n'))
+        text += "data: " + std::string{line} + "\n";
+    return write(text + "\n");
+}
+
+}  // namespace net

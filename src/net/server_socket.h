@@ -1,0 +1,108 @@
+#pragma once
+
+// Includes Boost: for the server's own files only.
+#include <boost/asio/buffer.hpp>
+#include <boost/asio/error.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/beast/core/buffers_range.hpp>
+#include <boost/beast/http/message.hpp>
+#include <boost/beast/http/string_body.hpp>
+#include <chrono>
+#include <functional>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+
+#include "net/server.h"
+
+namespace net {
+
+namespace asio = boost::asio;
+
+// A connection that blocks, but never longer than its patience: Asio's own sockets know time limits only for
+// asynchronous calls.
+class Socket {
+  public:
+    Socket(int descriptor, std::chrono::milliseconds patience)
+        : descriptor_(descriptor), patience_(patience) {}
+    int descriptor() const { return descriptor_; }
+
+    template <class Buffers>
+    std::size_t read_some(const Buffers& buffers, boost::system::error_code& error) {
+        for (const asio::mutable_buffer buffer : boost::beast::buffers_range_ref(buffers)) {
+            if (buffer.size() == 0) continue;
+            if (!wait(POLLIN, error)) return 0;
+            const ssize_t count = ::recv(descriptor_, buffer.data(), buffer.size(), 0);
+            if (count == 0) error = asio::error::eof;
+            return checked(count, error);
+        }
+        return 0;
+    }
+
+    template <class Buffers>
+    std::size_t write_some(const Buffers& buffers, boost::system::error_code& error) {
+        iovec pieces[16];
+        msghdr message{};
+        message.msg_iov = pieces;
+        for (const asio::const_buffer buffer : boost::beast::buffers_range_ref(buffers)) {
+            if (message.msg_iovlen == std::size(pieces)) break;
+            pieces[message.msg_iovlen++] = {const_cast<void*>(buffer.data()), buffer.size()};
+        }
+        if (!wait(POLLOUT, error)) return 0;
+        return checked(::sendmsg(descriptor_, &message, MSG_NOSIGNAL | MSG_DONTWAIT), error);
+    }
+
+    // Demanded of a stream, though nothing here calls them.
+    template <class Buffers>
+    std::size_t read_some(const Buffers& buffers) {
+        return or_throw([&](auto& error) { return read_some(buffers, error); });
+    }
+    template <class Buffers>
+    std::size_t write_some(const Buffers& buffers) {
+        return or_throw([&](auto& error) { return write_some(buffers, error); });
+    }
+
+    // Says goodbye and reads on for a moment: with unread bytes left, closing would destroy the last answer
+    // on its way.
+    void end() {
+        ::shutdown(descriptor_, SHUT_WR);
+        patience_ = std::chrono::milliseconds{500};
+        char bytes[4096];
+        boost::system::error_code error;
+        for (int i = 0; i < 256 && !error; ++i)
+            read_some(asio::buffer(bytes), error);
+        ::shutdown(descriptor_, SHUT_RDWR);
+    }
+
+  private:
+    template <class Action>
+    static std::size_t or_throw(Action&& action) {
+        boost::system::error_code error;
+        const std::size_t count = action(error);
+        if (error) throw boost::system::system_error{error};
+        return count;
+    }
+    bool wait(short event, boost::system::error_code& error) {
+        error = {};
+        pollfd wanted{descriptor_, event, 0};
+        const int ready = ::poll(&wanted, 1, static_cast<int>(patience_.count()));
+        if (ready == 0) error = asio::error::timed_out;
+        if (ready < 0) error = {errno, boost::system::system_category()};
+        return ready > 0;
+    }
+    static std::size_t checked(ssize_t count, boost::system::error_code& error) {
+        if (count >= 0) return static_cast<std::size_t>(count);
+        if (errno != EAGAIN && errno != EINTR) error = {errno, boost::system::system_category()};
+        return 0;
+    }
+
+    int descriptor_;
+    std::chrono::milliseconds patience_;
+};
+
+// Accepts the request and runs the talk to its end.
+void run_web_socket(Socket& socket,
+                    const boost::beast::http::request<boost::beast::http::string_body>& request,
+                    std::size_t most_message, const std::function<void(WebSocket&)>& talk);
+
+}  // namespace net

@@ -1,0 +1,247 @@
+#include "net/url.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <array>
+#include <cctype>
+#include <charconv>
+#include <cstring>
+#include <unicode/uidna.h>
+
+#include "base/text.h"
+#include "net/curl.h"
+
+namespace net {
+
+namespace {
+
+struct Parts {
+    CURLU* handle = curl().url();
+    Parts() = default;
+    Parts(const Parts&) = delete;
+    ~Parts() { curl().url_cleanup(handle); }
+
+    bool set(const std::string& address) {
+        constexpr unsigned flags = CURLU_NON_SUPPORT_SCHEME | CURLU_URLENCODE;
+        return curl().url_set(handle, CURLUPART_URL, address.c_str(), flags) == CURLUE_OK;
+    }
+    std::optional<std::string> get(CURLUPart part) const {
+        char* found = nullptr;
+        if (curl().url_get(handle, part, &found, 0) != CURLUE_OK) return std::nullopt;
+        std::string text = found;
+        curl().free(found);
+        return text;
+    }
+};
+
+bool is_ascii(std::string_view text) {
+    return std::none_of(text.begin(), text.end(), [](unsigned char c) { return c >= 0x80; });
+}
+
+std::optional<std::string> ascii_name(const std::string& host) {
+    UErrorCode error = U_ZERO_ERROR;
+    static UIDNA* const rules = uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_ASCII | UIDNA_CHECK_BIDI, &error);
+    if (!rules) return std::nullopt;
+    std::array<char, 256> name;
+    UIDNAInfo info = UIDNA_INFO_INITIALIZER;
+    error = U_ZERO_ERROR;
+    const int length = uidna_nameToASCII_UTF8(rules, host.data(), static_cast<int>(host.size()), name.data(),
+                                              name.size(), &info, &error);
+    if (U_FAILURE(error) || info.errors || length <= 0) return std::nullopt;
+    return std::string(name.data(), static_cast<std::size_t>(length));
+}
+
+// Browsers take a name whose last label is a number for an IPv4 address, and resolvers may do so as well.
+bool ends_in_number(std::string_view host) {
+    const std::string_view last = host.substr(host.rfind('.') + 1);
+    return !last.empty() &&
+           std::all_of(last.begin(), last.end(), [](unsigned char c) { return std::isdigit(c); });
+}
+
+int default_port(std::string_view scheme) {
+    if (scheme == "http" || scheme == "ws") return 80;
+    if (scheme == "https" || scheme == "wss" || scheme == "webcal") return 443;
+    return 0;
+}
+
+std::optional<Url> read(Parts& parts, bool again = false) {
+    const auto scheme = parts.get(CURLUPART_SCHEME);
+    auto host = parts.get(CURLUPART_HOST);
+    if (!scheme || !host || host->empty()) return std::nullopt;
+
+    // The plain form of a name may turn out to be another way to write an IP address, which only a second
+    // reading makes plain as well.
+    std::string plain = *host;
+    if (!is_ascii(plain)) {
+        const auto name = ascii_name(plain);
+        if (!name) return std::nullopt;
+        plain = *name;
+    }
+    if (plain.ends_with('.') && ends_in_number(std::string_view{plain}.substr(0, plain.size() - 1)))
+        plain.pop_back();
+    if (plain != *host) {
+        if (again || curl().url_set(parts.handle, CURLUPART_HOST, plain.c_str(), 0) != CURLUE_OK)
+            return std::nullopt;
+        const auto whole = parts.get(CURLUPART_URL);
+        if (!whole || !parts.set(*whole)) return std::nullopt;
+        return read(parts, true);
+    }
+
+    Url url;
+    url.scheme = base::ascii_lower(*scheme);
+    url.host = base::ascii_lower(plain);
+    in_addr ipv4;
+    if (ends_in_number(url.host) && ::inet_pton(AF_INET, url.host.c_str(), &ipv4) != 1) return std::nullopt;
+    const int usual = default_port(url.scheme);
+    url.port = usual;
+    if (const auto port = parts.get(CURLUPART_PORT)) {
+        std::from_chars(port->data(), port->data() + port->size(), url.port);
+        url.has_port = url.port != usual;
+    }
+    url.path = parts.get(CURLUPART_PATH).value_or("/");
+    url.query = parts.get(CURLUPART_QUERY);
+    url.fragment = parts.get(CURLUPART_FRAGMENT).value_or("");
+    url.has_login = !parts.get(CURLUPART_USER).value_or("").empty() ||
+                    !parts.get(CURLUPART_PASSWORD).value_or("").empty();
+    return url;
+}
+
+// Browsers take a backslash for a slash and curl does not: an address that the two read differently is
+// refused.
+std::optional<std::string> prepared(std::string_view text) {
+    if (text.find('\0') != std::string_view::npos) return std::nullopt;
+    if (text.substr(0, text.find_first_of("?#")).find('\\') != std::string_view::npos) return std::nullopt;
+    return base::replace_all(std::string{base::trim(text)}, " ",
+                             "%20");  // "+", as curl writes it, is for forms
+}
+
+bool is_private_ipv4(std::uint32_t address) {
+    const auto within = [&](std::uint32_t network, int bits) {
+        return (address ^ network) >> (32 - bits) == 0;
+    };
+    return within(0x00000000, 8) || within(0x0A000000, 8) || within(0x7F000000, 8) ||
+           within(0xAC100000, 12) || within(0xC0A80000, 16) || within(0xA9FE0000, 16) ||
+           within(0x64400000, 10) || within(0xE0000000, 3);
+}
+
+struct Ip {
+    std::optional<std::uint32_t> ipv4;  // also when it stands inside an IPv6 address
+    std::array<unsigned char, 16> ipv6{};
+};
+
+std::optional<Ip> read_ip(std::string_view host) {
+    std::string text{host};
+    if (text.starts_with('[') && text.ends_with(']')) text = text.substr(1, text.size() - 2);
+    if (const auto zone = text.find('%'); zone != std::string::npos) text.resize(zone);
+    Ip ip;
+    std::uint32_t ipv4 = 0;
+    if (::inet_pton(AF_INET, text.c_str(), &ipv4) == 1) {
+        ip.ipv4 = ntohl(ipv4);
+        return ip;
+    }
+    if (::inet_pton(AF_INET6, text.c_str(), ip.ipv6.data()) != 1) return std::nullopt;
+    constexpr std::array<unsigned char, 12> mapped{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+    constexpr std::array<unsigned char, 12> translated{0, 0x64, 0xFF, 0x9B};  // for networks without IPv4
+    const auto begins_with = [&](const auto& prefix) {
+        return std::equal(prefix.begin(), prefix.end(), ip.ipv6.begin());
+    };
+    if (begins_with(mapped) || begins_with(translated)) {
+        std::memcpy(&ipv4, ip.ipv6.data() + 12, 4);
+        ip.ipv4 = ntohl(ipv4);
+    }
+    return ip;
+}
+
+bool is_loopback_ipv6(const Ip& ip) {
+    return ip.ipv6[15] == 1 &&
+           std::all_of(ip.ipv6.begin(), ip.ipv6.end() - 1, [](unsigned char c) { return c == 0; });
+}
+
+bool is_private_ipv6(const Ip& ip) {
+    const int first = ip.ipv6[0];
+    const bool unspecified =
+        std::all_of(ip.ipv6.begin(), ip.ipv6.end(), [](unsigned char c) { return c == 0; });
+    return unspecified || is_loopback_ipv6(ip) || first == 0xFF || (first & 0xFE) == 0xFC ||
+           (first == 0xFE && (ip.ipv6[1] & 0xC0) == 0x80);
+}
+
+std::string plain_name(std::string_view host) {
+    while (host.ends_with('.'))
+        host.remove_suffix(1);
+    return base::ascii_lower(host);
+}
+
+}  // namespace
+
+std::string Url::origin() const {
+    return scheme + "://" + host + (has_port ? ":" + std::to_string(port) : "");
+}
+std::string Url::target() const {
+    return query ? path + "?" + *query : path;
+}
+std::string Url::text() const {
+    return origin() + target();
+}
+
+std::optional<Url> read_url(std::string_view text) {
+    const auto address = prepared(text);
+    if (!address || address->find("://") == std::string::npos)
+        return std::nullopt;  // curl would guess a scheme
+    Parts parts;
+    if (!parts.set(*address)) return std::nullopt;
+    return read(parts);
+}
+
+std::optional<Url> read_url(std::string_view reference, const Url& base) {
+    const auto address = prepared(reference);
+    Parts parts;
+    if (!address || !parts.set(base.text()) || !parts.set(*address)) return std::nullopt;
+    return read(parts);
+}
+
+bool is_local_host(std::string_view host) {
+    if (const auto ip = read_ip(host)) return ip->ipv4 ? *ip->ipv4 >> 24 == 127 : is_loopback_ipv6(*ip);
+    const std::string name = plain_name(host);
+    return name == "localhost" || name.ends_with(".localhost");
+}
+
+bool is_private_host(std::string_view host) {
+    if (const auto ip = read_ip(host)) return ip->ipv4 ? is_private_ipv4(*ip->ipv4) : is_private_ipv6(*ip);
+    const std::string name = plain_name(host);
+    if (name.find('.') == std::string::npos) return true;  // found only in the own network
+    for (const char* ending : {".localhost", ".local", ".lan", ".home.arpa", ".internal"})
+        if (name.ends_with(ending)) return true;
+    return false;
+}
+
+std::string percent_encode(std::string_view text) {
+    constexpr const char* digits = "0123456789ABCDEF";
+    std::string encoded;
+    for (const unsigned char c : text) {
+        const bool plain = c < 0x80 && (std::isalnum(c) || std::strchr("-._~", c));
+        if (plain && c) {
+            encoded += static_cast<char>(c);
+        } else {
+            encoded += {'%', digits[c >> 4], digits[c & 15]};
+        }
+    }
+    return encoded;
+}
+
+std::string percent_decode(std::string_view text) {
+    std::string decoded;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        unsigned char byte = 0;
+        const char* const digits = text.data() + i + 1;
+        if (text[i] == '%' && i + 2 < text.size() &&
+            std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2) {
+            decoded += static_cast<char>(byte);
+            i += 2;
+        } else {
+            decoded += text[i];
+        }
+    }
+    return decoded;
+}
+
+}  // namespace net

@@ -1,0 +1,149 @@
+#include "net/http.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "net/hosts.h"
+#include "standins/redirects.h"
+#include "standins/service.h"
+
+using namespace net;
+using namespace std::chrono_literals;
+using standins::Service;
+
+namespace {
+
+std::string failure_of(const Request& request) {
+    try {
+        send(request);
+        return "answered";
+    } catch (const HttpFailure& failure) {
+        return failure.what();
+    }
+}
+
+}  // namespace
+
+TEST(Http, SendsWhatWasAskedAndGivesEveryAnswer) {
+    Service service;
+    service.on("/echo", [](const Incoming& request) {
+        return answer("text/plain", request.method + " " + request.body,
+                      request.method == "DELETE" ? 404 : 200);
+    });
+    const Response posted = send({.url = service.address() + "/echo?x=1",
+                                  .method = "POST",
+                                  .headers = {{"X-Api-Key", "k"}, {"Content-Type", "application/json"}},
+                                  .body = std::string(100'000, 'b')});
+    EXPECT_EQ(posted.body, "POST " + std::string(100'000, 'b'));
+    EXPECT_EQ(posted.header("content-TYPE"), "text/plain");
+    EXPECT_EQ(send({.url = service.address() + "/echo", .method = "DELETE"}).status, 404);
+    EXPECT_EQ(send({.url = service.address() + "/echo", .method = "HEAD"}).body, "");
+
+    const auto requests = service.requests();
+    EXPECT_EQ(requests[0].query, "x=1");
+    EXPECT_EQ(requests[0].header("x-api-key"), "k");
+    EXPECT_EQ(requests[1].header("x-api-key"), "") << "a header of an earlier exchange";
+    EXPECT_THROW(send({.url = service.address(), .headers = {{"A", "b\r\nC: d"}}}), Failure);
+}
+
+TEST(Http, EndsInTimeWithASentence) {
+    Service service;
+    service.on("/silent", standins::silent());
+    service.on("/endless", standins::endless(std::string(10'000, 'x')));
+    service.on("/stalling", standins::stalling({"x"}));
+    const standins::RawPort refusing{std::nullopt};
+    const standins::RawPort malformed{"Hello, who is there?\r\n\r\n"};
+    const standins::RawPort cut_off{"HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf"};
+    const std::pair<Request, const char*> cases[] = {
+        {{.url = service.address() + "/silent", .time = 50ms}, "The service did not answer in time"},
+        {{.url = service.address() + "/stalling", .silence = 50ms}, "The service did not answer in time"},
+        {{.url = service.address() + "/endless"}, "The answer of the service is too large"},
+        {{.url = refusing.address()}, "The service cannot be reached"},
+        {{.url = malformed.address()}, "Invalid answer from the service"},
+        {{.url = cut_off.address()}, "Invalid answer from the service"},
+        {{.url = service.address(), .reach = Request::public_only},
+         "This address belongs to a private network"},
+        {{.url = "http://localhost:1", .reach = Request::public_only},
+         "This address belongs to a private network"},
+        {{.url = "file:///etc/passwd"}, "This is not a web address"},
+        {{.url = "ftp://127.0.0.1/x"}, "This is not a web address"},
+    };
+    for (const auto& [request, sentence] : cases)
+        EXPECT_EQ(failure_of(request), sentence) << request.url;
+}
+
+TEST(Http, StopsWhenToldTo) {
+    Service service;
+    service.on("/silent", standins::silent());
+    std::stop_source stop;
+    const std::jthread teller{[&] {
+        service.wait_for_request();
+        stop.request_stop();
+    }};
+    EXPECT_EQ(failure_of({.url = service.address() + "/silent", .time = 1h, .stop = stop.get_token()}),
+              "The request was stopped");
+}
+
+TEST(Http, HandsOnTheBodyAsItComes) {
+    Service service;
+    service.on("/stream", standins::stalling({"one", "two", "three"}));
+    std::string heard;
+    const Request request{.url = service.address() + "/stream", .on_data = [&](std::string_view piece) {
+                              heard += piece;
+                              return heard != "onetwothree";
+                          }};
+    EXPECT_EQ(send(request).status, 200);  // although the stream has no end
+    EXPECT_EQ(heard, "onetwothree");
+
+    service.on("/stream", {answer("text/plain", "no such model", 400)});
+    heard.clear();
+    EXPECT_EQ(send(request).body, "no such model");
+    EXPECT_EQ(heard, "");
+
+    service.on("/stream", standins::streaming({"x"}));
+    EXPECT_THROW(send({.url = request.url, .on_data = [](auto) -> bool { throw Failure{"full"}; }}), Failure);
+}
+
+TEST(Http, RedirectsCarryNoSecretToAnotherHost) {
+    Service first, second;
+    const auto to = [](const std::string& place, int status) {
+        return Answer{.status = status, .headers = {{"Location", place}}};
+    };
+    first.on("/here", {to("/there", 302)});
+    first.on("/there", {to(second.address() + "/end", 302)});
+    first.on("/post", {to("/there", 303)});
+    first.on("/keep", {to(second.address() + "/end", 307)});
+    second.on("/end", {answer("text/plain", "arrived")});
+
+    const Headers headers{
+        {"Authorization", "Bearer secret"}, {"X-Api-Key", "secret"}, {"Accept", "text/plain"}};
+    const Response response = send({.url = first.address() + "/here", .headers = headers, .redirects = 2});
+    EXPECT_EQ(response.body, "arrived");
+    EXPECT_EQ(response.url, second.address() + "/end");
+    EXPECT_EQ(first.requests()[1].header("x-api-key"), "secret");
+    const Incoming arrived = second.requests()[0];
+    EXPECT_EQ(arrived.header("accept"), "text/plain");
+    for (const auto& [name, value] : arrived.headers)
+        EXPECT_EQ(value.find("secret"), std::string::npos) << name;
+
+    EXPECT_EQ(send({.url = first.address() + "/here", .redirects = 1}).status, 302);
+    EXPECT_EQ(
+        send({.url = first.address() + "/keep", .method = "POST", .body = "secret", .redirects = 5}).status,
+        307);
+    EXPECT_EQ(
+        send({.url = first.address() + "/post", .method = "POST", .body = "secret", .redirects = 5}).status,
+        200);
+    EXPECT_EQ(second.requests().back().method, "GET");
+    EXPECT_EQ(second.requests().back().body, "");
+}
+
+TEST(Http, TestsNeverLeaveThisMachine) {
+    EXPECT_EQ(failure_of({.url = "https://example.com"}), "The service cannot be reached");
+    Service service;
+    service.on("/v1/models", Json{{"data", Json::array()}});
+    standins::redirect(outside("openai-api"), service.address());
+    const Response response = send({.url = std::string{outside("openai-api")} + "/v1/models"});
+    EXPECT_EQ(response.status, 200);
+    EXPECT_EQ(response.url, "https://api.openai.com/v1/models");
+}

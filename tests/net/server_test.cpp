@@ -1,0 +1,134 @@
+#include "net/server.h"
+
+#include <boost/asio/connect.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/websocket.hpp>
+#include <gtest/gtest.h>
+
+using namespace net;
+namespace websocket = boost::beast::websocket;
+using boost::asio::ip::tcp;
+
+namespace {
+
+std::string address(const Server& server) {
+    return "http://127.0.0.1:" + std::to_string(server.port());
+}
+
+struct Client {
+    explicit Client(const Server& server) : socket(context) {
+        socket.next_layer().connect(
+            {boost::asio::ip::make_address("127.0.0.1"), static_cast<std::uint16_t>(server.port())});
+    }
+    std::string read() {
+        boost::beast::flat_buffer buffer;
+        socket.read(buffer);
+        return boost::beast::buffers_to_string(buffer.data());
+    }
+    boost::asio::io_context context;
+    websocket::stream<tcp::socket> socket;
+};
+
+}  // namespace
+
+TEST(Server, RoutesRequests) {
+    const Server server{{
+        {.method = "GET",
+         .path = "/hello",
+         .run =
+             [](const Incoming& request) {
+                 return answer("text/plain", "hello " + request.parameter("name").value_or("?"));
+             }},
+        {.method = "POST",
+         .path = "/size",
+         .run =
+             [](const Incoming& request) {
+                 return answer("text/plain", std::to_string(request.body.size()));
+             },
+         .most_body = 5000},
+        {.method = "GET",
+         .path = "/files/*",
+         .run = [](const Incoming& request) { return answer("text/plain", request.path); }},
+        {.method = "GET",
+         .path = "/fails",
+         .run = [](const Incoming&) -> Answer { throw Failure{"Choose a project"}; }},
+    }};
+    const struct {
+        const char* method;
+        const char* target;
+        std::size_t body;
+        int status;
+        const char* answer;
+    } cases[] = {
+        {"GET", "/hello?a=b&name=J%C3%BA+lia", 0, 200, "hello Jú lia"},
+        {"HEAD", "/hello", 0, 200, ""},
+        {"POST", "/hello", 0, 405, "Method Not Allowed"},
+        {"GET", "/none", 0, 404, "Not Found"},
+        {"POST", "/size", 5000, 200, "5000"},
+        {"POST", "/size", 5001, 413, "Payload Too Large"},
+        {"POST", "/size", 50'000'000, 413, "Payload Too Large"},
+        {"GET", "/files/a%20b/c", 0, 200, "/files/a b/c"},
+        {"GET", "/fails", 0, 500, "Choose a project"},
+    };
+    for (const auto& [method, target, body, status, text] : cases) {
+        const Response response =
+            send({.url = address(server) + target, .method = method, .body = std::string(body, 'x')});
+        EXPECT_EQ(response.status, status) << target;
+        EXPECT_EQ(response.body, text) << target;
+    }
+}
+
+TEST(Server, StreamsEvents) {
+    const Server server{{{.method = "GET", .path = "/events", .run = [](const Incoming&) {
+                              return Answer{.headers = {{"Content-Type", "text/event-stream"}},
+                                            .stream = [](Stream& stream) {
+                                                stream.event("one\ntwo", "news");
+                                                stream.event("three");
+                                            }};
+                          }}}};
+    EXPECT_EQ(send({.url = address(server) + "/events"}).body,
+              "event: news\ndata: one\ndata: two\n\ndata: three\n\n");
+}
+
+TEST(Server, TalksBothWaysAtOnce) {
+    const Server server{{{.method = "GET",
+                          .path = "/talk",
+                          .run =
+                              [](const Incoming&) {
+                                  return Answer{.talk = [](WebSocket& socket) {
+                                      socket.send("welcome");
+                                      while (const auto message = socket.receive())
+                                          socket.send("you said " + *message);
+                                  }};
+                              },
+                          .most_body = 10'000'000}}};
+    Client client{server};
+    client.socket.handshake("127.0.0.1", "/talk");
+    EXPECT_EQ(client.read(), "welcome");
+    for (int i = 0; i < 300; ++i)
+        client.socket.write(boost::asio::buffer(std::to_string(i)));
+    for (int i = 0; i < 300; ++i)
+        ASSERT_EQ(client.read(), "you said " + std::to_string(i));
+    client.socket.write(boost::asio::buffer(std::string(9'000'000, 'x')));
+    EXPECT_EQ(client.read().size(), 9'000'009u);
+    client.socket.close(websocket::close_code::normal);
+
+    EXPECT_EQ(send({.url = address(server) + "/talk"}).status, 426);
+}
+
+TEST(Server, EndsWhileClientsAreConnected) {
+    auto server = std::make_unique<Server>(
+        std::vector<Route>{{.method = "GET", .path = "/talk", .run = [](const Incoming&) {
+                                return Answer{.talk = [](WebSocket& socket) {
+                                    socket.send("welcome");
+                                    while (socket.receive()) {
+                                    }
+                                }};
+                            }}});
+    Client talking{*server}, idle{*server};
+    talking.socket.handshake("127.0.0.1", "/talk");
+    talking.read();
+    server.reset();
+    EXPECT_THROW(talking.read(), boost::system::system_error);
+}
