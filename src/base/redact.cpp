@@ -1,0 +1,102 @@
+#include "base/redact.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace base {
+
+namespace {
+
+constexpr std::string_view hidden = "[skryto]";
+constexpr std::string_view hidden_path = "[cesta]";
+constexpr std::string_view credential_names[] = {"token",   "secret",        "password", "apikey",
+                                                 "api_key", "authorization", "bearer",   "cookie"};
+constexpr std::string_view home_paths[] = {":\\Users\\", "/home/", "/Users/"};
+
+bool is_ascii_digit(char c) {
+    return c >= '0' && c <= '9';
+}
+bool is_ascii_alphanumeric(char c) {
+    return is_ascii_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
+template <class Parts>
+bool contains_any(std::string_view text, const Parts& parts) {
+    return std::any_of(std::begin(parts), std::end(parts),
+                       [&](std::string_view part) { return text.find(part) != std::string_view::npos; });
+}
+
+// Without brackets, quotes and punctuation around it.
+std::string_view core_of(std::string_view word) {
+    const auto begin = std::find_if(word.begin(), word.end(), is_ascii_alphanumeric);
+    const auto end = std::find_if(word.rbegin(), word.rend(), is_ascii_alphanumeric).base();
+    return begin < end ? word.substr(begin - word.begin(), end - begin) : std::string_view{};
+}
+
+bool is_key(std::string_view word) {
+    const auto core = core_of(word);
+    if (core.starts_with("sk-")) return true;
+    return core.size() >= 24 && std::any_of(core.begin(), core.end(), is_ascii_digit) &&
+           std::all_of(core.begin(), core.end(), [](char c) {
+               return is_ascii_alphanumeric(c) ||
+                      std::string_view{"-_.+/="}.find(c) != std::string_view::npos;
+           });
+}
+
+// Nothing but quotes follows the colon or equals sign, so the value is the next word.
+bool ends_as_label(std::string_view word) {
+    const auto last = word.find_last_not_of("\"'`");
+    return last != std::string_view::npos && (word[last] == ':' || word[last] == '=');
+}
+
+std::string redact_line(std::string_view line) {
+    std::string result;
+    bool hide_next = false;
+    bool after_name = false;  // of a credential, which a lone "=" or ":" may follow
+    for (const std::string_view word : words(line)) {
+        const std::string lower = ascii_lower(word);
+        const bool is_name = contains_any(lower, credential_names);
+        const bool is_label = is_name && ends_as_label(word);
+        std::string_view shown = word;
+        if (hide_next) {
+            const auto scheme = core_of(lower);
+            const bool passes_on = scheme == "bearer" || scheme == "basic";
+            if (!passes_on) shown = hidden;
+            hide_next = passes_on || is_label;
+        } else if ((is_name && word.find_first_of("=:") != std::string_view::npos) || is_key(word)) {
+            shown = hidden;
+            hide_next = is_label;
+        } else if (lower == "bearer" || lower.ends_with("key:") ||
+                   (after_name && (word == "=" || word == ":"))) {
+            hide_next = true;
+        } else if (contains_any(word, home_paths)) {
+            shown = hidden_path;
+        }
+        after_name = is_name;
+        if (!result.empty()) result += ' ';
+        result += shown;
+    }
+    return result;
+}
+
+}  // namespace
+
+std::vector<std::string> redacted_lines(std::string_view text) {
+    std::vector<std::string> result;
+    for (const std::string_view line : lines(text)) {
+        std::string clean = redact_line(line);
+        if (!clean.empty()) result.push_back(std::move(clean));
+    }
+    return result;
+}
+
+std::string redacted_summary(std::string_view text) {
+    auto all = redacted_lines(text);
+    if (all.size() > 4) all.erase(all.begin(), all.end() - 4);
+    const std::string joined = join(all, " | ");
+    const auto end = last_characters(joined, 400);
+    return end.size() < joined.size() ? "…" + std::string{end} : joined;
+}
+
+}  // namespace base

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What programs and services say when they fail may hold keys and the user's name. Nothing of it is shown,
+// stored or logged before it went through here.
+namespace base {
+
+// The lines that are not blank, with single spaces. Words that look like credentials become "[skryto]", paths
+// in a user's home "[cesta]".
+std::vector<std::string> redacted_lines(std::string_view text);
+
+// The last four of those lines on one line of at most 400 characters.
+std::string redacted_summary(std::string_view text);
+
+}  // namespace base

@@ -1,0 +1,41 @@
+#include "base/redact.h"
+
+#include <gtest/gtest.h>
+
+TEST(Redact, HidesCredentialsAndHomes) {
+    const struct {
+        const char* line;
+        const char* clean;
+    } cases[] = {
+        {"Authorization: Bearer abc failed", "[skryto] Bearer [skryto] failed"},
+        {"Authorization: Basic dXNlcg== failed", "[skryto] Basic [skryto] failed"},
+        {"password: hunter2 refused", "[skryto] [skryto] refused"},
+        {"{ \"secret\": \"abc\", \"port\": 80 }", "{ [skryto] [skryto] \"port\": 80 }"},
+        {"password = hunter2 refused", "password = [skryto] refused"},
+        {"api_key=abc refused", "[skryto] refused"},
+        {"token: password: abc end", "[skryto] [skryto] [skryto] end"},
+        {"the token expired", "the token expired"},
+        {"use bearer abc now", "use bearer [skryto] now"},
+        {"Key: abc now", "Key: [skryto] now"},
+        {"Basic rules apply", "Basic rules apply"},
+        {"(sk-a) sk ask-me", "[skryto] sk ask-me"},
+        {"abcdefghijklmnopqrstuvwx abcdefghijklmnopqrstuvw1,", "abcdefghijklmnopqrstuvwx [skryto]"},
+        {"C:\\Users\\eva\\a.txt /home/eva/b /usr/lib/c", "[cesta] [cesta] /usr/lib/c"},
+        {" \t two\t\twords  ", "two words"},
+    };
+    for (const auto& [line, clean] : cases) {
+        EXPECT_EQ(base::redacted_lines(line), std::vector<std::string>{clean}) << line;
+    }
+    // A label hides nothing on the next line.
+    EXPECT_EQ(base::redacted_lines("key:\r\n\n  \nabc"), (std::vector<std::string>{"key:", "abc"}));
+}
+
+TEST(Redact, KeepsTheEndOfAMessage) {
+    EXPECT_EQ(base::redacted_summary(" \n"), "");
+    EXPECT_EQ(base::redacted_summary("a\nb\nc\nd\ne\nf"), "c | d | e | f");
+    std::string long_word;
+    for (int i = 0; i < 400; ++i)
+        long_word += "é";
+    EXPECT_EQ(base::redacted_summary(long_word), long_word);
+    EXPECT_EQ(base::redacted_summary("é" + long_word), "…" + long_word);
+}
