@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vitest/config";
+import { languageModules } from "./vite.texts.ts";
 import product from "./package.json" with { type: "json" };
 
 // Every web view that can show Tavrel reads woff2; the older format would double the fonts in the program.
@@ -23,7 +24,7 @@ const buildRecord: Plugin = {
 };
 
 export default defineConfig({
-  plugins: [modernFontsOnly, react(), buildRecord],
+  plugins: [modernFontsOnly, languageModules, react(), buildRecord],
   build: {
     target: "safari16.4",
     // The page policy allows fonts from files only, so nothing may be folded into the style sheet.

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import type { Plugin } from "vite";
+import type { Plugin, ViteDevServer } from "vite";
 
 /** A small back end in memory, for work on the pages without a built program. It is no part of the product. */
 type Answer = (args: any, workspace: Workspace) => unknown;
@@ -35,7 +35,17 @@ const workspaceActions: Record<string, Answer> = {
   },
   detectCli: ({ method }) => (method === "claude-code" ? "/usr/local/bin/claude" : null),
   search: () => ({ total: 0, items: [], related: [], indexing: false, indexFailed: false }),
-  backups: () => [],
+  backups: (_, { records }) => records.backups ?? [],
+  backup: (_, { records }) => {
+    (records.backups ??= []).unshift({ filename: `workspace-${now()}.zip`, bytes: 4_812_000, createdAt: now() });
+    return { path: "" };
+  },
+  backupPolicy: (_, { records }) => ({ policy: records.policy?.[0] ?? { enabled: true, intervalHours: 24, keep: 7 }, status: { status: "ok", at: now() - 7200 } }),
+  saveBackupPolicy: (policy, { records }) => (records.policy = [policy])[0],
+  previewBackup: () => ({ token: "seen" }),
+  restoreBackup: () => ({ safetyBackup: "" }),
+  newConversation: () => ({ id: crypto.randomUUID() }),
+  task: ({ id }, { tasks }) => tasks.find((task) => task.id === id),
   cloudFolders: () => [],
 };
 
@@ -57,11 +67,47 @@ const commands: Record<string, Answer> = {
   },
   choose_file: () => "/home/me/Documents",
   open_web_link: () => null,
+  create_run: ({ prompt }, workspace) => run(prompt, workspace),
+  cancel_run: ({ id }, { tasks }) => {
+    tasks.find((task) => task.id === id).status = "cancelled";
+  },
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);
     return Object.assign(account, { status: "connected", models: ["default"], lastSuccess: now() });
   },
 };
+
+const answer = `Three steps, and the second one matters most.
+
+1. Write down **what you owe** and to whom.
+2. Ask for instalments *before* the date passes.
+3. Put the date into your calendar.
+
+| Month | To pay |
+|---|---:|
+| January | 1 200 |
+| February | 1 200 |
+
+\`\`\`python
+def rest(total, paid):
+    return max(0, total - paid)  # never below zero
+\`\`\`
+`;
+
+/** A run that writes its answer in small pieces, as agents do. */
+function run(prompt: string, { tasks, emit }: Workspace) {
+  const task = { id: crypto.randomUUID(), status: "running", prompt, createdAt: now(), output: "", conversationId: "", accountId: "", agentId: "", model: "" };
+  tasks.push(task);
+  const pieces = answer.match(/[^]{1,6}/g) ?? [];
+  const timer = setInterval(() => {
+    const delta = pieces.shift();
+    if (delta !== undefined && task.status === "running") return emit("quarn:task-progress", { id: task.id, delta });
+    clearInterval(timer);
+    if (task.status === "running") Object.assign(task, { status: "completed", output: answer });
+    emit("quarn:task-progress", { id: task.id, status: task.status });
+  }, 25);
+  return task;
+}
 
 async function readBody(request: IncomingMessage): Promise<string> {
   let text = "";
@@ -76,25 +122,23 @@ export function standIn(records: Record<string, any[]> = {}): Plugin {
     tasks: [],
     emit: (event, payload) => listeners.forEach((listener) => listener.write(`data: ${JSON.stringify({ event, payload })}\n\n`)),
   };
-  return {
-    name: "stand-in-back-end",
-    configureServer(server) {
-      server.middlewares.use("/bridge/events", (_, response) => {
-        response.writeHead(200, { "Content-Type": "text/event-stream" }).write(": hello\n\n");
-        listeners.add(response);
-        response.on("close", () => listeners.delete(response));
-      });
-      server.middlewares.use("/bridge/call", async (request, response) => {
-        const { command, args } = JSON.parse(await readBody(request));
-        response.setHeader("Content-Type", "application/json");
-        try {
-          const answer = commands[command];
-          if (!answer) throw new Error(`Command ${command} has no stand-in`);
-          response.end(JSON.stringify({ result: (await answer(args, workspace)) ?? null }));
-        } catch (failure) {
-          response.end(JSON.stringify({ error: (failure as Error).message }));
-        }
-      });
-    },
+  const serve = ({ middlewares }: Pick<ViteDevServer, "middlewares">) => {
+    middlewares.use("/bridge/events", (_, response) => {
+      response.writeHead(200, { "Content-Type": "text/event-stream" }).write(": hello\n\n");
+      listeners.add(response);
+      response.on("close", () => listeners.delete(response));
+    });
+    middlewares.use("/bridge/call", async (request, response) => {
+      const { command, args } = JSON.parse(await readBody(request));
+      response.setHeader("Content-Type", "application/json");
+      try {
+        const answer = commands[command];
+        if (!answer) throw new Error(`Command ${command} has no stand-in`);
+        response.end(JSON.stringify({ result: (await answer(args, workspace)) ?? null }));
+      } catch (failure) {
+        response.end(JSON.stringify({ error: (failure as Error).message }));
+      }
+    });
   };
+  return { name: "stand-in-back-end", configureServer: serve, configurePreviewServer: serve };
 }

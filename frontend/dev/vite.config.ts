@@ -10,6 +10,9 @@ export default mergeConfig(
   defineConfig({
     root: new URL("..", import.meta.url).pathname,
     plugins: backend ? [] : [standIn()],
+    // The built pages with the gallery of the components, apart from the product's own build.
+    build: { outDir: "../build/pages", emptyOutDir: true, rolldownOptions: { input: ["index.html", "dev/gallery.html"] } },
+    preview: { host: "127.0.0.1", port: Number(process.env.PORT ?? 1420), strictPort: true },
     server: { host: "127.0.0.1", port: Number(process.env.PORT ?? 1420), strictPort: true, proxy: backend ? { "/bridge": { target: backend, changeOrigin: true } } : undefined },
   }),
 );

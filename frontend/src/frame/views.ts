@@ -1,4 +1,4 @@
-import { ConciergeBell, type LucideIcon, SlidersHorizontal } from "lucide-react";
+import { CircleQuestionMark, ConciergeBell, type LucideIcon, SlidersHorizontal } from "lucide-react";
 import { type ComponentType, lazy } from "react";
 import { t } from "../texts";
 
@@ -22,6 +22,7 @@ export interface View {
 /** Every view, in the order of the dock. The first one opens at the start. */
 export const views: View[] = [
   { id: "reception", name: () => t("Reception", "Recepce"), icon: ConciergeBell, page: lazy(() => import("../views/reception")) },
+  { id: "help", name: () => t("Help", "Nápověda"), icon: CircleQuestionMark, page: lazy(() => import("../views/help")), foot: true },
   { id: "settings", name: () => t("Settings", "Nastavení"), icon: SlidersHorizontal, page: lazy(() => import("../views/settings")), foot: true },
 ];
 

@@ -19,13 +19,13 @@ type Translation = string | Partial<Record<Intl.LDMLPluralRule, string>>;
 export type Table = Record<string, Translation>;
 
 const tables: Partial<Record<Language, () => Promise<{ default: Table }>>> = {
-  de: () => import("./tables/de"),
-  es: () => import("./tables/es"),
-  fr: () => import("./tables/fr"),
-  it: () => import("./tables/it"),
-  nl: () => import("./tables/nl"),
-  pl: () => import("./tables/pl"),
-  pt: () => import("./tables/pt"),
+  de: () => import("texts:de"),
+  es: () => import("texts:es"),
+  fr: () => import("texts:fr"),
+  it: () => import("texts:it"),
+  nl: () => import("texts:nl"),
+  pl: () => import("texts:pl"),
+  pt: () => import("texts:pt"),
 };
 
 export const isLanguage = (code: string | undefined): code is Language => code !== undefined && Object.hasOwn(languages, code);

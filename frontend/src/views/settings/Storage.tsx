@@ -7,7 +7,7 @@ import { Select } from "../../parts/Menu";
 import { Card, Entry, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { notify } from "../../parts/Toast";
-import { counted, formatAgo, formatBytes, t } from "../../texts";
+import { counted, formatAgo, formatBytes, formatNumber, t } from "../../texts";
 import { Backups } from "./Backups";
 
 interface SpaceReport {
@@ -100,9 +100,7 @@ function Automatic() {
           <Select
             label={t("Interval", "Interval")}
             value={String(policy.intervalHours)}
-            options={numbers(intervals, policy.intervalHours, (hours) =>
-              counted(hours, ["every hour", "every {0} hours"], ["každou hodinu", "každé {0} hodiny", "každých {0} hodin"]),
-            )}
+            options={numbers(intervals, policy.intervalHours, (hours) => formatNumber(hours, { style: "unit", unit: "hour", unitDisplay: "long" }))}
             onChange={(hours) => change({ intervalHours: Number(hours) })}
           />
           <Select

@@ -1,0 +1,196 @@
+import "../src/design/fonts";
+import "../src/design/tokens.css";
+import "../src/design/themes.css";
+import "../src/design/looks.css";
+import "../src/design/base.css";
+import { Bell, Copy, Pencil, Plus, Send, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { createRoot } from "react-dom/client";
+import { followAppearance } from "../src/design/appearance";
+import { Avatar } from "../src/parts/Avatar";
+import { Badge } from "../src/parts/Badge";
+import { Button, IconButton } from "../src/parts/Button";
+import { Choices, Tabs, Toggle } from "../src/parts/Choice";
+import { Dialog } from "../src/parts/Dialog";
+import { Diff } from "../src/parts/Diff";
+import { Empty } from "../src/parts/Empty";
+import { SearchField, TextArea, TextField } from "../src/parts/Field";
+import { FileChip } from "../src/parts/FileChip";
+import { Markdown } from "../src/parts/Markdown";
+import { Menu, Select } from "../src/parts/Menu";
+import { Card, Entry, Page, Problem, Section } from "../src/parts/Page";
+import { Progress, Working } from "../src/parts/Progress";
+import { Row } from "../src/parts/Row";
+import { SplitPanes } from "../src/parts/SplitPanes";
+import { Toasts, notify, report } from "../src/parts/Toast";
+import { Tooltips } from "../src/parts/Tooltip";
+import { VirtualList } from "../src/parts/VirtualList";
+
+/** Every component at one glance, for looking at a theme or a look: /dev/gallery.html */
+
+const text = `## What I found
+
+The report has **three** gaps, see [the page](https://example.org). <b>Raw HTML</b> stays text.
+
+- prices from \`2024\`
+- no sources
+  1. for the chart
+  2. for the table
+
+> A quote that says little.
+
+\`\`\`ts
+export const total = (items: number[]) => items.reduce((sum, item) => sum + item, 0); // all of them
+\`\`\`
+`;
+
+const diff = `diff --git a/src/prices.ts b/src/prices.ts
+--- a/src/prices.ts
++++ b/src/prices.ts
+@@ -12,4 +12,5 @@ export function price
+ const base = 100;
+-const tax = 0.2;
++const tax = 0.21;
++const rounding = 2;
+ return base;
+`;
+
+const row = { display: "flex", flexWrap: "wrap", gap: 10, alignItems: "center" } as const;
+const many = Array.from({ length: 5000 }, (_, index) => ({ id: `chat-${index}`, title: `Conversation ${index + 1}` }));
+
+function Gallery() {
+  const [on, setOn] = useState(true);
+  const [choice, setChoice] = useState("b");
+  const [tab, setTab] = useState("first");
+  const [name, setName] = useState("");
+  const [open, setOpen] = useState(false);
+  const [chosen, setChosen] = useState("chat-1");
+  const options = ["Auto", "Fast", "Thorough"].map((label, index) => ({ value: "abc"[index]!, label, hint: index ? "Costs more" : undefined }));
+  return (
+    <Page wide title="Components" lead="What every view is made of.">
+      <Section title="Press">
+        <div style={row}>
+          <Button tone="main" icon={Send} onPress={() => notify("Sent", { label: "Undo", run: () => undefined })}>
+            Send
+          </Button>
+          <Button tone="agent">Let it work</Button>
+          <Button onPress={() => report("Cannot open Explorer")}>Normal</Button>
+          <Button tone="quiet">Quiet</Button>
+          <Button tone="danger" icon={Trash2}>
+            Delete
+          </Button>
+          <Button busy>Working</Button>
+          <Button disabled>Disabled</Button>
+          <Button size="small">Small</Button>
+          <Button size="large" tone="main" onPress={() => setOpen(true)}>
+            Open a dialog
+          </Button>
+          <IconButton icon={Bell} label="Notifications" shortcut="Mod+J" />
+          <IconButton icon={Bell} label="Notifications" chosen />
+          <Menu
+            items={[
+              { label: "Rename", icon: Pencil, shortcut: "F2", onChoose: () => undefined },
+              { label: "Copy", icon: Copy, onChoose: () => undefined },
+              { label: "Pinned", checked: true, onChoose: () => undefined },
+              null,
+              { label: "Delete", icon: Trash2, danger: true, onChoose: () => undefined },
+            ]}
+          >
+            <Button icon={Plus}>Menu</Button>
+          </Menu>
+        </div>
+      </Section>
+      <Section title="Write and choose">
+        <div style={{ display: "grid", gridTemplateColumns: "repeat(auto-fit, minmax(15rem, 1fr))", gap: 20 }}>
+          <TextField label="Name" hint="Shown in the dock" value={name} onChange={setName} placeholder="Research" />
+          <TextField label="Key" type="password" problem="The service did not accept it" value="secret" onChange={() => undefined} />
+          <TextArea label="Instructions" value={name} onChange={setName} placeholder="What should it know?" />
+          <div style={{ display: "grid", gap: 12, alignContent: "start", justifyItems: "start" }}>
+            <SearchField label="Search chats" value={name} onChange={setName} />
+            <Select label="Model" showLabel value={choice} options={options} onChange={setChoice} />
+            <Choices label="Speed" value={choice} options={options.map(({ hint: _, ...option }) => option)} onChange={setChoice} />
+          </div>
+          <Toggle label="Start by itself" hint="Without asking each time" checked={on} onChange={setOn} />
+        </div>
+      </Section>
+      <Section title="Show">
+        <Tabs
+          label="Parts"
+          value={tab}
+          tabs={[
+            { value: "first", label: "Answer" },
+            { value: "second", label: "Files", count: 3 },
+          ]}
+          onChange={setTab}
+        >
+          <div style={{ ...row, padding: "16px 0" }}>
+            <Badge>plain</Badge>
+            <Badge tone="you">yours</Badge>
+            <Badge tone="agent" dot>
+              working
+            </Badge>
+            <Badge tone="good">done</Badge>
+            <Badge tone="warn">limit near</Badge>
+            <Badge tone="bad">failed</Badge>
+            <FileChip path="/home/me/offer.pdf" size={48200} onRemove={() => undefined} />
+            <FileChip path="/home/me/project" folder onOpen={() => undefined} />
+            <Working small label="Reading the folder…" />
+          </div>
+        </Tabs>
+        <div style={row}>
+          {["ada", "ben", "cleo", "dan", "eva", "finn", "gus", "hana", "ivo", "jana", "karl", "lea", "max", "nora"].map((id, index) => (
+            <Avatar key={id} id={id} size={48} working={index === 1} />
+          ))}
+        </div>
+        <Progress label="Copying" value={0.62} />
+        <Progress label="Searching" />
+        <Problem problem="Local database operation failed; data was not reset" onRetry={() => undefined} />
+        <Card>
+          <Entry leading={<Avatar id="ada" />} title="Ada" detail="Research and reports">
+            <Button size="small">Open</Button>
+          </Entry>
+          <Entry title="Ben" detail="Code">
+            <Badge tone="good">connected</Badge>
+          </Entry>
+        </Card>
+      </Section>
+      <Section title="Text and changes">
+        <Markdown text={text} />
+        <Markdown growing text="This answer still grows" />
+        <Diff text={diff} />
+      </Section>
+      <Section title="Panes">
+        <div style={{ height: 320, border: "1px solid var(--line)", borderRadius: 12, overflow: "hidden" }}>
+          <SplitPanes
+            id="gallery"
+            label="Width of the list"
+            side={
+              <VirtualList
+                label="Chats"
+                items={many}
+                identify={({ id }) => id}
+                render={({ id, title }) => (
+                  <Row leading={<Avatar id={id} size={30} />} title={title} detail="Yesterday's numbers" trailing="5 min" chosen={id === chosen} onPress={() => setChosen(id)} actions={<IconButton size="small" icon={Trash2} label="Delete" />} />
+                )}
+              />
+            }
+          >
+            <Empty title="No chat yet" action={<Button tone="main">Start one</Button>}>
+              Everything that you and your agents say to each other is kept here.
+            </Empty>
+          </SplitPanes>
+        </div>
+      </Section>
+      {open && (
+        <Dialog title="Delete the agent?" lead="Its chats stay." onClose={() => setOpen(false)} footer={<><Button onPress={() => setOpen(false)}>Cancel</Button><Button tone="danger">Delete</Button></>}>
+          <Select label="Model" showLabel value={choice} options={options} onChange={setChoice} />
+        </Dialog>
+      )}
+      <Toasts />
+      <Tooltips />
+    </Page>
+  );
+}
+
+followAppearance();
+createRoot(document.getElementById("root")!).render(<Gallery />);

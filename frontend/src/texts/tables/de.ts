@@ -1,3 +1,0 @@
-import type { Table } from "..";
-
-export default {} satisfies Table;

@@ -1,0 +1,52 @@
+import type { Language } from "../../texts";
+import { t } from "../../texts";
+
+export interface Topic {
+  category: string;
+  /** Title. */
+  t: string;
+  /** Search words. */
+  k: string;
+  /** Steps. */
+  s: string[];
+  /** A closing note. */
+  n?: string;
+}
+
+export interface Guide {
+  cats: Record<string, string>;
+  a: Record<string, Topic>;
+}
+
+const guides: Record<Language, () => Promise<{ default: Guide }>> = {
+  cs: () => import("guide:cs"),
+  de: () => import("guide:de"),
+  en: () => import("guide:en"),
+  es: () => import("guide:es"),
+  fr: () => import("guide:fr"),
+  it: () => import("guide:it"),
+  nl: () => import("guide:nl"),
+  pl: () => import("guide:pl"),
+  pt: () => import("guide:pt"),
+};
+
+export const loadGuide = async (language: Language) => (await guides[language]()).default;
+
+/** What the steps call things, in the words that stand on the buttons. */
+const names: Record<string, () => string> = {
+  advanced: () => t("Advanced mode", "Pokročilý režim"),
+  appearance: () => t("Appearance", "Vzhled"),
+  backupNow: () => t("Back up now", "Zálohovat hned"),
+  connect: () => t("Connect", "Připojit"),
+  languagePages: () => t("Language and pages", "Jazyk a stránky"),
+  reception: () => t("Reception", "Recepce"),
+  repair: () => t("Repair", "Opravit"),
+  restore: () => t("Restore", "Obnovit"),
+  settings: () => t("Settings", "Nastavení"),
+  storage: () => t("Storage and backups", "Úložiště a zálohy"),
+  tryAgain: () => t("Try again", "Zkusit znovu"),
+  useKey: () => t("Use a key", "Použít klíč"),
+};
+
+/** A step in pieces; every second one is the name of something in the window. */
+export const readStep = (step: string) => step.split(/\{(\w+)\}/).map((piece, index) => (index % 2 ? (names[piece]?.() ?? piece) : piece));

@@ -1,0 +1,86 @@
+import { useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { go } from "../../frame/place";
+import type { ViewProps } from "../../frame/views";
+import { SearchField } from "../../parts/Field";
+import { Page, Problem, Section } from "../../parts/Page";
+import { Row } from "../../parts/Row";
+import { Button } from "../../parts/Button";
+import { t, useLanguage } from "../../texts";
+import { ArrowLeft } from "lucide-react";
+import { type Guide, type Topic, loadGuide, readStep } from "./guide";
+import css from "./help.module.css";
+
+function Step({ text }: { text: string }) {
+  return readStep(text).map((piece, index) => (index % 2 ? <strong key={index}>{piece}</strong> : piece));
+}
+
+function Steps({ topic, category }: { topic: Topic; category?: string }) {
+  return (
+    <Page title={topic.t} lead={category} actions={<Button icon={ArrowLeft} onPress={() => go("help")}>{t("All topics", "Všechna témata")}</Button>}>
+      <ol className={css.steps}>
+        {topic.s.map((step) => (
+          <li key={step}>
+            <p>
+              <Step text={step} />
+            </p>
+          </li>
+        ))}
+      </ol>
+      {topic.n && (
+        <p className={css.note}>
+          <Step text={topic.n} />
+        </p>
+      )}
+    </Page>
+  );
+}
+
+const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+
+export function searchGuide({ a }: Guide, search: string): [string, Topic][] {
+  const words = plain(search).split(/\s+/).filter(Boolean);
+  return Object.entries(a).filter(([, topic]) => {
+    const text = plain([topic.t, topic.k, ...topic.s].join(" "));
+    return words.every((word) => text.includes(word));
+  });
+}
+
+function Topics({ guide }: { guide: Guide }) {
+  const [search, setSearch] = useState("");
+  const found = searchGuide(guide, search);
+  return (
+    <Page title={t("How can we help?", "S čím pomůžeme?")}>
+      <div className={css.search}>
+        <SearchField autoFocus label={t("Search the guide", "Hledat v nápovědě")} value={search} onChange={setSearch} onKeyDown={(event) => event.key === "Enter" && found[0] && go("help", found[0][0])} />
+      </div>
+      {found.length === 0 && <p className={css.note}>{t("Nothing about that yet. Try another word.", "O tom tu zatím nic není. Zkuste jiné slovo.")}</p>}
+      <div className={css.categories}>
+        {Object.entries(guide.cats).map(([category, name]) => {
+          const topics = found.filter(([, topic]) => topic.category === category);
+          if (topics.length === 0) return null;
+          return (
+            <Section key={category} title={name}>
+              <ul role="list">
+                {topics.map(([id, topic]) => (
+                  <li key={id}>
+                    <Row title={topic.t} onPress={() => go("help", id)} />
+                  </li>
+                ))}
+              </ul>
+            </Section>
+          );
+        })}
+      </div>
+    </Page>
+  );
+}
+
+export default function Help({ rest: [id = ""] }: ViewProps) {
+  const language = useLanguage();
+  const { value: guide, problem, reload } = useAnswer(() => loadGuide(language), [language]);
+  if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
+  if (!guide) return null;
+  const topic = guide.a[id];
+  return topic ? <Steps topic={topic} category={guide.cats[topic.category]} /> : <Topics guide={guide} />;
+}

@@ -1,0 +1,51 @@
+// @vitest-environment node
+import { readFileSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { readTexts, textFiles, translated } from "../vite.texts";
+
+const literal = /"((?:[^"\\]|\\.)*)"/.source;
+const single = new RegExp(`\\bt\\(\\s*${literal}`, "g");
+const plural = new RegExp(`\\bcounted\\([^[]*\\[\\s*${literal},\\s*${literal}`, "g");
+
+const code = readdirSync("src", { recursive: true, encoding: "utf8" })
+  .filter((path) => /\.tsx?$/.test(path) && !path.includes(".test."))
+  .map((path) => ({ path, text: readFileSync(join("src", path), "utf8").replace(/\/\*[^]*?\*\//g, "") }));
+
+const spoken = new Map<string, string>();
+for (const { path, text } of code) {
+  for (const [, english] of text.matchAll(single)) spoken.set(JSON.parse(`"${english}"`), path);
+  for (const [, , many] of text.matchAll(plural)) spoken.set(JSON.parse(`"${many}"`), path);
+}
+
+const rows = Object.assign({}, ...textFiles().map(readTexts)) as ReturnType<typeof readTexts>;
+const holes = (text: string) => [...text.matchAll(/\{\d\}/g)].map(([hole]) => hole).sort().join();
+
+test("every text has its translations, in the texts.json beside the code", () => {
+  const missing = [...spoken].filter(([text]) => rows[text]?.length !== translated.length || rows[text].some((part) => !part));
+  expect(missing.map(([text, path]) => `${path}: ${text}`)).toEqual([]);
+});
+
+test("no translation is left over from a text that is gone", () => {
+  expect(Object.keys(rows).filter((text) => !spoken.has(text))).toEqual([]);
+});
+
+test("translations keep the places for names and numbers", () => {
+  const wrong = Object.entries(rows).filter(([text, row]) => row.some((part) => (typeof part === "string" ? [part] : Object.values(part)).some((form) => holes(form) !== holes(text))));
+  expect(wrong.map(([text]) => text)).toEqual([]);
+});
+
+test("the help guide has every topic in every language, and names only things that are there", () => {
+  const topics = "src/views/help/topics";
+  const names = readFileSync("src/views/help/guide.ts", "utf8");
+  for (const file of readdirSync(topics)) {
+    const { category, ...languages } = JSON.parse(readFileSync(join(topics, file), "utf8"));
+    expect(category, file).toBeTruthy();
+    expect(Object.keys(languages).sort(), file).toEqual(["cs", "en", ...translated].sort());
+    for (const { t, s } of Object.values<{ t: string; s: string[] }>(languages)) {
+      expect(t, file).toBeTruthy();
+      expect(s.length, file).toBe(languages.en.s.length);
+      for (const [, name] of s.join(" ").matchAll(/\{(\w+)\}/g)) expect(names, file).toContain(`  ${name}: () =>`);
+    }
+  }
+});
