@@ -18,9 +18,9 @@ struct Response {
     std::string body;
 };
 
-// Answers a request for an address below `own_origin`, or for a bare path ("/settings?x#y"). Paths that name
-// no file get the start page, which routes them itself.
-Response serve(std::string_view address, std::string_view own_origin = origin);
+// Answers a request for a path of the app's own pages, "/settings?x#y". A path that names no file gets the
+// start page, which finds its way by itself.
+Response serve(std::string_view path);
 
 // One file by its key ("/index.html"), unpacked.
 std::optional<std::string> find(std::string_view key);

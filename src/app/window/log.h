@@ -1,0 +1,26 @@
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <mutex>
+#include <string_view>
+#include <vector>
+
+namespace window {
+
+// Adds a line to the profile's window.log, which keeps the newest 500. Never fails.
+void add_log_line(const std::filesystem::path& log, std::string_view message);
+
+// A page that fails again and again is not reloaded for ever.
+class Reloads {
+  public:
+    using Moment = std::chrono::steady_clock::time_point;
+
+    // Whether one more may happen now; counts it if so.
+    bool allow(Moment now);
+
+  private:
+    std::vector<Moment> recent_;
+};
+
+}  // namespace window

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/assets/assets.h"
+#include "app/window/window.h"
+#include "platform/desktop.h"
+
+// The two sides of the module's border.
+namespace window {
+
+// The program, as the module sees it.
+class Program {
+  public:
+    virtual ~Program() = default;
+    virtual void call(std::string command, std::string arguments, std::function<void(Answer)> reply) = 0;
+    virtual void page_loaded() = 0;
+
+    enum Failure { crashed = 1, hangs = 2 };
+    virtual bool may_reload(Failure failure) = 0;
+
+    // These two from any thread.
+    virtual assets::Response page(std::string_view path) = 0;
+    virtual void post(
+        std::function<void()> task) = 0;  // to the window's thread; dropped once the window is closed
+
+    virtual void run_tasks() = 0;  // what was posted; on the window's thread, after wake()
+};
+
+// The window, as the program sees it. All on the window's thread, except wake().
+class Shell {
+  public:
+    virtual ~Shell() = default;
+    virtual void run() = 0;
+    virtual void wake() = 0;
+
+    virtual void emit(std::string detail) = 0;
+    virtual void bring_to_front() = 0;
+    virtual void set_title(const std::string& title) = 0;
+    virtual void reload() = 0;
+    virtual void close() = 0;
+    virtual void notify(const std::string& title, const std::string& body) = 0;
+
+    using Chosen = std::function<void(std::vector<std::filesystem::path>)>;
+    virtual void choose(const platform::FileDialog& dialog, Chosen chosen) = 0;
+};
+
+// The module's one function. Without a window it answers nothing and says why.
+using OpenShell = Shell*(const Settings& settings, Program& program, std::string& failure);
+inline constexpr const char* open_shell = "tavrel_open_shell";
+
+}  // namespace window

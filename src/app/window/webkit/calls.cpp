@@ -1,0 +1,87 @@
+#include "app/window/webkit/calls.h"
+
+#include <memory>
+
+#include "app/window/webkit/signals.h"
+
+namespace window {
+namespace {
+
+// Belongs to the window's thread.
+struct Promise {
+    Object<JSCContext> context;
+    WebKitScriptMessageReply* reply;
+
+    Promise(JSCValue* message, WebKitScriptMessageReply* given)
+        : context(JSC_CONTEXT(g_object_ref(jsc_value_get_context(message)))),
+          reply(webkit_script_message_reply_ref(given)) {}
+    ~Promise() { webkit_script_message_reply_unref(reply); }
+    Promise(const Promise&) = delete;
+    Promise& operator=(const Promise&) = delete;
+
+    void settle(const Answer& answer) const {
+        if (answer.failed)
+            return webkit_script_message_reply_return_error_message(reply, answer.text.c_str());
+        const Object<JSCValue> text{jsc_value_new_string(context.get(), answer.text.c_str())};
+        webkit_script_message_reply_return_value(reply, text.get());
+    }
+};
+
+// Goes to whichever thread answers, and sends the promise back to the window's to be settled or, when nobody
+// answered, to be dropped.
+class Reply {
+  public:
+    Reply(Promise* promise, Program& program) : promise_(promise), program_(program) {}
+    ~Reply() {
+        if (promise_) program_.post([promise = promise_] { delete promise; });
+    }
+    Reply(const Reply&) = delete;
+    Reply& operator=(const Reply&) = delete;
+
+    void answer(Answer answer) {
+        program_.post([promise = std::exchange(promise_, nullptr), answer = std::move(answer)] {
+            promise->settle(answer);
+            delete promise;
+        });
+    }
+
+  private:
+    Promise* promise_;
+    Program& program_;
+};
+
+std::string text_of(JSCValue* value) {
+    return Text{jsc_value_to_string(value)}.get();
+}
+
+std::string json_of(JSCValue* value) {
+    const Text json{jsc_value_to_json(value, 0)};
+    return json ? json.get() : "{}";
+}
+
+}  // namespace
+
+bool is_own_address(const char* address) {
+    const std::string_view text = address ? address : "";
+    return text.starts_with(assets::origin) && text.substr(assets::origin.size()).starts_with('/');
+}
+
+void answer_calls(WebKitUserContentManager* content, WebKitWebView* view, Program& program) {
+    on<gboolean(JSCValue*, WebKitScriptMessageReply*)>(
+        content, "script-message-with-reply-received::tavrel",
+        [view, &program](JSCValue* message, WebKitScriptMessageReply* given) {
+            const Object<JSCValue> name{jsc_value_object_get_property(message, "command")};
+            const Object<JSCValue> arguments{jsc_value_object_get_property(message, "args")};
+            auto command = text_of(name.get());
+            const auto reply = std::make_shared<Reply>(new Promise{message, given}, program);
+            if (is_own_address(webkit_web_view_get_uri(view)))
+                program.call(std::move(command), json_of(arguments.get()),
+                             [reply](Answer answer) { reply->answer(std::move(answer)); });
+            else
+                reply->answer({"Command " + command + " not allowed by ACL", true});
+            return TRUE;
+        });
+    webkit_user_content_manager_register_script_message_handler_with_reply(content, "tavrel", nullptr);
+}
+
+}  // namespace window

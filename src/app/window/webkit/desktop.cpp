@@ -1,0 +1,129 @@
+#include "app/window/webkit/desktop.h"
+
+#include "app/window/webkit/signals.h"
+
+namespace window {
+namespace {
+
+constexpr const char* notifications = "org.freedesktop.Notifications";
+constexpr const char* notifications_path = "/org/freedesktop/Notifications";
+constexpr const char* portal = "org.freedesktop.portal.Desktop";
+constexpr const char* portal_path = "/org/freedesktop/portal/desktop";
+constexpr const char* portal_settings = "org.freedesktop.portal.Settings";
+constexpr const char* appearance = "org.freedesktop.appearance";
+
+using Take = std::function<void(GVariant*)>;
+
+// `take` gets the answer; a call that fails or outlives the window is forgotten.
+void call(GDBusConnection* bus, const char* name, const char* path, const char* interface, const char* method,
+          GVariant* arguments, GCancellable* end, Take take) {
+    g_dbus_connection_call(
+        bus, name, path, interface, method, arguments, nullptr, G_DBUS_CALL_FLAGS_NONE, -1, end,
+        [](GObject* source, GAsyncResult* result, gpointer data) {
+            const std::unique_ptr<Take> take{static_cast<Take*>(data)};
+            GVariant* answer = g_dbus_connection_call_finish(G_DBUS_CONNECTION(source), result, nullptr);
+            if (!answer) return;
+            (*take)(answer);
+            g_variant_unref(answer);
+        },
+        new Take{std::move(take)});
+}
+
+using Hear = std::function<void(const std::string& signal, GVariant* arguments)>;
+
+void subscribe(GDBusConnection* bus, const char* name, const char* interface, const char* path, Hear hear) {
+    g_dbus_connection_signal_subscribe(
+        bus, name, interface, nullptr, path, nullptr, G_DBUS_SIGNAL_FLAGS_NONE,
+        [](GDBusConnection*, const gchar*, const gchar*, const gchar*, const gchar* signal,
+           GVariant* arguments, gpointer hear) { (*static_cast<Hear*>(hear))(signal, arguments); },
+        new Hear{std::move(hear)}, [](gpointer hear) { delete static_cast<Hear*>(hear); });
+}
+
+}  // namespace
+
+void Desktop::connect(Handlers handlers) {
+    handlers_ = std::move(handlers);
+    end_ = g_cancellable_new();
+    g_bus_get(
+        G_BUS_TYPE_SESSION, end_,
+        [](GObject*, GAsyncResult* result, gpointer self) {
+            GDBusConnection* bus = g_bus_get_finish(result, nullptr);
+            if (!bus) return;
+            auto& desktop = *static_cast<Desktop*>(self);
+            desktop.bus_ = bus;
+            g_dbus_connection_set_exit_on_close(bus, FALSE);
+            desktop.follow_notifications();
+            desktop.follow_colours();
+        },
+        this);
+}
+
+Desktop::~Desktop() {
+    if (end_) g_cancellable_cancel(end_);
+    g_clear_object(&end_);
+    g_clear_object(&bus_);
+}
+
+void Desktop::follow_notifications() {
+    subscribe(bus_, notifications, notifications, notifications_path,
+              [this](const std::string& signal, GVariant* arguments) {
+                  guint id = 0;
+                  g_variant_get_child(arguments, 0, "u", &id);
+                  if (!shown_.contains(id)) return;
+                  if (signal == "NotificationClosed") shown_.erase(id);
+                  if (signal == "ActivationToken") {
+                      const char* token = nullptr;
+                      g_variant_get_child(arguments, 1, "&s", &token);
+                      token_ = token;
+                  }
+                  if (signal == "ActionInvoked") handlers_.clicked(std::exchange(token_, {}));
+              });
+}
+
+void Desktop::follow_colours() {
+    subscribe(bus_, portal, portal_settings, portal_path,
+              [this](const std::string& signal, GVariant* arguments) {
+                  if (signal != "SettingChanged") return;
+                  const char *group = nullptr, *key = nullptr;
+                  GVariant* value = nullptr;
+                  g_variant_get(arguments, "(&s&sv)", &group, &key, &value);
+                  if (std::string_view{group} == appearance && std::string_view{key} == "color-scheme")
+                      colour_scheme(value);
+                  g_variant_unref(value);
+              });
+    call(bus_, portal, portal_path, portal_settings, "Read",
+         g_variant_new("(ss)", appearance, "color-scheme"), end_,
+         [this](GVariant* answer) { colour_scheme(g_variant_get_child_value(answer, 0)); });
+}
+
+// 1 asks for dark, 2 for light, 0 for neither; old portals wrap the number twice.
+void Desktop::colour_scheme(GVariant* value) {
+    if (g_variant_is_of_type(value, G_VARIANT_TYPE_VARIANT)) {
+        GVariant* inner = g_variant_get_variant(value);
+        colour_scheme(inner);
+        g_variant_unref(inner);
+    } else if (g_variant_is_of_type(value, G_VARIANT_TYPE_UINT32) && g_variant_get_uint32(value) != 0) {
+        handlers_.dark(g_variant_get_uint32(value) == 1);
+    }
+}
+
+void Desktop::notify(const std::string& title, const std::string& body) {
+    if (!bus_) return;
+    const Text escaped{g_markup_escape_text(body.c_str(), -1)};
+    GVariantBuilder actions, hints;
+    g_variant_builder_init(&actions, G_VARIANT_TYPE("as"));
+    g_variant_builder_add(&actions, "s", "default");
+    g_variant_builder_add(&actions, "s", "");
+    g_variant_builder_init(&hints, G_VARIANT_TYPE("a{sv}"));
+    g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string(g_get_prgname()));
+    call(bus_, notifications, notifications_path, notifications, "Notify",
+         g_variant_new("(susssasa{sv}i)", "Tavrel", 0u, "", title.c_str(), escaped.get(), &actions, &hints,
+                       -1),
+         end_, [this](GVariant* answer) {
+             guint id = 0;
+             g_variant_get(answer, "(u)", &id);
+             shown_.insert(id);
+         });
+}
+
+}  // namespace window

@@ -1,0 +1,64 @@
+#include "app/window/webkit/pages.h"
+
+#include "app/window/webkit/signals.h"
+
+namespace window {
+namespace {
+
+struct Request {
+    Program& program;
+    std::string path;
+    assets::Response response;
+};
+
+// Unpacking a large script takes milliseconds, which the window's thread does not have.
+void unpack(GTask* task, gpointer, gpointer data, GCancellable*) {
+    auto& request = *static_cast<Request*>(data);
+    request.response = request.program.page(request.path);
+    g_task_return_boolean(task, TRUE);
+}
+
+void answer(GObject* source, GAsyncResult* result, gpointer) {
+    auto* bytes = new std::string{
+        std::move(static_cast<Request*>(g_task_get_task_data(G_TASK(result)))->response.body)};
+    const auto& response = static_cast<Request*>(g_task_get_task_data(G_TASK(result)))->response;
+    const Object<GInputStream> stream{
+        g_memory_input_stream_new_from_data(bytes->data(), static_cast<gssize>(bytes->size()), nullptr)};
+    g_object_set_data_full(G_OBJECT(stream.get()), "bytes", bytes,
+                           [](gpointer body) { delete static_cast<std::string*>(body); });
+
+    const Object<WebKitURISchemeResponse> reply{
+        webkit_uri_scheme_response_new(stream.get(), static_cast<gint64>(bytes->size()))};
+    webkit_uri_scheme_response_set_status(reply.get(), static_cast<guint>(response.status), nullptr);
+    webkit_uri_scheme_response_set_content_type(reply.get(), response.type.c_str());
+    auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+    soup_message_headers_append(headers, "Access-Control-Allow-Origin", std::string{assets::origin}.c_str());
+    if (!response.policy.empty())
+        soup_message_headers_append(headers, "Content-Security-Policy", response.policy.c_str());
+    webkit_uri_scheme_response_set_http_headers(reply.get(), headers);
+    webkit_uri_scheme_request_finish_with_response(WEBKIT_URI_SCHEME_REQUEST(source), reply.get());
+}
+
+void serve(WebKitURISchemeRequest* request, gpointer program) {
+    const std::string_view address = webkit_uri_scheme_request_get_uri(request);
+    const bool own = address.starts_with(assets::origin);
+    const Object<GTask> task{g_task_new(request, nullptr, answer, nullptr)};
+    g_task_set_task_data(task.get(),
+                         new Request{*static_cast<Program*>(program),
+                                     std::string{own ? address.substr(assets::origin.size()) : ""},
+                                     {}},
+                         [](gpointer data) { delete static_cast<Request*>(data); });
+    g_task_run_in_thread(task.get(), unpack);
+}
+
+}  // namespace
+
+void serve_pages(WebKitWebContext* context, Program& program) {
+    const std::string scheme{assets::origin.substr(0, assets::origin.find(':'))};
+    auto* security = webkit_web_context_get_security_manager(context);
+    webkit_security_manager_register_uri_scheme_as_secure(security, scheme.c_str());
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.c_str());
+    webkit_web_context_register_uri_scheme(context, scheme.c_str(), serve, &program, nullptr);
+}
+
+}  // namespace window

@@ -1,0 +1,200 @@
+#include "app/window/webkit/shell.h"
+
+#include "app/window/webkit/calls.h"
+#include "app/window/webkit/drops.h"
+#include "app/window/webkit/pages.h"
+#include "app/window/webkit/signals.h"
+
+namespace window {
+namespace {
+
+#ifdef NDEBUG
+constexpr gboolean developer_tools = FALSE;
+#else
+constexpr gboolean developer_tools = TRUE;
+#endif
+
+constexpr int width = 1440, height = 960, least_width = 800, least_height = 600;
+
+WebKitWebContext* create_context(const std::filesystem::path& storage, bool automation) {
+    const Object<WebKitWebsiteDataManager> data{
+        webkit_website_data_manager_new("base-data-directory", (storage / "data").c_str(),
+                                        "base-cache-directory", (storage / "cache").c_str(), nullptr)};
+    auto* context = webkit_web_context_new_with_website_data_manager(data.get());
+    webkit_web_context_set_automation_allowed(context, automation);
+    return context;
+}
+
+WebKitSettings* create_settings() {
+    return webkit_settings_new_with_settings(
+        "enable-developer-extras", developer_tools, "enable-write-console-messages-to-stdout",
+        developer_tools, "enable-page-cache", FALSE, "enable-back-forward-navigation-gestures", FALSE,
+        "javascript-can-access-clipboard", TRUE, nullptr);
+}
+
+// Only the app's own pages load here; links to elsewhere are opened by a command.
+gboolean decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
+    if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
+    auto* action =
+        webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    const bool own = is_own_address(webkit_uri_request_get_uri(webkit_navigation_action_get_request(action)));
+    if (own && type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return FALSE;
+    webkit_policy_decision_ignore(decision);
+    return TRUE;
+}
+
+// Leaves what edits text; nothing left means no menu.
+gboolean shorten_menu(WebKitContextMenu* menu) {
+    GList* items = g_list_copy(webkit_context_menu_get_items(menu));
+    for (GList* link = items; link; link = link->next) {
+        auto* item = WEBKIT_CONTEXT_MENU_ITEM(link->data);
+        switch (webkit_context_menu_item_get_stock_action(item)) {
+            case WEBKIT_CONTEXT_MENU_ACTION_COPY:
+            case WEBKIT_CONTEXT_MENU_ACTION_CUT:
+            case WEBKIT_CONTEXT_MENU_ACTION_PASTE:
+            case WEBKIT_CONTEXT_MENU_ACTION_PASTE_AS_PLAIN_TEXT:
+            case WEBKIT_CONTEXT_MENU_ACTION_DELETE:
+            case WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL:
+            case WEBKIT_CONTEXT_MENU_ACTION_SPELLING_GUESS:
+                break;
+            case WEBKIT_CONTEXT_MENU_ACTION_INSPECT_ELEMENT:
+                if (developer_tools) break;
+                [[fallthrough]];
+            default:
+                webkit_context_menu_remove(menu, item);
+        }
+    }
+    g_list_free(items);
+    return webkit_context_menu_get_n_items(menu) == 0;
+}
+
+}  // namespace
+
+WebKitShell::WebKitShell(const Settings& settings, Program& program)
+    : program_(program), storage_(settings.folder / "window") {
+    desktop_.connect({.clicked =
+                          [this](const std::string& token) {
+                              if (!token.empty()) gtk_window_set_startup_id(window_, token.c_str());
+                              bring_to_front();
+                          },
+                      .dark =
+                          [](bool dark) {
+                              g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme",
+                                           dark, nullptr);
+                          }});
+    create_view(settings);
+    create_window(settings);
+    webkit_web_view_load_uri(view_, (std::string{assets::origin} + "/").c_str());
+}
+
+void WebKitShell::create_view(const Settings& settings) {
+    const Object<WebKitWebContext> context{create_context(storage_, settings.automation)};
+    const Object<WebKitUserContentManager> content{webkit_user_content_manager_new()};
+    const Object<WebKitSettings> options{create_settings()};
+    serve_pages(context.get(), program_);
+    view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
+                                         "user-content-manager", content.get(), "settings", options.get(),
+                                         "is-controlled-by-automation", settings.automation, nullptr));
+    answer_calls(content.get(), view_, program_);
+    follow_dropped_files(view_, [this](std::string detail) { emit(std::move(detail)); });
+
+    on<gboolean(WebKitPolicyDecision*, WebKitPolicyDecisionType)>(view_, "decide-policy", decide);
+    on<gboolean(WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(
+        view_, "context-menu",
+        [](WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) { return shorten_menu(menu); });
+    on<void(WebKitLoadEvent)>(view_, "load-changed", [this](WebKitLoadEvent event) { load_changed(event); });
+    on<void(WebKitWebProcessTerminationReason)>(view_, "web-process-terminated",
+                                                [this](WebKitWebProcessTerminationReason reason) {
+                                                    if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
+                                                        page_failed(Program::crashed);
+                                                });
+    on<void(GParamSpec*)>(view_, "notify::is-web-process-responsive", [this](GParamSpec*) {
+        if (!webkit_web_view_get_is_web_process_responsive(view_)) page_failed(Program::hangs);
+    });
+    on<void(GParamSpec*)>(view_, "notify::theme-color", [this](GParamSpec*) { remember_background(); });
+    if (settings.automation)
+        on<void(WebKitAutomationSession*)>(
+            context.get(), "automation-started", [this](WebKitAutomationSession* session) {
+                on<WebKitWebView*()>(session, "create-web-view", [this] { return view_; });
+            });
+}
+
+void WebKitShell::create_window(const Settings& settings) {
+    window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
+    gtk_window_set_title(window_, settings.title.c_str());
+    gtk_window_set_default_size(window_, width, height);
+    gtk_widget_set_size_request(GTK_WIDGET(view_), least_width, least_height);
+    gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
+    on<gboolean(GdkEvent*)>(window_, "delete-event", [this](GdkEvent*) {
+        close();
+        return TRUE;
+    });
+    gtk_widget_show_all(GTK_WIDGET(window_));
+    gtk_widget_grab_focus(GTK_WIDGET(view_));
+}
+
+WebKitShell::~WebKitShell() {
+    gtk_widget_destroy(GTK_WIDGET(window_));
+}
+
+void WebKitShell::run() {
+    if (!closed_) gtk_main();
+}
+
+void WebKitShell::close() {
+    closed_ = true;
+    if (gtk_main_level() > 0) gtk_main_quit();
+}
+
+void WebKitShell::wake() {
+    // Not g_main_context_invoke: that would run the tasks at once when called from the window's own thread.
+    GSource* source = g_idle_source_new();
+    g_source_set_priority(source, G_PRIORITY_DEFAULT);
+    g_source_set_callback(
+        source,
+        [](gpointer program) -> gboolean {
+            static_cast<Program*>(program)->run_tasks();
+            return G_SOURCE_REMOVE;
+        },
+        &program_, nullptr);
+    g_source_attach(source, nullptr);
+    g_source_unref(source);
+}
+
+void WebKitShell::bring_to_front() {
+    gtk_window_deiconify(window_);
+    gtk_window_present_with_time(window_, static_cast<guint32>(g_get_monotonic_time() / 1000));
+}
+
+void WebKitShell::set_title(const std::string& title) {
+    gtk_window_set_title(window_, title.c_str());
+}
+
+void WebKitShell::reload() {
+    events_.wait();
+    webkit_web_view_reload(view_);
+}
+
+void WebKitShell::notify(const std::string& title, const std::string& body) {
+    desktop_.notify(title, body);
+}
+
+void WebKitShell::choose(const platform::FileDialog& dialog, Chosen chosen) {
+    dialogs_.open(window_, dialog, std::move(chosen));
+}
+
+void WebKitShell::load_changed(WebKitLoadEvent event) {
+    if (event != WEBKIT_LOAD_FINISHED) return events_.wait();
+    events_.start(view_);
+    program_.page_loaded();
+}
+
+void WebKitShell::page_failed(Program::Failure failure) {
+    events_.wait();
+    if (!program_.may_reload(failure)) return;
+    // A page that hangs would not even hear that it is to reload.
+    if (failure == Program::hangs) webkit_web_view_terminate_web_process(view_);
+    webkit_web_view_reload(view_);
+}
+
+}  // namespace window

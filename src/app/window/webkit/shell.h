@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+#include <webkit2/webkit2.h>
+
+#include "app/window/shell.h"
+#include "app/window/webkit/desktop.h"
+#include "app/window/webkit/dialogs.h"
+#include "app/window/webkit/events.h"
+
+namespace window {
+
+class WebKitShell final : public Shell {
+  public:
+    WebKitShell(const Settings& settings, Program& program);
+    ~WebKitShell() override;
+
+    void run() override;
+    void wake() override;
+    void emit(std::string detail) override { events_.add(std::move(detail)); }
+    void bring_to_front() override;
+    void set_title(const std::string& title) override;
+    void reload() override;
+    void close() override;
+    void notify(const std::string& title, const std::string& body) override;
+    void choose(const platform::FileDialog& dialog, Chosen chosen) override;
+
+  private:
+    void create_view(const Settings& settings);
+    void create_window(const Settings& settings);
+    void load_changed(WebKitLoadEvent event);
+    void page_failed(Program::Failure failure);
+    void remember_background();
+
+    Program& program_;
+    std::filesystem::path storage_;
+    GtkWindow* window_ = nullptr;
+    WebKitWebView* view_ = nullptr;
+    Events events_;
+    Dialogs dialogs_;
+    Desktop desktop_;
+    bool closed_ = false;
+};
+
+}  // namespace window

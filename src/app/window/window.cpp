@@ -1,0 +1,149 @@
+#include "app/window/window.h"
+
+#include <dlfcn.h>
+#include <future>
+#include <mutex>
+
+#include "app/window/log.h"
+#include "app/window/shell.h"
+#include "base/failure.h"
+#include "base/json.h"
+#include "platform/folders.h"
+
+namespace window {
+namespace {
+
+// The module stays loaded: GTK does not survive being closed.
+OpenShell* load_module() {
+    const auto beside = platform::own_program().parent_path();
+    std::string reason;
+    for (const auto& folder : {beside, beside / "../lib/tavrel"}) {
+        void* module = dlopen((folder / "tavrel-window.so").c_str(), RTLD_NOW | RTLD_LOCAL);
+        if (module) return reinterpret_cast<OpenShell*>(dlsym(module, open_shell));
+        if (reason.empty() || std::filesystem::exists(folder / "tavrel-window.so")) reason = dlerror();
+    }
+    throw Failure{reason};
+}
+
+}  // namespace
+
+struct Window::State : Program {
+    Settings settings;
+    Host* host = nullptr;
+    Reloads reloads;
+
+    std::mutex lock;
+    std::vector<std::function<void()>> tasks;
+    std::unique_ptr<Shell> shell;
+    bool closed = false;
+
+    explicit State(Settings given) : settings(std::move(given)) {}
+
+    void call(std::string command, std::string arguments, std::function<void(Answer)> reply) override {
+        host->call(std::move(command), std::move(arguments), std::move(reply));
+    }
+
+    void page_loaded() override { host->page_loaded(); }
+
+    assets::Response page(std::string_view path) override { return assets::serve(path); }
+
+    bool may_reload(Program::Failure failure) override {
+        const bool may = reloads.allow(std::chrono::steady_clock::now());
+        add_log_line(settings.folder / "window.log", "window page process failed (kind " +
+                                                         std::to_string(failure) +
+                                                         (may ? "), reloaded" : "), too often to reload"));
+        return may;
+    }
+
+    void post(std::function<void()> task) override {
+        const std::lock_guard guard{lock};
+        if (closed) return;
+        tasks.push_back(std::move(task));
+        if (shell && tasks.size() == 1) shell->wake();
+    }
+
+    void run_tasks() override {
+        std::vector<std::function<void()>> ready;
+        {
+            const std::lock_guard guard{lock};
+            ready.swap(tasks);
+        }
+        for (const auto& task : ready)
+            task();
+    }
+
+    void open(Host& for_host) {
+        host = &for_host;
+        std::string failure;
+        std::unique_ptr<Shell> opened{load_module()(settings, *this, failure)};
+        if (!opened) throw ::Failure{failure};
+        const std::lock_guard guard{lock};
+        shell = std::move(opened);
+        if (!tasks.empty()) shell->wake();
+    }
+
+    // Whoever still waits for a task learns that it will not run.
+    void close() {
+        std::unique_ptr<Shell> gone;
+        std::vector<std::function<void()>> dropped;
+        const std::lock_guard guard{lock};
+        closed = true;
+        dropped.swap(tasks);
+        gone.swap(shell);
+    }
+};
+
+Window::Window(Settings settings) : state_(std::make_unique<State>(std::move(settings))) {}
+Window::~Window() = default;
+
+void Window::run(Host& host) {
+    struct Closing {
+        State& state;
+        ~Closing() { state.close(); }
+    } closing{*state_};
+    state_->open(host);
+    state_->shell->run();
+}
+
+void Window::emit(std::string event, std::string payload) {
+    auto detail = "{\"event\":" + base::write_json(event) + ",\"payload\":" + std::move(payload) + "}";
+    state_->post([this, detail = std::move(detail)] { state_->shell->emit(detail); });
+}
+
+void Window::bring_to_front() {
+    state_->post([this] { state_->shell->bring_to_front(); });
+}
+
+void Window::set_title(std::string title) {
+    state_->post([this, title = std::move(title)] { state_->shell->set_title(title); });
+}
+
+void Window::reload() {
+    state_->post([this] { state_->shell->reload(); });
+}
+
+void Window::close() {
+    state_->post([this] { state_->shell->close(); });
+}
+
+void Window::notify(std::string title, std::string body) {
+    state_->post(
+        [this, title = std::move(title), body = std::move(body)] { state_->shell->notify(title, body); });
+}
+
+std::vector<std::filesystem::path> Window::choose(const platform::FileDialog& dialog) {
+    return base::or_say("File dialog failed", [&] {
+        std::future<std::vector<std::filesystem::path>> chosen;
+        {
+            const auto promise = std::make_shared<std::promise<std::vector<std::filesystem::path>>>();
+            chosen = promise->get_future();
+            state_->post([this, dialog, promise] {
+                state_->shell->choose(dialog,
+                                      [promise](auto paths) { promise->set_value(std::move(paths)); });
+            });
+        }
+        return chosen.get();
+    });
+}
+
+}  // namespace window
