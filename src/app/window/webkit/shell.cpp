@@ -1,5 +1,6 @@
 #include "app/window/webkit/shell.h"
 
+#include "app/window/webkit/background.h"
 #include "app/window/webkit/calls.h"
 #include "app/window/webkit/drops.h"
 #include "app/window/webkit/pages.h"
@@ -111,7 +112,8 @@ void WebKitShell::create_view(const Settings& settings) {
     on<void(GParamSpec*)>(view_, "notify::is-web-process-responsive", [this](GParamSpec*) {
         if (!webkit_web_view_get_is_web_process_responsive(view_)) page_failed(Program::hangs);
     });
-    on<void(GParamSpec*)>(view_, "notify::theme-color", [this](GParamSpec*) { remember_background(); });
+    on<void(GParamSpec*)>(view_, "notify::theme-color",
+                          [this](GParamSpec*) { remember_background(view_, storage_); });
     if (settings.automation)
         on<void(WebKitAutomationSession*)>(
             context.get(), "automation-started", [this](WebKitAutomationSession* session) {
@@ -129,6 +131,7 @@ void WebKitShell::create_window(const Settings& settings) {
         close();
         return TRUE;
     });
+    paint_background(window_, view_, storage_);
     gtk_widget_show_all(GTK_WIDGET(window_));
     gtk_widget_grab_focus(GTK_WIDGET(view_));
 }

@@ -30,7 +30,6 @@ class WebKitShell final : public Shell {
     void create_window(const Settings& settings);
     void load_changed(WebKitLoadEvent event);
     void page_failed(Program::Failure failure);
-    void remember_background();
 
     Program& program_;
     std::filesystem::path storage_;
