@@ -129,6 +129,10 @@ void Connection::script(const char* statements) {
     check(sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr));
 }
 
+void Connection::keep_log_on_close(bool keep) {
+    sqlite3_db_config(handle_, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, keep ? 1 : 0, nullptr);
+}
+
 void Connection::note_write(std::string_view table, std::int64_t row) {
     constexpr std::size_t most = 8192;
     const auto found = written_.find(table);

@@ -79,6 +79,8 @@ class Connection {
     }
 
     void script(const char* statements);  // fixed texts only
+    // The last connection to close folds the log into the file. A file that was refused stays as it is.
+    void keep_log_on_close(bool keep);
     bool in_transaction() const { return sqlite3_get_autocommit(handle_) == 0; }
     std::int64_t changed_rows() const { return sqlite3_changes64(handle_); }
     sqlite3* handle() const { return handle_; }
@@ -104,7 +106,8 @@ class Connection {
     void forget_derived();  // after the file's contents were replaced
 
     PayloadCache payloads;
-    bool needs_recovery = false;  // set when a rollback failed
+    std::function<void()> search_wanted = [] {};  // tells the indexing thread of new work
+    bool needs_recovery = false;                  // set when a rollback failed
 
   private:
     friend class Rows;

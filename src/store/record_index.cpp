@@ -1,11 +1,8 @@
 #include "store/record_index.h"
 
-#include <simdjson.h>
-
-#include "base/failure.h"
 #include "base/parallel.h"
 #include "base/time.h"
-#include "platform/seal.h"
+#include "store/quick_record.h"
 
 namespace store {
 
@@ -48,33 +45,13 @@ Known read_known(const Json& record) {
     return known;
 }
 
-std::int64_t seconds_of(const simdjson::dom::element& value) {
-    double number = 0;
-    std::string_view text;
-    if (!value.get_double().get(number)) return static_cast<std::int64_t>(base::json_seconds(number));
-    return value.get_string().get(text) ? 0
-                                        : static_cast<std::int64_t>(base::json_seconds(std::string{text}));
-}
-
-// The same from a sealed payload, without building a tree of it: most of a start's time goes by here.
 Known read_sealed(std::string_view sealed) {
-    thread_local simdjson::dom::parser parser;
-    std::string text = platform::open_sealed(sealed);
-    const std::size_t size = text.size();
-    text.resize(size + simdjson::SIMDJSON_PADDING);
-    simdjson::dom::element value;
-    if (parser.parse(text.data(), size, false).get(value)) throw Failure{"Invalid encrypted data"};
+    const QuickRecord record{sealed};
     Known known;
-    simdjson::dom::object record;
-    if (value.get_object().get(record)) return known;
-    for (const auto& [name, place] : text_members) {
-        std::string_view member;
-        if (!record[name].get_string().get(member)) known.*place = member;
-    }
-    for (const auto& [name, place] : time_members) {
-        simdjson::dom::element member;
-        if (!record[name].get(member)) known.*place = seconds_of(member);
-    }
+    for (const auto& [name, place] : text_members)
+        known.*place = record.text(name);
+    for (const auto& [name, place] : time_members)
+        known.*place = static_cast<std::int64_t>(record.seconds(name));
     return known;
 }
 

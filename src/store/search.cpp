@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "store/search_work.h"
 
 namespace store {
 
@@ -10,10 +11,6 @@ namespace {
 
 constexpr std::string_view searched_members[] = {"name", "description", "role",  "personality",
                                                  "text", "prompt",      "output"};
-
-struct SearchState {
-    IndexState state = IndexState::building;
-};
 
 void insert(Connection& db, std::string_view kind, std::string_view id, std::string_view text, bool keep) {
     if (keep) {
@@ -68,6 +65,15 @@ void index_text(Connection& db, std::string_view kind, std::string_view id, std:
     insert(db, kind, id, text, true);
 }
 
+void index_text_if_missing(Connection& db, std::string_view kind, std::string_view id,
+                           std::string_view text) {
+    {
+        Rows present = db.query("SELECT 1 FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
+        if (present.next()) return;
+    }
+    insert(db, kind, id, text, true);
+}
+
 void forget_text(Connection& db, std::string_view kind, std::string_view id) {
     db.run(
         "INSERT INTO temp.search_words(search_words,rowid,text) "
@@ -90,16 +96,21 @@ bool is_searched(Table table) {
            table == Table::projects;
 }
 
-void index_record(Connection& db, Table table, const Json& record) {
+std::string searchable_text(const std::function<std::string_view(std::string_view member)>& text_of) {
     std::string words;
     for (const std::string_view name : searched_members) {
-        const std::string_view text = base::text(record, name);
+        const std::string_view text = text_of(name);
         if (text.empty()) continue;
         if (!words.empty()) words += ' ';
         words += text;
     }
+    return words;
+}
+
+void index_record(Connection& db, Table table, const Json& record) {
     const std::string kind = name_of(table);
-    index_text(db, kind, kind + ':' + std::string{base::text(record, "id")}, words);
+    index_text(db, kind, kind + ':' + std::string{base::text(record, "id")},
+               searchable_text([&](std::string_view member) { return base::text(record, member); }));
 }
 
 std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query) {
@@ -116,11 +127,22 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
 }
 
 IndexState index_state(Connection& db) {
-    return db.derived<SearchState>().state;
+    const IndexWork& work = db.derived<IndexWork>();
+    if (!work.parts.empty()) return IndexState::building;
+    return work.is_incomplete ? IndexState::failed : IndexState::complete;
 }
 
-void set_index_state(Connection& db, IndexState state) {
-    db.derived<SearchState>().state = state;
+void index_messages_later(Connection& db, std::int64_t first_row, std::int64_t last_row) {
+    if (first_row > last_row) return;
+    db.derived<IndexWork>().parts.push_back({IndexPart::messages, first_row - 1, last_row});
+    db.search_wanted();
+}
+
+void index_all_later(Connection& db) {
+    db.script("DROP TABLE IF EXISTS temp.search_words; DROP TABLE IF EXISTS temp.search_entries;");
+    open_search_index(db);
+    db.derived<IndexWork>() = {};
+    db.search_wanted();
 }
 
 }  // namespace store

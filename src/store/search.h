@@ -12,6 +12,8 @@ void open_search_index(Connection& db);  // once, for the writing connection
 
 // Of each kind and id there is one entry; a new one replaces it.
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text);
+// What a writer has indexed meanwhile is newer than what was read before.
+void index_text_if_missing(Connection& db, std::string_view kind, std::string_view id, std::string_view text);
 void forget_text(Connection& db, std::string_view kind, std::string_view id);
 
 void index_message(Connection& db, std::string_view conversation, std::string_view text);
@@ -20,6 +22,7 @@ void forget_conversation_text(Connection& db, std::string_view conversation);  /
 // Tasks, agents, memory notes and projects are found by "table:id".
 bool is_searched(Table table);
 void index_record(Connection& db, Table table, const Json& record);
+std::string searchable_text(const std::function<std::string_view(std::string_view member)>& text_of);
 
 // The distinct ids, at most 20,000, whose text has a word that begins with each word of the query; nothing
 // for a query of white space. Conversations are found by their messages too.
@@ -27,6 +30,12 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
 
 enum class IndexState { building, complete, failed };
 IndexState index_state(Connection& db);
-void set_index_state(Connection& db, IndexState state);
+
+// For the words of very many messages, after the transaction that wrote these rows, both included: the
+// background thread indexes them.
+void index_messages_later(Connection& db, std::int64_t first_row, std::int64_t last_row);
+
+// After the contents of the file were replaced.
+void index_all_later(Connection& db);
 
 }  // namespace store

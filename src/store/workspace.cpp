@@ -43,6 +43,7 @@ std::int64_t version_of(Connection& db) {
 
 std::unique_ptr<Connection> open(const std::filesystem::path& file) {
     auto db = std::make_unique<Connection>(file, Connection::read_write);
+    db->keep_log_on_close(true);
     const std::int64_t version = version_of(*db);
     if (version > schema_version)
         throw Failure{"Workspace database is newer than this app; downgrade refused"};
@@ -74,6 +75,7 @@ Workspace::Workspace(const std::filesystem::path& file, const std::vector<Startu
         step(*connection_);
     for (const StartupStep step : later)
         step(*connection_);
+    connection_->keep_log_on_close(false);
 }
 
 Workspace::Guard::Guard(Workspace& workspace) : workspace_(workspace) {

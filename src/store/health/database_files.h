@@ -1,0 +1,39 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "store/connection.h"
+
+// Whether the workspace database is sound, and how a damaged one is replaced. The files are read with plain
+// file calls only before the workspace is opened: closing such a file would drop the locks that SQLite holds
+// on it.
+namespace health {
+
+inline constexpr const char* workspace_file = "workspace.sqlite3";
+inline constexpr const char* repaired_file = "workspace.repaired.sqlite3";
+inline constexpr const char* manifest_file = "workspace.repair-ready";
+inline constexpr const char* backups_folder = "backups";
+
+// `file` with what SQLite puts behind its name, for example "-wal".
+std::filesystem::path with_suffix(std::filesystem::path file, std::string_view suffix);
+
+// SHA-256 in hexadecimal digits. Failures: "Cannot verify database files".
+std::string fingerprint(const std::filesystem::path& file);
+
+// {database, wal, journal}: what the workspace consists of, each a fingerprint or null. An empty log counts
+// as none.
+Json identity_of_files(const std::filesystem::path& folder);
+
+// A connection that changes nothing, for a database that may be damaged. Failures: "Cannot open the database
+// to check it".
+store::Connection open_for_check(const std::filesystem::path& file);
+
+// The rows of a check such as "PRAGMA integrity_check"; a sound database answers "ok" alone.
+std::vector<std::string> findings(store::Connection& db, const char* check);
+bool is_sound(const std::vector<std::string>& findings);
+
+void fold_log_into_file(store::Connection& db);
+
+}  // namespace health

@@ -1,0 +1,164 @@
+#include "store/health/installation.h"
+
+#include <csignal>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "store/health/database_files.h"
+#include "store/health/profile_files.h"
+
+namespace health {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view suffixes[] = {"", "-wal", "-shm", "-journal"};
+constexpr const char* cannot_move = "Cannot move the damaged database aside; installation stopped";
+
+bool is_regular(const fs::path& file) {
+    std::error_code error;
+    return fs::symlink_status(file, error).type() == fs::file_type::regular;
+}
+
+bool is_there(const fs::path& file) {
+    std::error_code error;
+    const bool found = fs::exists(fs::symlink_status(file, error));
+    if (error && error != std::errc::no_such_file_or_directory) throw Failure{cannot_move};
+    return found;
+}
+
+Json read_manifest(const fs::path& file) {
+    constexpr std::size_t most = 1 << 20;
+    const std::string text =
+        base::or_say("Cannot read the repair manifest", [&] { return base::read_file(file, most, false); });
+    const std::optional<Json> manifest = base::read_json(text);
+    if (!manifest) throw Failure{"The repair manifest is outdated; prepare a new repair before restarting"};
+    return *manifest;
+}
+
+void check_copy(const fs::path& copy) {
+    for (const char* const suffix : {"-wal", "-journal"}) {
+        std::error_code error;
+        const std::uintmax_t size = fs::file_size(with_suffix(copy, suffix), error);
+        if (!error && size > 0)
+            throw Failure{"The repaired database is not a standalone snapshot; original files were kept"};
+    }
+    store::Connection db = open_for_check(copy);
+    const std::vector<std::string> found = base::or_say(
+        "Cannot verify the repaired database", [&] { return findings(db, "PRAGMA integrity_check"); });
+    if (found != std::vector<std::string>{"ok"})
+        throw Failure{"The repaired database failed verification; original files were kept"};
+}
+
+// A tool server of a run that is still going on would write on into the file that was moved. While the lease
+// is held, nobody can open it, and it is refused when somebody has. File systems that know no leases go
+// without.
+base::Descriptor take_sole_use(const fs::path& file) {
+    base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC)};
+    if (!opened) throw Failure{cannot_move};
+    ::fcntl(opened.get(), F_SETSIG, SIGURG);  // the usual signal would end the program
+    if (::fcntl(opened.get(), F_SETLEASE, F_WRLCK) != 0 && errno == EAGAIN) throw Failure{cannot_move};
+    return opened;
+}
+
+void sync_folder(const fs::path& folder) {
+    const base::Descriptor opened{::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (opened) ::fsync(opened.get());
+}
+
+// Moves the database's files and brings them back when it does not end well.
+class Replacement {
+  public:
+    Replacement(const fs::path& profile, fs::path aside) : profile_(profile), aside_(std::move(aside)) {}
+    ~Replacement() {
+        std::error_code ignored;
+        for (auto move = moved_.rbegin(); move != moved_.rend(); ++move)
+            fs::rename(aside_ / *move, profile_ / *move, ignored);
+    }
+    Replacement(const Replacement&) = delete;
+
+    void set_aside() {
+        for (const std::string_view suffix : suffixes) {
+            const fs::path name = with_suffix(workspace_file, suffix);
+            if (!is_there(profile_ / name)) continue;
+            std::error_code error;
+            fs::rename(profile_ / name, aside_ / name, error);
+            if (error) throw Failure{cannot_move};
+            moved_.push_back(name);
+        }
+        sync_folder(aside_);
+    }
+
+    void install() {
+        std::error_code error;
+        fs::rename(profile_ / repaired_file, profile_ / workspace_file, error);
+        if (error) {
+            throw Failure{
+                "Cannot put the repaired database in place; original files were restored where possible"};
+        }
+        moved_.clear();
+        sync_folder(profile_);
+    }
+
+  private:
+    fs::path profile_;
+    fs::path aside_;
+    std::vector<fs::path> moved_;
+};
+
+// The folder into which an interrupted installation had begun to move the very files that the copy was made
+// from.
+std::optional<fs::path> interrupted_installation(const fs::path& profile, const Json& source) {
+    if (is_there(profile / workspace_file)) return std::nullopt;
+    const auto set_aside = set_aside_databases(profile / backups_folder);
+    if (set_aside.empty()) return std::nullopt;
+    const Json moved = identity_of_files(set_aside.front().path);
+    Json together = identity_of_files(profile);
+    for (auto& [part, value] : together.items()) {
+        if (value.is_null()) value = moved[part];
+    }
+    if (together != source) return std::nullopt;
+    return set_aside.front().path;
+}
+
+fs::path new_set_aside_folder(const fs::path& profile) {
+    const auto folder = profile / backups_folder /
+                        ("damaged-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid());
+    base::or_say("Cannot keep the damaged database aside", [&] { base::make_private_folder(folder); });
+    return folder;
+}
+
+}  // namespace
+
+void install_prepared_copy(const fs::path& profile) {
+    const auto copy = profile / repaired_file;
+    const auto manifest_path = profile / manifest_file;
+    if (!is_regular(copy) || !is_regular(manifest_path)) return;
+    const Json manifest = read_manifest(manifest_path);
+    if (!base::is_text(manifest, "candidate", fingerprint(copy)))
+        throw Failure{"Database files changed after repair preparation; original files were kept"};
+
+    const Json& source = base::member(manifest, "source");
+    const auto begun = interrupted_installation(profile, source);
+    if (!begun && identity_of_files(profile) != source) {
+        std::error_code error;
+        fs::rename(manifest_path, profile / ("workspace.repair-stale-" + base::new_uuid() + ".json"), error);
+        if (error) throw Failure{"Cannot set aside the stale repair manifest; original data was kept"};
+        return;
+    }
+    check_copy(copy);
+    base::Descriptor sole_use;
+    if (!begun && is_there(profile / workspace_file)) sole_use = take_sole_use(profile / workspace_file);
+    Replacement replacement{profile, begun ? *begun : new_set_aside_folder(profile)};
+    replacement.set_aside();
+    replacement.install();
+    std::error_code ignored;
+    fs::remove(manifest_path, ignored);
+}
+
+}  // namespace health

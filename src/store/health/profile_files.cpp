@@ -1,0 +1,117 @@
+#include "store/health/profile_files.h"
+
+#include <algorithm>
+#include <charconv>
+#include <sys/stat.h>
+
+#include "store/health/database_files.h"
+
+namespace health {
+
+namespace {
+
+enum class Kind { file, folder };
+
+std::vector<FoundFile> entries(const std::filesystem::path& folder, Kind kind,
+                               const std::function<bool(std::string_view name)>& is_wanted) {
+    std::vector<FoundFile> found;
+    std::error_code error;
+    std::filesystem::directory_iterator entry{folder, error};
+    for (; !error && entry != std::filesystem::directory_iterator{}; entry.increment(error)) {
+        if (!is_wanted(entry->path().filename().native())) continue;
+        struct stat info {};
+        if (::lstat(entry->path().c_str(), &info) != 0) continue;
+        const bool is_folder = S_ISDIR(info.st_mode);
+        if (is_folder != (kind == Kind::folder) || S_ISLNK(info.st_mode)) continue;
+        found.push_back({entry->path(), info.st_mtim.tv_sec});
+    }
+    return found;
+}
+
+std::vector<FoundFile> newest_first(std::vector<FoundFile> files) {
+    std::ranges::sort(files, [](const FoundFile& a, const FoundFile& b) {
+        return a.time != b.time ? a.time > b.time : a.path < b.path;
+    });
+    return files;
+}
+
+// "workspace-42-a.sqlite3" gives 42.
+std::optional<std::int64_t> number_of_copy(std::string_view name) {
+    constexpr std::string_view begin = "workspace-";
+    constexpr std::string_view end = ".sqlite3";
+    if (name.size() < begin.size() + end.size() || !name.starts_with(begin) || !name.ends_with(end))
+        return std::nullopt;
+    name.remove_prefix(begin.size());
+    name.remove_suffix(end.size());
+    name = name.substr(0, name.find('-'));
+    if (name.starts_with('+')) name.remove_prefix(1);
+    std::int64_t number = 0;
+    const auto [rest, error] = std::from_chars(name.data(), name.data() + name.size(), number);
+    if (name.starts_with('-') || error != std::errc{} || rest != name.data() + name.size())
+        return std::nullopt;
+    return number;
+}
+
+}  // namespace
+
+std::vector<FoundFile> numbered_copies(const std::filesystem::path& backups) {
+    std::vector<FoundFile> copies =
+        entries(backups, Kind::file, [](std::string_view name) { return number_of_copy(name).has_value(); });
+    for (FoundFile& copy : copies)
+        copy.time = *number_of_copy(copy.path.filename().native());
+    return copies;
+}
+
+std::vector<FoundFile> automatic_backups(const std::filesystem::path& backups) {
+    return newest_first(entries(backups, Kind::file, [](std::string_view name) {
+        return name.starts_with("workspace-auto-") && name.ends_with(".zip");
+    }));
+}
+
+bool is_backup_name(std::string_view name) {
+    return name.size() >= 10 && name.starts_with("workspace-") &&
+           (name.ends_with(".sqlite3") || name.ends_with(".zip"));
+}
+
+std::vector<FoundFile> all_backups(const std::filesystem::path& backups) {
+    return newest_first(entries(backups, Kind::file, is_backup_name));
+}
+
+std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups) {
+    return newest_first(
+        entries(backups, Kind::folder, [](std::string_view name) { return name.starts_with("damaged-"); }));
+}
+
+std::vector<std::filesystem::path> old_restore_points(const std::filesystem::path& restore_points,
+                                                      std::int64_t now, std::int64_t age) {
+    std::vector<std::filesystem::path> old;
+    for (const FoundFile& point :
+         entries(restore_points, Kind::folder, [](std::string_view) { return true; })) {
+        struct stat index {};
+        const bool has_index = ::lstat((point.path / "index").c_str(), &index) == 0;
+        if (now - (has_index ? index.st_mtim.tv_sec : point.time) > age) old.push_back(point.path);
+    }
+    return old;
+}
+
+void remove_old_repair_files(const std::filesystem::path& profile, std::int64_t now) {
+    constexpr std::int64_t day = 86'400;
+    constexpr std::size_t always_kept = 2;
+    std::error_code ignored;
+    const auto set_aside = set_aside_databases(profile / backups_folder);
+    for (std::size_t i = always_kept; i < set_aside.size(); ++i) {
+        if (now - set_aside[i].time > 30 * day) std::filesystem::remove_all(set_aside[i].path, ignored);
+    }
+    const bool is_installation_due = std::filesystem::exists(profile / manifest_file, ignored);
+    const std::string_view copy = repaired_file;
+    const auto is_left_over = [&](std::string_view name) {
+        if (name.starts_with("workspace.repair-stale-")) return true;
+        return !is_installation_due && name.starts_with(copy) &&
+               (name == copy || name.substr(copy.size()) == "-wal" || name.substr(copy.size()) == "-shm");
+    };
+    for (const FoundFile& file : entries(profile, Kind::file, is_left_over)) {
+        if (now - file.time > 7 * day) std::filesystem::remove(file.path, ignored);
+    }
+}
+
+}  // namespace health

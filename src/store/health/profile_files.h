@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <vector>
+
+// What lies in a profile folder beside the workspace, told apart by name and kind. A folder that is not there
+// holds nothing, an entry that cannot be read is passed over, and links are never followed.
+namespace health {
+
+struct FoundFile {
+    std::filesystem::path path;
+    std::int64_t time = 0;  // seconds since 1970
+};
+
+// Copies whose name begins with the second in which they were made: "workspace-1700000000-….sqlite3". Their
+// time is that number.
+std::vector<FoundFile> numbered_copies(const std::filesystem::path& backups);
+
+std::vector<FoundFile> automatic_backups(const std::filesystem::path& backups);  // newest first
+
+// Everything that a lost workspace could come back from, newest first.
+bool is_backup_name(std::string_view name);
+std::vector<FoundFile> all_backups(const std::filesystem::path& backups);
+
+std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups);  // newest first
+
+// Restore points of project folders that nobody has touched for longer than that.
+std::vector<std::filesystem::path> old_restore_points(const std::filesystem::path& restore_points,
+                                                      std::int64_t now, std::int64_t age);
+
+// What repairs have left behind and nobody needs any more: databases set aside more than 30 days ago, except
+// the last two, and prepared copies that were not installed within a week.
+void remove_old_repair_files(const std::filesystem::path& profile, std::int64_t now);
+
+}  // namespace health

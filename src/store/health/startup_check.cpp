@@ -1,0 +1,69 @@
+#include "store/health/startup_check.h"
+
+#include "base/failure.h"
+#include "store/health/database_files.h"
+#include "store/health/installation.h"
+#include "store/health/profile_files.h"
+
+namespace health {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* not_sound =
+    "The workspace failed its startup integrity check; original data was not reset";
+
+std::optional<std::uintmax_t> size_of(const fs::path& file, const char* sentence) {
+    std::error_code error;
+    const std::uintmax_t size = fs::file_size(file, error);
+    if (error == std::errc::no_such_file_or_directory) return std::nullopt;
+    if (error) throw Failure{sentence};
+    return size;
+}
+
+// Backups of any kind, and databases that were set aside.
+bool has_history(const fs::path& backups) {
+    std::error_code error;
+    fs::directory_iterator entry{backups, error};
+    if (error == std::errc::no_such_file_or_directory) return false;
+    for (; !error && entry != fs::directory_iterator{}; entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        if (is_backup_name(name)) return true;
+        std::error_code ignored;
+        if (name.starts_with("damaged-") && fs::exists(entry->path() / workspace_file, ignored)) return true;
+    }
+    if (error) throw Failure{"Cannot inspect historical backups; original data was kept"};
+    return false;
+}
+
+bool has_log(const fs::path& file) {
+    for (const char* const suffix : {"-wal", "-shm", "-journal"}) {
+        if (size_of(with_suffix(file, suffix), "Cannot verify database recovery files").value_or(0) > 0)
+            return true;
+    }
+    return false;
+}
+
+void check_workspace(const fs::path& profile) {
+    const auto file = profile / workspace_file;
+    const auto size = size_of(file, "Cannot check database files");
+    if (size.value_or(0) == 0 && (has_history(profile / backups_folder) || has_log(file)))
+        throw Failure{not_sound};
+    if (!size) return;
+    store::Connection db = open_for_check(file);
+    const auto found =
+        base::or_say("Cannot check the database", [&] { return findings(db, "PRAGMA quick_check(20)"); });
+    if (!is_sound(found)) throw Failure{not_sound};
+}
+
+}  // namespace
+
+std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,
+                                                 const std::vector<store::StartupStep>& later) {
+    install_prepared_copy(profile);
+    check_workspace(profile);
+    return std::make_unique<store::Workspace>(profile / workspace_file, later);
+}
+
+}  // namespace health

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+
+#include "store/workspace.h"
+
+namespace health {
+
+// Opens the profile's workspace, or fails with a sentence that says what was kept. Nothing is created in the
+// place of a database that got lost, and a damaged one stays as it is. A repaired copy that an earlier run
+// prepared is installed before. To be called once, while the profile's lock is held and nobody else has the
+// database open.
+std::unique_ptr<store::Workspace> open_workspace(const std::filesystem::path& profile,
+                                                 const std::vector<store::StartupStep>& later = {});
+
+}  // namespace health

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <limits>
+
+namespace store {
+
+// One table, or some rows of it, whose words the background thread still has to index.
+struct IndexPart {
+    enum Source { conversations, messages, agents, projects, memory, tasks };
+    Source source;
+    std::int64_t after = std::numeric_limits<std::int64_t>::min();  // the last row done
+    std::int64_t last = std::numeric_limits<std::int64_t>::max();
+};
+
+// Lives with the connection, so that work for contents that were replaced goes with them.
+struct IndexWork {
+    std::deque<IndexPart> parts = {{IndexPart::conversations}, {IndexPart::agents},   {IndexPart::projects},
+                                   {IndexPart::memory},        {IndexPart::messages}, {IndexPart::tasks}};
+    bool is_incomplete = false;  // a record could not be read
+    std::uint64_t number = next_number();
+
+    static std::uint64_t next_number() {
+        static std::atomic<std::uint64_t> last = 0;
+        return ++last;
+    }
+};
+
+}  // namespace store
