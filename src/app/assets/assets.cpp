@@ -40,8 +40,9 @@ std::string policy(std::string_view page) {
 
 // "." and empty components vanish; ".." stays and so never names a file.
 std::string key_of(std::string_view path) {
+    const auto slashed = base::replace_all(std::string{path}, "\\", "/");
     std::string key;
-    for (const auto piece : base::split(base::replace_all(std::string{path}, "\\", "/"), '/'))
+    for (const auto piece : base::split(slashed, '/'))
         if (!piece.empty() && piece != ".") key.append("/").append(piece);
     return key;
 }
