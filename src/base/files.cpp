@@ -93,4 +93,14 @@ bool is_inside(const std::filesystem::path& path, const std::filesystem::path& f
     return end == outer.end();
 }
 
+std::vector<std::filesystem::path> entries_of(const std::filesystem::path& folder) {
+    std::vector<std::filesystem::path> entries;
+    std::error_code error;
+    std::filesystem::directory_iterator next{folder, error};
+    for (; !error && next != std::filesystem::directory_iterator{}; next.increment(error)) {
+        entries.push_back(next->path());
+    }
+    return entries;
+}
+
 }  // namespace base

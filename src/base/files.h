@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Failures carry the operating system's own text; callers who have a sentence use or_say().
 namespace base {
@@ -20,6 +21,9 @@ void make_private_folder(const std::filesystem::path& path);
 
 // Whether `path`, both resolved, is `folder` or lies inside it.
 bool is_inside(const std::filesystem::path& path, const std::filesystem::path& folder);
+
+// What a folder holds, in no order; nothing when it cannot be read.
+std::vector<std::filesystem::path> entries_of(const std::filesystem::path& folder);
 
 // A descriptor that closes itself.
 class Descriptor {

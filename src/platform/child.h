@@ -73,6 +73,7 @@ struct Outcome {
 struct Limits {
     std::chrono::milliseconds time{60'000};
     std::size_t output = 1 << 20;
+    bool keep_end = false;  // longer output is no reason to stop: its end is what counts
     std::stop_token stop;
 };
 

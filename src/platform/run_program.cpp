@@ -27,8 +27,8 @@ bool write_some(int descriptor, std::string_view& rest) {
     return !rest.empty() && (count >= 0 || errno == EINTR || errno == EAGAIN);
 }
 
-void keep_end(std::string& text) {
-    if (text.size() > kept_errors) text.erase(0, text.size() - kept_errors);
+void keep_end(std::string& text, std::size_t most) {
+    if (text.size() > most) text.erase(0, text.size() - most);
 }
 
 // Input, output and errors at the same time, or both sides could wait for each other behind full pipes.
@@ -56,8 +56,9 @@ Outcome::Ending converse(Child& child, std::string_view input, const Limits& lim
         }
         if (output.revents && !read_some(output.fd, outcome.output)) output.fd = -1;
         if (errors.revents && !read_some(errors.fd, outcome.errors)) errors.fd = -1;
+        if (limits.keep_end) keep_end(outcome.output, limits.output);
         if (outcome.output.size() > limits.output) return Outcome::too_much;
-        keep_end(outcome.errors);
+        keep_end(outcome.errors, kept_errors);
         if (feeding.revents && !write_some(feeding.fd, input)) {
             feeding.fd = -1;
             child.close_input();

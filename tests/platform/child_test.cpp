@@ -10,6 +10,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "platform/line_reader.h"
+#include "platform/output_tail.h"
 
 using namespace platform;
 using namespace std::chrono_literals;
@@ -211,4 +212,16 @@ TEST(RunProgram, ManyAtOnceFromManyThreads) {
 TEST(StartDetached, LivesOnAndTellsItsExitCode) {
     EXPECT_EQ(start_detached(shell("exit 4")).get(), 4);
     EXPECT_THROW(start_detached({.arguments = {"/no/such/program"}}), Failure);
+}
+
+TEST(OutputTail, KeepsTheEnd) {
+    Child child{shell("echo ready >&2; read line; head -c 100000 /dev/zero >&2; printf end >&2")};
+    OutputTail tail{child.errors(), 8192};
+    while (tail.text() != "ready\n")
+        std::this_thread::sleep_for(1ms);
+    child.write("go\n");
+    EXPECT_EQ(tail.wait(), std::string(8189, '\0') + "end");
+
+    Child silent{shell("sleep 1000")};
+    EXPECT_EQ(OutputTail(silent.errors(), 8192).text(), "");  // ends without waiting for the program
 }

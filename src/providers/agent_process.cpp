@@ -1,0 +1,93 @@
+#include "providers/agent_process.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "providers/agent_programs.h"
+
+namespace providers {
+
+namespace {
+
+constexpr const char* inherited[] = {"OPENAI_API_KEY",
+                                     "ANTHROPIC_API_KEY",
+                                     "CODEX_ACCESS_TOKEN",
+                                     "CLAUDE_CODE_OAUTH_TOKEN",
+                                     "ANTHROPIC_AUTH_TOKEN",
+                                     "CLAUDE_CODE_SESSION_ACCESS_TOKEN",
+                                     "OPENAI_BASE_URL",
+                                     "ANTHROPIC_BASE_URL",
+                                     "OPENAI_ORG_ID",
+                                     "OPENAI_PROJECT_ID",
+                                     "ANTHROPIC_MODEL",
+                                     "ANTHROPIC_DEFAULT_OPUS_MODEL",
+                                     "ANTHROPIC_DEFAULT_SONNET_MODEL",
+                                     "ANTHROPIC_DEFAULT_HAIKU_MODEL",
+                                     "GEMINI_API_KEY",
+                                     "GOOGLE_API_KEY",
+                                     "GOOGLE_GENAI_USE_VERTEXAI",
+                                     "GOOGLE_CLOUD_PROJECT"};
+
+// What agents run must leave no traces in the user's projects.
+const platform::Environment fixed = {{"PYTHONUTF8", "1"},
+                                     {"PYTHONIOENCODING", "utf-8"},
+                                     {"AGY_CLI_DISABLE_AUTO_UPDATE", "true"},
+                                     {"PYTEST_ADDOPTS", "-p no:cacheprovider"},
+                                     {"PYTHONDONTWRITEBYTECODE", "1"}};
+
+const AgentProgram& program_of(const Json& account) {
+    const AgentProgram* const program = find_agent_program(base::text(account, "method"));
+    return program ? *program : *find_agent_program("claude-code");
+}
+
+bool uses_own_home(const Json& account) {
+    return !base::is_text(account, "profile", "default");
+}
+
+// Its helpers and, for a script, its interpreter lie beside a program that the search path lacks.
+void make_neighbours_findable(platform::Environment& environment, const std::filesystem::path& program) {
+    std::string& folders = environment["PATH"];
+    const std::string own = program.parent_path().string();
+    const auto known = base::split(folders, ':');
+    if (std::find(known.begin(), known.end(), own) == known.end())
+        folders += (folders.empty() ? "" : ":") + own;
+}
+
+}  // namespace
+
+std::filesystem::path agent_home(const std::filesystem::path& profile_folder, const Json& account) {
+    if (!uses_own_home(account)) {
+        const AgentProgram& program = program_of(account);
+        if (const auto named = platform::environment(program.home_variable.data())) return *named;
+        return platform::home_folder() / program.home_folder;
+    }
+    const auto id = base::optional_text(account, "id");
+    if (!id) throw Failure{"Missing account id"};
+    const bool is_valid = !id->empty() && std::all_of(id->begin(), id->end(), [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
+               c == '_';
+    });
+    if (!is_valid) throw Failure{"Invalid account id"};
+    return profile_folder / "profiles" / *id;
+}
+
+platform::Program prepare_agent(const std::filesystem::path& profile_folder, const Json& account) {
+    const auto path = find_program_of(account);
+    platform::Environment environment = platform::own_environment();
+    for (const char* const name : inherited)
+        environment.erase(name);
+    for (const auto& [name, value] : fixed)
+        environment[name] = value;
+    make_neighbours_findable(environment, path);
+    if (uses_own_home(account)) {
+        const auto home = agent_home(profile_folder, account);
+        base::or_say("Cannot create isolated CLI profile", [&] { base::make_private_folder(home); });
+        environment[std::string{program_of(account).home_variable}] = home.string();
+    }
+    return {.arguments = {path.string()}, .environment = std::move(environment)};
+}
+
+}  // namespace providers

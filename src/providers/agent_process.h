@@ -1,0 +1,21 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string_view>
+
+#include "base/json.h"
+#include "platform/child.h"
+
+namespace providers {
+
+// The folder in which an agent program keeps an account's settings, sign-in and conversations: the program's
+// usual one for the profile "default", else one of the account's own in the workspace. Fails with "Missing
+// account id" or "Invalid account id".
+std::filesystem::path agent_home(const std::filesystem::path& profile_folder, const Json& account);
+
+// The account's official program, ready for its arguments: with the account's own folder, and without any
+// key, address or model that the app inherited.
+platform::Program prepare_agent(const std::filesystem::path& profile_folder, const Json& account);
+
+}  // namespace providers

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <array>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+
+namespace providers {
+
+// Everything in which the official agent programs differ stands in one table; code asks it instead of
+// comparing an account's `method`.
+struct AgentProgram {
+    std::string_view method;          // what accounts call it
+    std::string_view name;            // what people call it
+    std::string_view file;            // the program's file
+    std::string_view provider;        // whose models answer
+    std::string_view home_variable;   // names the folder of its settings, sign-in and conversations
+    std::string_view home_folder;     // that folder in the user's home when the variable is not set
+    std::string_view instructions;    // the user's own instructions to it, a file in that folder
+    std::string_view economy_model;   // for quick answers; empty: the newest small one that the account has
+    std::vector<std::string> status;  // the arguments that ask it whether somebody is signed in
+    bool tells_identity;              // the answer names the person and the organisation
+    std::array<std::string_view, 6> efforts;  // its words for low, medium, high, xhigh, max and ultra
+};
+
+const AgentProgram* find_agent_program(std::string_view method);
+
+// The program's own word for a reasoning effort; nothing for a word that is none.
+std::optional<std::string_view> effort_word(const AgentProgram& program, std::string_view effort);
+
+// Where the program is installed: the first on the search path, else the newest in the usual places, which a
+// search path of the desktop often lacks.
+std::optional<std::filesystem::path> find_installed(const AgentProgram& program);
+
+// The program to start for an account: the file that the user selected, or the installed one. Fails with what
+// the user can do about it.
+std::filesystem::path find_program_of(const Json& account);
+
+}  // namespace providers

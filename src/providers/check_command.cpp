@@ -1,0 +1,49 @@
+#include "providers/check_command.h"
+
+#include "base/failure.h"
+#include "base/text.h"
+
+namespace providers {
+
+namespace {
+
+using platform::Outcome;
+
+constexpr std::size_t kept_output = 64 * 1024;
+constexpr std::size_t shown_characters = 6000;
+
+std::string output_of(const Outcome& outcome) {
+    if (outcome.ending == Outcome::stopped) return "The check was stopped.";
+    if (outcome.ending == Outcome::timed_out) return "The check did not finish within 10 minutes.";
+    const std::string all = base::valid_utf8(outcome.output) + base::valid_utf8(outcome.errors);
+    return std::string{base::last_characters(all, shown_characters)};
+}
+
+}  // namespace
+
+Json run_check(const Check& check) {
+    const auto start = std::chrono::steady_clock::now();
+    Json result{{"command", check.command}, {"ok", false}};
+    platform::Program program{.arguments = {"/bin/sh", "-c", check.command}, .folder = check.folder};
+    try {
+        if (check.confine) program = check.confine(std::move(program));
+    } catch (const Failure& refusal) {
+        result["output"] = refusal.what();
+        return result;
+    }
+    try {
+        const Outcome outcome = platform::run_program(
+            program, {}, {.time = check.time, .output = kept_output, .keep_end = true, .stop = check.stop});
+        const bool ended = outcome.ending == Outcome::ended;
+        result["ok"] = ended && outcome.status == 0;
+        result["code"] = ended ? Json(outcome.status) : Json{};
+        result["output"] = output_of(outcome);
+        const auto time = std::chrono::steady_clock::now() - start;
+        result["seconds"] = std::chrono::floor<std::chrono::seconds>(time).count();
+    } catch (const Failure&) {
+        result["output"] = "The check could not start.";
+    }
+    return result;
+}
+
+}  // namespace providers
