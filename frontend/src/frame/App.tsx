@@ -5,6 +5,7 @@ import { followRuns } from "../bridge/live";
 import { followWorkspace } from "../bridge/workspace";
 import { useLanguage } from "../texts";
 import { Frame } from "./Frame";
+import { Guard } from "./Guard";
 import { StartProblem } from "./StartProblem";
 import { followShortcuts } from "./actions";
 
@@ -18,5 +19,5 @@ export function App() {
     call("startup_database_status").then(setStatus, () => undefined);
     return followWorkspace();
   }, []);
-  return status?.error ? <StartProblem status={status} /> : <Frame />;
+  return <Guard>{status?.error ? <StartProblem status={status} /> : <Frame />}</Guard>;
 }

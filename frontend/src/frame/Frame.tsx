@@ -1,31 +1,17 @@
-import { Component, type ReactNode, Suspense, useEffect } from "react";
+import { Suspense, useEffect } from "react";
 import { savingProblem } from "../bridge/interfaceState";
 import { useStore } from "../bridge/store";
-import { Problem } from "../parts/Page";
 import { Working } from "../parts/Progress";
 import { Toasts, report } from "../parts/Toast";
 import { Tooltips } from "../parts/Tooltip";
 import { t } from "../texts";
 import { Dock } from "./Dock";
 import css from "./Frame.module.css";
+import { Guard } from "./Guard";
 import { Palette } from "./Palette";
 import { TopBar } from "./TopBar";
 import { usePlace } from "./place";
 import { firstView, views } from "./views";
-
-/** Keeps a fault in one view from taking the whole window with it. */
-class Guard extends Component<{ children: ReactNode }, { problem?: unknown }> {
-  override state: { problem?: unknown } = {};
-  static getDerivedStateFromError = (problem: unknown) => ({ problem });
-  override render() {
-    if (this.state.problem === undefined) return this.props.children;
-    return (
-      <div className={css.fault}>
-        <Problem problem={this.state.problem} onRetry={() => this.setState({ problem: undefined })} />
-      </div>
-    );
-  }
-}
 
 export function Frame() {
   const { view: id, rest } = usePlace();

@@ -1,5 +1,5 @@
 import { Search } from "lucide-react";
-import { useEffect, useId, useRef, useState } from "react";
+import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
 import { Keys } from "../parts/Keys";
 import { t } from "../texts";
@@ -36,12 +36,15 @@ function Open() {
     runAction(action);
   };
 
-  useEffect(() => {
+  // Before the next key arrives, so that a quick hand writes into the search.
+  useLayoutEffect(() => {
     const opener = document.activeElement as HTMLElement | null;
     dialog.current?.showModal();
     return () => opener?.focus();
   }, []);
-  useEffect(() => document.getElementById(`${id}-${at}`)?.scrollIntoView({ block: "nearest" }), [id, at]);
+  useEffect(() => {
+    document.getElementById(`${id}-${at}`)?.scrollIntoView({ block: "nearest" });
+  }, [id, at]);
 
   return (
     <dialog

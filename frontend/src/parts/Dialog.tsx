@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { type ReactNode, useEffect, useId, useRef } from "react";
+import { type ReactNode, useLayoutEffect, useId, useRef } from "react";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Dialog.module.css";
@@ -16,12 +16,16 @@ interface Props {
   children?: ReactNode;
 }
 
+/** Where the keyboard begins: what is marked, else the first field, else the main button. */
+const firstStops = ["[data-first]", "input, textarea", "footer [type=submit], footer button:last-child"];
+
 export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children }: Props) {
   const dialog = useRef<HTMLDialogElement>(null);
   const id = useId();
-  useEffect(() => {
+  useLayoutEffect(() => {
     const opener = document.activeElement as HTMLElement | null;
     dialog.current?.showModal();
+    firstStops.map((stop) => dialog.current?.querySelector<HTMLElement>(stop)).find(Boolean)?.focus();
     return () => opener?.focus();
   }, []);
   return (

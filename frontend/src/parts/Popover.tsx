@@ -1,5 +1,5 @@
 import { autoUpdate, flip, offset, type Placement, shift, size, useFloating } from "@floating-ui/react-dom";
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useLayoutEffect, useRef } from "react";
 import css from "./Popover.module.css";
 
 interface Props {
@@ -36,7 +36,7 @@ export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth,
     ],
   });
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const element = surface.current;
     if (!element || !anchor) return;
     element.showPopover();

@@ -47,7 +47,7 @@ function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
       }
     >
       <Select label={t("Service", "Služba")} showLabel value={service} options={Object.entries(services).map(([value, label]) => ({ value, label }))} onChange={setService} />
-      <TextField type="password" label={t("API key", "Klíč API")} value={key} onChange={setKey} autoFocus />
+      <TextField type="password" label={t("API key", "Klíč API")} value={key} onChange={setKey} />
       {problem !== undefined && <Problem problem={problem} />}
     </Dialog>
   );

@@ -1,13 +1,12 @@
+import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
 import { useAnswer } from "../../bridge/useAnswer";
-import { go } from "../../frame/place";
+import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/views";
+import { Button } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
 import { Page, Problem, Section } from "../../parts/Page";
-import { Row } from "../../parts/Row";
-import { Button } from "../../parts/Button";
 import { t, useLanguage } from "../../texts";
-import { ArrowLeft } from "lucide-react";
 import { type Guide, type Topic, loadGuide, readStep } from "./guide";
 import css from "./help.module.css";
 
@@ -64,7 +63,7 @@ function Topics({ guide }: { guide: Guide }) {
               <ul role="list">
                 {topics.map(([id, topic]) => (
                   <li key={id}>
-                    <Row title={topic.t} onPress={() => go("help", id)} />
+                    <a href={address("help", id)}>{topic.t}</a>
                   </li>
                 ))}
               </ul>

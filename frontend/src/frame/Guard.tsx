@@ -1,0 +1,17 @@
+import { Component, type ReactNode } from "react";
+import { Problem } from "../parts/Page";
+import css from "./Frame.module.css";
+
+/** Shows a fault of the code inside it in its place, so that the rest of the window goes on. */
+export class Guard extends Component<{ children: ReactNode }, { problem?: unknown }> {
+  override state: { problem?: unknown } = {};
+  static getDerivedStateFromError = (problem: unknown) => ({ problem });
+  override render() {
+    if (this.state.problem === undefined) return this.props.children;
+    return (
+      <div className={css.fault}>
+        <Problem problem={this.state.problem} onRetry={() => this.setState({ problem: undefined })} />
+      </div>
+    );
+  }
+}

@@ -1,0 +1,102 @@
+// @vitest-environment node
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { gzipSync } from "node:zlib";
+import { type Browser, type Page, chromium } from "playwright-core";
+import { type Plugin, type PreviewServer, build, preview } from "vite";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { standIn } from "../dev/standIn";
+
+// The policy under which the program serves its pages; only the way to the back end differs in an ordinary browser.
+const policy =
+  "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; font-src 'self'; connect-src 'self'; object-src 'none'; base-uri 'none'; frame-src 'none'; form-action 'none'";
+
+const underPolicy: Plugin = {
+  name: "under-policy",
+  configurePreviewServer: ({ middlewares }) => {
+    middlewares.use((_, response, next) => {
+      response.setHeader("Content-Security-Policy", policy);
+      next();
+    });
+  },
+};
+
+const outDir = mkdtempSync(join(tmpdir(), "tavrel-pages-"));
+const patience = 30_000;
+let browser: Browser;
+let server: PreviewServer;
+let page: Page;
+let faults: string[];
+
+beforeAll(async () => {
+  await build({ logLevel: "error", build: { outDir, emptyOutDir: true } });
+  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+});
+
+afterEach(async () => {
+  await page?.context().close();
+  await server?.close();
+});
+
+afterAll(async () => {
+  await browser?.close();
+  rmSync(outDir, { recursive: true, force: true });
+});
+
+async function open(records = {}) {
+  server = await preview({ logLevel: "error", build: { outDir }, preview: { host: "127.0.0.1", port: 0 }, plugins: [underPolicy, standIn(records)] });
+  page = await browser.newPage({ viewport: { width: 800, height: 600 }, locale: "en-GB" });
+  page.setDefaultTimeout(patience);
+  faults = [];
+  page.on("pageerror", (fault) => faults.push(fault.message));
+  page.on("console", (message) => message.type() === "error" && faults.push(message.text()));
+  await page.goto(server.resolvedUrls!.local[0]!);
+}
+
+const connected = () => ({ accounts: [{ id: "a", alias: "Claude", method: "claude-code", provider: "anthropic", status: "connected" }] });
+
+test("the first answer is two steps away, by keyboard alone", async () => {
+  await open();
+  await page.getByRole("button", { name: "Connect", exact: true }).first().press("Enter");
+  const question = page.getByRole("textbox", { name: "Your question" });
+  await question.waitFor();
+  await page.keyboard.type("How do I pay in instalments?");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Ask something else" }).waitFor();
+  expect(await page.getByRole("table").innerText()).toContain("January");
+  expect(await page.locator("pre").innerText()).toContain("def rest");
+  expect(faults).toEqual([]);
+});
+
+test("an unsent question is still there after a restart", async () => {
+  await open(connected());
+  const question = page.getByRole("textbox", { name: "Your question" });
+  await question.fill("Not sent yet");
+  await page.reload();
+  await expect.poll(() => question.inputValue(), { timeout: patience }).toBe("Not sent yet");
+});
+
+test("the palette leads to the settings, where language and colours change at once and stay", async () => {
+  await open(connected());
+  await page.getByRole("textbox", { name: "Your question" }).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("sett");
+  await page.keyboard.press("Enter");
+  await page.getByRole("radio", { name: "Ocean" }).check({ force: true });
+  await page.getByRole("tab", { name: "Language and pages" }).click();
+  await page.getByRole("button", { name: "Language: English" }).press("ArrowDown");
+  await page.getByRole("option", { name: "Deutsch" }).press("Enter");
+  await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
+  await page.reload();
+  await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
+  expect(await page.locator("html").getAttribute("data-theme")).toBe("ocean");
+  expect(faults).toEqual([]);
+});
+
+test("the first page needs less than 250 KB of script", () => {
+  const document = readFileSync(join(outDir, "index.html"), "utf8");
+  const scripts = [...document.matchAll(/(?:src|href)="(\/assets\/[^"]+\.js)"/g)].map(([, path]) => gzipSync(readFileSync(join(outDir, path!))).length);
+  expect(scripts.length).toBeGreaterThan(0);
+  expect(scripts.reduce((sum, size) => sum + size)).toBeLessThan(250_000);
+});
