@@ -1,0 +1,60 @@
+#include "accounts/api_key.h"
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "platform/seal.h"
+#include "store/records.h"
+
+namespace accounts {
+
+using store::Table;
+
+namespace {
+
+constexpr std::string_view sealed_mark = "sealed:";  // what lacks it is a plain key of an older version
+
+std::string row_id(std::string_view account) {
+    return "api-key:" + std::string{account};
+}
+
+bool looks_like_key(std::string_view key) {
+    constexpr std::size_t longest = 1000;
+    if (key.size() > longest) return false;
+    while (!key.empty())
+        if (base::is_space(base::next_character(key))) return false;
+    return true;
+}
+
+std::string sealed(std::string_view key) {
+    return key.empty() ? "" : std::string{sealed_mark} + base::base64(platform::seal(key));
+}
+
+}  // namespace
+
+void save_api_key(store::Workspace& workspace, const std::string& id, std::string_view given) {
+    const std::string_view key = base::trim(given);
+    if (!looks_like_key(key)) throw Failure{"This does not look like an API key"};
+    const Json row{{"id", row_id(id)}, {"key", sealed(key)}};
+
+    const auto db = workspace.lock();
+    const store::Record stored = load_record(*db, Table::accounts, id);
+    if (!stored) throw Failure{"Account not found"};
+    save_record(*db, Table::settings, row);
+    Json account = *stored;
+    for (const char* member : {"verifiedIdentityGroup", "verifiedIdentityBinding", "duplicateOf"})
+        account[member] = nullptr;
+    account["status"] = "not-configured";
+    account["capabilities"] = Json::array();
+    save_record(*db, Table::accounts, account);
+}
+
+std::optional<std::string> load_api_key(store::Connection& db, std::string_view account) {
+    const store::Record row = load_record(db, Table::settings, row_id(account));
+    const std::string_view key = row ? base::text(*row, "key") : std::string_view{};
+    if (key.empty()) return std::nullopt;
+    if (!key.starts_with(sealed_mark)) return std::string{key};
+    return platform::open_sealed(base::read_base64(key.substr(sealed_mark.size())).value_or(""));
+}
+
+}  // namespace accounts

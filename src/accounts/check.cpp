@@ -1,0 +1,89 @@
+#include "accounts/check.h"
+
+#include "accounts/api_key.h"
+#include "accounts/identity.h"
+#include "accounts/record.h"
+#include "base/failure.h"
+#include "base/time.h"
+#include "store/records.h"
+
+namespace accounts {
+
+using store::Table;
+
+namespace {
+
+struct Asked {
+    Json account;
+    std::optional<std::string> key;
+};
+
+Asked read(store::Connection& db, const std::string& id) {
+    const store::Record account = load_record(db, Table::accounts, id);
+    if (!account) throw Failure{"Account not found"};
+    const std::string_view method = base::text(*account, "method");
+    const bool has_key = method == "api" || method == "gemini-cli";
+    return {*account, has_key ? load_api_key(db, id) : std::nullopt};
+}
+
+Json discover(const Accounts& accounts, const Asked& asked) {
+    const auto way = accounts.ways.find(std::string{base::text(asked.account, "method")});
+    if (way == accounts.ways.end()) throw Failure{"Unsupported account method"};
+    return way->second(asked.account, asked.key);
+}
+
+void note_failure(Json& account, const char* sentence) {
+    account["status"] = "disconnected";
+    account["diagnostics"] = sentence;
+    account["capabilities"] = Json::array();
+}
+
+// The official programs tell their models in another way, with their limits.
+bool takes_models(std::string_view method) {
+    return method == "api" || method == "acp" || method == "gemini-cli" || method == "ollama";
+}
+
+void note_answer(store::Connection& db, Json& account, const Json& answer) {
+    save_observed_identity_email(account, base::member(answer, "identityEmail"));
+    for (const char* name : {"status", "capabilities", "diagnostics"})
+        account[name] = base::member(answer, name);
+    if (takes_models(base::text(account, "method")))
+        for (const char* name : {"models", "modelEfforts"})
+            if (const Json& told = base::member(answer, name); !told.is_null()) account[name] = told;
+    if (!base::is_text(account, "status", "connected")) return;
+
+    Json group = base::member(answer, "identityGroup");
+    if (!group.is_string()) group = base::member(read_account_observation(db, account), "identityGroup");
+    refresh_account_identity(db, account, group);
+    if (base::is_text(account, "status", "connected")) account["lastSuccess"] = base::now_seconds();
+}
+
+}  // namespace
+
+Json check_account(store::Workspace& workspace, Accounts& accounts, const std::string& id) {
+    const BusyAccounts::Permit permit = accounts.busy.take(id);
+    const Asked asked = read(*workspace.lock(), id);
+
+    Json answer;
+    std::string failure;
+    try {
+        answer = discover(accounts, asked);
+    } catch (const Failure& told) {
+        failure = told.what();
+    }
+
+    const auto db = workspace.lock();
+    Asked now = read(*db, id);
+    if (connection_fingerprint(now.account) != connection_fingerprint(asked.account) || now.key != asked.key)
+        throw Failure{
+            "Account profile changed during its connection check. Check the new profile separately."};
+    if (failure.empty()) {
+        note_answer(*db, now.account, answer);
+    } else {
+        note_failure(now.account, failure.c_str());
+    }
+    save_record(*db, Table::accounts, now.account);
+    return now.account;
+}
+
+}  // namespace accounts

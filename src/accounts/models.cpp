@@ -1,0 +1,69 @@
+#include "accounts/models.h"
+
+#include <algorithm>
+
+namespace accounts {
+
+namespace {
+
+bool holds(const Names& names, const std::string& name) {
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+Names members(const Json& entries, const char* name) {
+    Names found;
+    for (const Json& entry : entries)
+        if (auto text = base::optional_text(entry, name)) found.push_back(std::move(*text));
+    return found;
+}
+
+}  // namespace
+
+Names parse_model_list_answer(const Json& answer) {
+    constexpr std::size_t most = 500;
+    Names ids = members(base::array(answer, "data"), "id");
+    ids.resize(std::min(ids.size(), most));
+    for (std::string& id : ids)
+        while (id.starts_with("models/"))
+            id.erase(0, 7);
+    return ids;
+}
+
+Names collect_name_members(const Json& entries) {
+    return members(entries, "name");
+}
+
+Names order_models_by_saved_list(const Json& saved, const Names& fetched) {
+    Names ordered;
+    if (saved.is_array())
+        for (const Json& name : saved)
+            if (name.is_string() && holds(fetched, name)) ordered.push_back(name);
+    for (const std::string& name : fetched)
+        if (!holds(ordered, name)) ordered.push_back(name);
+    return ordered;
+}
+
+std::optional<Names> builtin_model_list(std::string_view provider) {
+    if (provider == "perplexity")
+        return Names{"sonar", "sonar-pro", "sonar-reasoning-pro", "sonar-deep-research"};
+    return std::nullopt;
+}
+
+Names list_account_models_for_phone(const Json& account) {
+    if (!base::is_text(account, "method", "claude-code")) return base::texts(account, "models");
+    Names models{"opus", "sonnet", "haiku", "fable"};
+    for (std::string& extra : members(base::array(account, "extraModels"), "id"))
+        models.push_back(std::move(extra));
+    return models;
+}
+
+std::string quick_model(const Json& models) {
+    Names small;
+    for (const Json& model : models)
+        for (const char* word : {"luna", "mini", "nano"})
+            if (model.is_string() && model.get_ref<const std::string&>().find(word) != std::string::npos)
+                small.push_back(model);
+    return small.empty() ? "" : *std::min_element(small.begin(), small.end());
+}
+
+}  // namespace accounts

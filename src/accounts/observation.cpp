@@ -1,0 +1,88 @@
+#include "accounts/observation.h"
+
+#include <cmath>
+
+namespace accounts {
+
+namespace {
+
+Json natural_number(const Json& value) {
+    return value.is_number_unsigned() || (value.is_number_integer() && value >= 0) ? value : Json{};
+}
+
+Json percentage(const Json& value) {
+    if (!value.is_number()) return nullptr;
+    const double percent = value.get<double>();
+    return std::isfinite(percent) && percent >= 0 && percent <= 100 ? Json(percent) : Json{};
+}
+
+}  // namespace
+
+Json normalize_limit_window(const Json& window) {
+    if (!window.is_object()) return nullptr;
+    return {{"usedPercent", percentage(base::member(window, "usedPercent"))},
+            {"windowDurationMins", natural_number(base::member(window, "windowDurationMins"))},
+            {"resetsAt", natural_number(base::member(window, "resetsAt"))}};
+}
+
+bool has_usage_limits(const Json& limits) {
+    if (!limits.is_array()) return false;
+    for (const Json& limit : limits)
+        for (const char* window : {"primary", "secondary"})
+            if (base::member(base::member(limit, window), "usedPercent").is_number()) return true;
+    return false;
+}
+
+void carry_forward_usage_limits(Json& observation, const Json& previous) {
+    if (base::is_text(observation, "status", "reported")) {
+        if (base::is_text(observation, "limitsStatus", "reported") &&
+            has_usage_limits(base::member(observation, "limits"))) {
+            observation["limitsObservedAt"] = base::member(observation, "observedAt");
+        } else if (has_usage_limits(base::member(previous, "limits"))) {
+            observation["limits"] = previous["limits"];
+            observation["limitsObservedAt"] = base::member(
+                previous, previous.contains("limitsObservedAt") ? "limitsObservedAt" : "observedAt");
+        }
+    }
+    if (!has_usage_limits(base::member(observation, "limits"))) observation["limitsObservedAt"] = nullptr;
+}
+
+Json build_connected_account(const Json& account, const Json& observation) {
+    const bool is_codex = base::is_text(account, "method", "codex");
+    const bool is_claude = base::is_text(account, "method", "claude-code");
+    if (!base::is_text(observation, "status", "reported") ||
+        base::is_text(observation, "authStatus", "expired"))
+        return nullptr;
+    if (!is_codex && !is_claude) return nullptr;
+
+    Json connected = account;
+    connected["status"] = "connected";
+    connected["lastSuccess"] = base::member(observation, "observedAt");
+    connected["capabilities"] = {"chat", "cancel"};
+    connected["diagnostics"] =
+        "Authenticated by the selected official CLI profile. Model access is confirmed on execution.";
+
+    const Json& models = base::member(observation, "models");
+    if (is_codex && models.is_array() && !base::is_text(observation, "modelCatalogStatus", "not-reported")) {
+        connected["models"] = Json::array();
+        for (const Json& model : models)
+            if (const auto id = base::optional_text(model, "id")) connected["models"].push_back(*id);
+        if (Json efforts = collect_model_efforts(models); !efforts.empty())
+            connected["modelEfforts"] = std::move(efforts);
+    }
+    const Json& extra = base::member(observation, "extraModels");
+    if (is_claude && extra.is_array()) connected["extraModels"] = extra;
+    return connected;
+}
+
+Json collect_model_efforts(const Json& models) {
+    Json collected = Json::object();
+    for (const Json& model : models) {
+        const auto id = base::optional_text(model, "id");
+        if (const Json& efforts = base::array(model, "efforts"); id && !efforts.empty())
+            collected[*id] = efforts;
+    }
+    return collected;
+}
+
+}  // namespace accounts

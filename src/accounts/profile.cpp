@@ -1,0 +1,125 @@
+#include "accounts/profile.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "net/hosts.h"
+
+namespace accounts {
+
+namespace {
+
+// Where services that speak the common chat protocol have it, below the host that net/hosts.cpp gives.
+constexpr struct {
+    std::string_view provider;
+    const char* path;
+} services[] = {
+    {"openai-api", "/v1/"},
+    {"anthropic-api", "/v1/"},
+    {"gemini", "/v1beta/openai/"},
+    {"xai", "/v1/"},
+    {"deepseek", "/v1/"},
+    {"mistral", "/v1/"},
+    {"openrouter", "/api/v1/"},
+    {"perplexity", "/"},
+    {"groq", "/openai/v1/"},
+    {"moonshot", "/v1/"},
+    {"zai", "/api/paas/v4/"},
+    {"qwen", "/compatible-mode/v1/"},
+    {"together", "/v1/"},
+    {"fireworks", "/inference/v1/"},
+    {"deepinfra", "/v1/openai/"},
+    {"cerebras", "/v1/"},
+    {"ollama-cloud", "/v1/"},
+    {"minimax", "/v1/"},
+    {"vercel", "/v1/"},
+};
+
+constexpr struct {
+    std::string_view method;
+    std::string_view provider;
+} programs[] = {
+    {"codex", "openai"},  {"claude-code", "anthropic"}, {"gemini-cli", "google"},
+    {"ollama", "ollama"}, {"zozeva", "zozeva"},
+};
+
+bool is_identifier(std::string_view id) {
+    constexpr std::size_t most = 80;
+    return !id.empty() && id.size() <= most && std::all_of(id.begin(), id.end(), [](unsigned char c) {
+        return std::isalnum(c) || c == '-' || c == '_';
+    });
+}
+
+std::string service_address(const Json& account) {
+    const std::string_view provider = base::text(account, "provider");
+    if (provider != "local" && provider != "custom") {
+        for (const auto& service : services)
+            if (service.provider == provider) return std::string{net::outside(provider)} + service.path;
+        throw Failure{"Unsupported provider"};
+    }
+    std::string address{base::text(account, "endpoint")};
+    address.resize(std::min(address.size(), address.find('#')));  // else the "/" would go into the fragment
+    if (!address.ends_with('/')) address += '/';
+    return address;
+}
+
+void validate_program_profile(const Json& account, std::string_view expected_provider) {
+    const std::string_view provider = base::text(account, "provider");
+    if (std::none_of(std::begin(programs), std::end(programs),
+                     [&](const auto& row) { return row.provider == provider; }))
+        throw Failure{"Unsupported provider"};
+    const std::string_view profile = base::text(account, "profile", "isolated");
+    if (profile != "default" && profile != "isolated") throw Failure{"Invalid account profile"};
+    if (account.contains("execution") && account["execution"] != "chat" &&
+        account["execution"] != "project-read")
+        throw Failure{"Unsupported execution mode"};
+    if (provider != expected_provider) throw Failure{"Provider and connection method do not match"};
+}
+
+}  // namespace
+
+void validate_account_profile(const Json& account) {
+    constexpr std::size_t longest_alias = 120;
+    if (!is_identifier(base::text(account, "id"))) throw Failure{"Invalid account identifier"};
+    const std::string_view alias = base::text(account, "alias");
+    if (alias.size() > longest_alias || base::trim(alias).empty()) throw Failure{"Provide an account alias"};
+    for (const char* secret : {"apiKey", "token", "password"})
+        if (account.contains(secret)) throw Failure{"Keys are stored separately, never in account metadata"};
+
+    const std::string_view method = base::text(account, "method");
+    if (method == "api") {
+        validate_provider_endpoint_url(account);
+        return;
+    }
+    for (const auto& program : programs)
+        if (program.method == method) return validate_program_profile(account, program.provider);
+    throw Failure{"This connection method is not implemented yet"};
+}
+
+net::Url validate_provider_endpoint_url(const Json& account) {
+    const auto url = net::read_url(service_address(account));
+    if (!url) throw Failure{"Enter the address of the service"};
+    if (url->has_login || url->query) throw Failure{"The address must not contain a name, password or query"};
+    if (base::is_text(account, "provider", "local")) {
+        const bool is_here = url->host == "localhost" || url->host == "127.0.0.1" || url->host == "[::1]";
+        if (url->scheme != "http" || !is_here)
+            throw Failure{"A home assistant must run on this computer, e.g. http://127.0.0.1:1234/v1"};
+    } else if (url->scheme != "https") {
+        throw Failure{"A service on the internet must use https://"};
+    }
+    return *url;
+}
+
+net::Url validate_local_endpoint(const Json& account) {
+    const char* const usual =
+        base::is_text(account, "method", "zozeva") ? "http://127.0.0.1:4724" : "http://127.0.0.1:11434";
+    const auto url = net::read_url(base::text(account, "endpoint", usual));
+    if (!url) throw Failure{"Invalid local endpoint"};
+    const bool is_here = url->host == "localhost" || url->host == "127.0.0.1" || url->host == "[::1]";
+    if (url->scheme != "http" || !is_here || url->has_login || url->query)
+        throw Failure{"Only credential-free HTTP loopback endpoints are supported"};
+    return *url;
+}
+
+}  // namespace accounts

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "store/connection.h"
+
+// An account is a record of the table `accounts`: one way to reach an AI provider. What its program last told
+// about it (identity, plan, limits, models) is its observation, a settings row of its own.
+namespace accounts {
+
+// Equal for two readings of an account exactly when they connect the same way. Everything that was observed
+// under another fingerprint is out of date.
+std::string connection_fingerprint(const Json& account);
+
+// Stands for the identity behind an account without telling it: who is signed in, or which key. Null when
+// nothing is known.
+Json identity_group(std::string_view kind, const Json& values);
+Json claude_identity_group(const Json& status);  // of what Claude Code says about its sign-in
+Json api_key_identity_group(std::string_view service, const std::optional<std::string>& key);
+
+std::string observation_id(const Json& account);  // of the settings row
+std::string limit_id(const Json& account);        // of the row that a run leaves when it meets a usage limit
+
+// The observation, or null when it was made under another configuration of the account.
+const Json& keep_current_observation(const Json& observation, const Json& account);
+
+// `plan`, `identityGroup` and `observedAt` of the current observation; null when the program told nothing.
+Json read_account_observation(store::Connection& db, const Json& account);
+
+bool read_logged_in_flag(const Json& status);  // true when nothing is said about it
+bool is_antigravity_account(const Json& account);
+bool is_extended_capability(const Json& capability);  // more than chatting and reading
+
+}  // namespace accounts

@@ -1,0 +1,79 @@
+#include "accounts/reports.h"
+
+#include <charconv>
+#include <cmath>
+
+#include "base/text.h"
+#include "base/time.h"
+
+namespace accounts {
+
+std::vector<std::uint32_t> parse_version_numbers(std::string_view version) {
+    std::vector<std::uint32_t> numbers;
+    for (std::string_view part : base::split(version, '.')) {
+        if (part.starts_with('+')) part.remove_prefix(1);
+        std::uint32_t number = 0;
+        const char* const end = part.data() + part.size();
+        const auto [read, error] = std::from_chars(part.data(), end, number);
+        if (error == std::errc{} && read == end) numbers.push_back(number);
+    }
+    return numbers;
+}
+
+std::vector<std::string> sign_in_output_lines(std::string_view output) {
+    std::vector<std::string> shown;
+    for (const std::string_view line : base::lines(output)) {
+        const std::string_view text = base::trim(line);
+        if (!text.empty() && text.find("https://") == std::string_view::npos) shown.emplace_back(text);
+    }
+    return shown;
+}
+
+Json read_usage_limit_windows(const Json& buckets, std::string_view name) {
+    if (!buckets.is_array()) return nullptr;
+    for (const Json& bucket : buckets) {
+        if (!base::is_text(bucket, "window", name)) continue;
+        const double remaining = base::number(bucket, "remaining_fraction", -1);
+        if (!(remaining >= 0 && remaining <= 1)) return nullptr;
+        const auto reset = base::read_date_time(base::text(bucket, "reset_time"));
+        return {{"usedPercent", std::round((1 - remaining) * 1000) / 10},
+                {"windowDurationMins", name == "5h"       ? Json(300)
+                                       : name == "weekly" ? Json(10080)
+                                                          : Json{}},
+                {"resetsAt", reset && *reset > 0 ? Json(*reset) : Json{}}};
+    }
+    return nullptr;
+}
+
+Json read_quota_group_limits(const Json& groups) {
+    constexpr std::size_t most = 8;
+    constexpr std::size_t longest_name = 180;
+    Json limits = Json::array();
+    if (!groups.is_array()) return limits;
+    for (const Json& group : groups) {
+        if (limits.size() == most) break;
+        const auto name = base::optional_text(group, "name");
+        const Json shown = name && name->size() <= longest_name ? Json(*name) : Json{};
+        const Json& buckets = base::array(group, "buckets");
+        limits.push_back({{"id", shown},
+                          {"name", shown},
+                          {"plan", nullptr},
+                          {"primary", read_usage_limit_windows(buckets, "5h")},
+                          {"secondary", read_usage_limit_windows(buckets, "weekly")},
+                          {"reached", nullptr}});
+    }
+    return limits;
+}
+
+Json first_rate_limit_values(const Json& limits) {
+    constexpr std::size_t most = 32;
+    Json values = Json::array();
+    if (!limits.is_object()) return values;
+    for (const Json& value : limits) {
+        if (values.size() == most) break;
+        values.push_back(value);
+    }
+    return values;
+}
+
+}  // namespace accounts

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+
+// Readers of what the official programs say about usage, versions and a sign-in.
+namespace accounts {
+
+std::vector<std::uint32_t> parse_version_numbers(std::string_view version);
+std::vector<std::string> sign_in_output_lines(std::string_view output);  // worth showing to the user
+
+// Limits that come as groups of quota buckets: one entry for each of the first 8 groups, and one window of a
+// group by its name.
+Json read_quota_group_limits(const Json& groups);
+Json read_usage_limit_windows(const Json& buckets, std::string_view name);
+
+Json first_rate_limit_values(const Json& limits);  // an object's values, at most 32
+
+}  // namespace accounts

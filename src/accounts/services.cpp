@@ -1,0 +1,102 @@
+#include "accounts/services.h"
+
+#include "accounts/models.h"
+#include "accounts/profile.h"
+#include "accounts/record.h"
+
+namespace accounts {
+
+using net::HttpFailure;
+
+namespace {
+
+constexpr std::size_t longest_model_list = 4 << 20;
+
+bool is_unreadable(const HttpFailure& failure) {
+    return failure.reason == HttpFailure::too_large || failure.reason == HttpFailure::broken;
+}
+
+// Redirects are not followed: whoever answers for a service must be the one that was given the key.
+net::Response ask(const net::Url& address, net::Headers headers, std::chrono::milliseconds time,
+                  const char* unreachable, const char* unreadable) {
+    try {
+        return net::send({.url = address.text(),
+                          .headers = std::move(headers),
+                          .time = time,
+                          .most_bytes = longest_model_list});
+    } catch (const HttpFailure& failure) {
+        throw Failure{is_unreadable(failure) ? unreadable : unreachable};
+    }
+}
+
+Json connected(const Json& models, const char* diagnostics = "Connected. Answers in chat only.") {
+    return {{"status", "connected"},
+            {"models", models},
+            {"capabilities", {"chat"}},
+            {"diagnostics", diagnostics}};
+}
+
+Json read_service_answer(const net::Response& response, std::string_view provider) {
+    if (response.status == 401 || response.status == 403) throw Failure{"The service refused this key"};
+    if (response.status == 404 || response.status == 405) {
+        if (const auto models = builtin_model_list(provider)) return connected(*models);
+        return connected(nullptr,
+                         "Connected. This service does not list its models, so enter the model name.");
+    }
+    if (!response.is_success()) throw Failure{"The service answered " + std::to_string(response.status)};
+    const auto body = base::read_json(response.body);
+    if (!body) throw Failure{"Invalid answer from the service"};
+    const Names models = parse_model_list_answer(*body);
+    return connected(models.empty() ? Json{} : Json(models));
+}
+
+}  // namespace
+
+net::Headers provider_auth_headers(std::string_view provider, const std::string& key) {
+    net::Headers headers{{"Authorization", "Bearer " + key}};
+    if (provider == "anthropic-api") {
+        headers.emplace_back("x-api-key", key);
+        headers.emplace_back("anthropic-version", "2023-06-01");
+    }
+    return headers;
+}
+
+Json discover_service(const Json& account, const std::optional<std::string>& key,
+                      std::chrono::milliseconds time) {
+    const net::Url service = validate_provider_endpoint_url(account);
+    const auto address = net::read_url("models", service);
+    if (!address) throw Failure{"Invalid address"};
+    const std::string_view provider = base::text(account, "provider");
+    if (!key && provider != "local") throw Failure{"Enter the API key"};
+
+    const net::Response response = ask(*address, key ? provider_auth_headers(provider, *key) : net::Headers{},
+                                       time, "The service is unreachable", "Invalid answer from the service");
+    Json answer = read_service_answer(response, provider);
+    answer["identityGroup"] = api_key_identity_group(service.text(), key);
+    return answer;
+}
+
+Json discover_ollama(const Json& account, std::chrono::milliseconds time) {
+    const auto address = net::read_url("/api/tags", validate_local_endpoint(account));
+    if (!address) throw Failure{"Invalid endpoint"};
+    const net::Response response =
+        ask(*address, {}, time, "Local Ollama is unavailable", "Invalid Ollama model response");
+    if (response.status >= 400) throw Failure{"Ollama rejected model discovery"};
+    const auto body = base::read_json(response.body);
+    if (!body) throw Failure{"Invalid Ollama model response"};
+    const Json& models = base::member(*body, "models");
+    if (!models.is_array()) throw Failure{"No model catalog"};
+    return {{"status", "connected"},
+            {"models", collect_name_members(models)},
+            {"capabilities", {"chat", "stream", "cancel"}},
+            {"diagnostics", "Ollama model discovery succeeded on loopback"}};
+}
+
+Json discover_zozeva() {
+    return {{"status", "deferred"},
+            {"models", Json::array()},
+            {"capabilities", Json::array()},
+            {"diagnostics", "Zozeva integration is deferred. No OVRELA or Zozeva service is contacted."}};
+}
+
+}  // namespace accounts
