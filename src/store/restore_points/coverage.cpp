@@ -1,0 +1,129 @@
+#include "store/restore_points/coverage.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+
+namespace restore_points {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t most_summary_names = 100;
+
+// JSON holds no other bytes than UTF-8; names on disk may.
+nlohmann::ordered_json path_value(const std::string& path) {
+    if (base::is_utf8(path)) return path;
+    return {{"base64", base::base64(path)}};
+}
+
+std::string read_path(const Json& value) {
+    if (value.is_string()) return value.get<std::string>();
+    const auto bytes = base::read_base64(value.at("base64").get<std::string>());
+    if (!bytes) throw std::invalid_argument{"path"};
+    return *bytes;
+}
+
+std::vector<std::string> read_paths(const Json& record, const char* key) {
+    std::vector<std::string> paths;
+    if (!record.is_object() || !record.contains(key)) return paths;
+    for (const auto& value : record.at(key))
+        paths.push_back(read_path(value));
+    return paths;
+}
+
+std::uint64_t read_count(const Json& value) {
+    if (!value.is_number_unsigned()) throw std::invalid_argument{"count"};
+    return value.get<std::uint64_t>();
+}
+
+}  // namespace
+
+void check_restore_point_id(std::string_view id) {
+    const auto is_digit = [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+    };
+    if (id.size() != 40 || !std::ranges::all_of(id, is_digit)) throw Failure{"Invalid restore point"};
+}
+
+fs::path restore_point_coverage_path(const fs::path& store, std::string_view id) {
+    check_restore_point_id(id);
+    return store / "coverage" / (base::ascii_lower(id) + ".json");
+}
+
+std::string encode_restore_point_coverage(const Coverage& coverage) {
+    using Ordered = nlohmann::ordered_json;
+    const auto paths = [](const std::vector<std::string>& names) {
+        Ordered list = Ordered::array();
+        for (const auto& name : names)
+            list.push_back(path_value(name));
+        return list;
+    };
+    Ordered omitted = Ordered::array();
+    for (const auto& [path, reason] : coverage.omitted) {
+        omitted.push_back(Ordered::array({path_value(path), reason}));
+    }
+    Ordered record;
+    record["included"] = coverage.included;
+    record["bytes"] = coverage.bytes;
+    record["omitted"] = std::move(omitted);
+    record["excluded"] = paths(coverage.excluded);
+    record["emptyFolders"] = paths(coverage.empty_folders);
+    return record.dump();
+}
+
+Coverage decode_restore_point_coverage(std::string_view text) {
+    return base::or_say("Restore-point coverage is invalid", [&] {
+        const Json record = base::read_json(text).value();
+        const bool is_list = record.is_array() && record.size() == 3;
+        Coverage coverage;
+        coverage.included = read_count(is_list ? record[0] : record.at("included"));
+        coverage.bytes = read_count(is_list ? record[1] : record.at("bytes"));
+        for (const auto& pair : is_list ? record[2] : record.at("omitted")) {
+            if (pair.size() != 2) throw std::invalid_argument{"omitted"};
+            coverage.omitted.push_back({read_path(pair.at(0)), pair.at(1).get<std::string>()});
+        }
+        coverage.excluded = read_paths(record, "excluded");
+        coverage.empty_folders = read_paths(record, "emptyFolders");
+        return coverage;
+    });
+}
+
+void save_coverage(const fs::path& store, std::string_view id, const Coverage& coverage) {
+    const auto file = restore_point_coverage_path(store, id);
+    base::or_say("Cannot save restore-point coverage", [&] {
+        base::make_private_folder(file.parent_path());
+        base::write_file(file, encode_restore_point_coverage(coverage));
+    });
+}
+
+Coverage read_coverage(const fs::path& store, std::string_view id) {
+    const auto file = restore_point_coverage_path(store, id);
+    std::error_code error;
+    if (fs::symlink_status(file, error).type() == fs::file_type::not_found) return {};
+    const auto text = base::or_say("Cannot read restore-point coverage",
+                                   [&] { return base::read_file(file, std::size_t{1} << 30); });
+    return decode_restore_point_coverage(text);
+}
+
+Json summarize(const Coverage& coverage) {
+    Json omitted = Json::array();
+    for (const auto& [path, reason] : coverage.omitted) {
+        if (omitted.size() == most_summary_names) break;
+        omitted.push_back({{"path", base::valid_utf8(path)}, {"reason", reason}});
+    }
+    Json excluded = Json::array();
+    for (const auto& path : coverage.excluded) {
+        if (excluded.size() == most_summary_names) break;
+        excluded.push_back(base::valid_utf8(path));
+    }
+    return {{"includedIgnored", coverage.included},      {"includedIgnoredBytes", coverage.bytes},
+            {"omittedCount", coverage.omitted.size()},   {"omitted", std::move(omitted)},
+            {"excludedCount", coverage.excluded.size()}, {"excluded", std::move(excluded)}};
+}
+
+}  // namespace restore_points

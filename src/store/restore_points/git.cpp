@@ -1,0 +1,184 @@
+#include "store/restore_points/git.h"
+
+#include <chrono>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "platform/folders.h"
+
+namespace restore_points {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view nothing = "/dev/null";
+
+// Secrets, databases and what package managers can fetch again.
+constexpr std::string_view excluded_names =
+    ".tavrel-program-tmp/\n.env*\n*.pem\n*.key\n*.pfx\n*.p12\n*.kdbx\n*.db\n*.db-*\n*.sqlite*\n"
+    ".credentials*\ncredentials.json\nauth.json\ntokens.json\n.ssh/\n.aws/\n.codex/\n.claude/\n"
+    "node_modules/\n.venv/\nvenv/\n__pycache__/\n";
+
+// A project's .gitattributes must not change a byte of what is kept.
+constexpr std::string_view exact_bytes = "* -text -ident !filter !working-tree-encoding\n";
+
+// Names that other systems forbid are ordinary here. Big files are neither compared nor packed against each
+// other, and objects reach the disk before the index that names them.
+constexpr std::string_view settings =
+    "[core]\n\trepositoryformatversion = 0\n\tfilemode = true\n\tbare = false\n\tlogAllRefUpdates = false\n"
+    "\texcludesFile = /dev/null\n\tattributesFile = /dev/null\n\tprotectNTFS = false\n\tprotectHFS = false\n"
+    "\tbigFileThreshold = 32m\n\tfsync = committed,loose-object\n\tfsyncMethod = batch\n"
+    "[gc]\n\tauto = 0\n\tpackRefs = false\n"
+    "[repack]\n\tupdateServerInfo = false\n"
+    "[pack]\n\tthreads = 2\n"
+    "[checkout]\n\tworkers = 4\n";
+
+platform::Environment clean_environment() {
+    auto environment = platform::own_environment();
+    std::erase_if(environment, [](const auto& entry) { return entry.first.starts_with("GIT_"); });
+    environment["GIT_TERMINAL_PROMPT"] = "0";
+    return environment;
+}
+
+// A git that was killed leaves its locks behind. Whoever holds the store's lock knows that it is gone,
+// because git holds that lock too for as long as it runs.
+void remove_leftover_locks(const fs::path& store) {
+    std::error_code ignored;
+    fs::remove(store / "index.lock", ignored);
+    fs::remove(store / "HEAD.lock", ignored);
+    for (const auto& entry : fs::directory_iterator(store / "refs/heads", ignored)) {
+        if (entry.path().extension() == ".lock") fs::remove(entry.path(), ignored);
+    }
+}
+
+void write_when_different(const fs::path& file, std::string_view content) {
+    try {
+        if (base::read_file(file, 1 << 16) == content) return;
+    } catch (const std::exception&) {  // none yet
+    }
+    base::write_file(file, content);
+}
+
+}  // namespace
+
+fs::path restore_point_store_path(const fs::path& profile, const fs::path& folder) {
+    const std::string key = base::lower(base::valid_utf8(folder.string()));
+    return profile / "checkpoints" / base::sha256_hex(key).substr(0, 24);
+}
+
+platform::Program git_program(const fs::path& store, const Tree& tree, const Arguments& arguments) {
+    platform::Program program;
+    program.arguments = {"git",
+                         "--git-dir=" + store.string(),
+                         "--work-tree=" + tree.files.string(),
+                         "-c",
+                         "core.autocrlf=false",
+                         "-c",
+                         "core.longpaths=true",
+                         "-c",
+                         "core.quotepath=false",
+                         "-c",
+                         "user.name=Tavrel",
+                         "-c",
+                         "user.email=restore-points@tavrel.invalid",
+                         "-c",
+                         "commit.gpgsign=false",
+                         "-c",
+                         "core.hooksPath=/dev/null",
+                         "-c",
+                         "core.fsmonitor=false"};
+    program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
+    program.folder = tree.files;
+
+    auto environment = clean_environment();
+    if (!tree.index.empty()) environment["GIT_INDEX_FILE"] = tree.index.string();
+    environment["GIT_CONFIG_NOSYSTEM"] = "1";
+    environment["GIT_CONFIG_GLOBAL"] = nothing;
+    environment["GIT_ATTR_NOSYSTEM"] = "1";
+    environment["LC_ALL"] = "C";
+    program.environment = std::move(environment);
+    return program;
+}
+
+void fail_with(const platform::Outcome& outcome) {
+    const auto lines = base::lines(outcome.errors);
+    const std::string reason = outcome.errors.empty() ? "git error" : base::valid_utf8(lines.front());
+    throw Failure{"Restore point failed: " + reason};
+}
+
+Store::Store(const fs::path& profile, const fs::path& folder)
+    // The folder itself may be gone: then it is what has to be put back.
+    : folder_(fs::weakly_canonical(folder)), place_(restore_point_store_path(profile, folder_)) {
+    base::or_say("Cannot create restore point storage", [&] {
+        base::make_private_folder(place_);
+        lock_ = platform::FileLock::take(place_ / "tavrel.lock");
+    });
+    remove_leftover_locks(place_);
+}
+
+bool Store::exists() const {
+    // The last folder that git makes: an interrupted start is begun again.
+    std::error_code error;
+    return fs::exists(place_ / "HEAD", error) && fs::exists(place_ / "objects/info", error);
+}
+
+void Store::prepare() {
+    if (!exists()) git(own_tree(), {"init", "-q"});
+    base::or_say("Cannot prepare private restore-point exclusions",
+                 [&] { base::make_private_folder(place_ / "info"); });
+    base::or_say("Cannot save private restore-point exclusions", [&] {
+        write_when_different(place_ / "info/exclude", excluded_names);
+        write_when_different(place_ / "info/attributes", exact_bytes);
+        write_when_different(place_ / "config", settings);
+    });
+}
+
+platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, std::string_view input,
+                                 std::size_t most_output) const {
+    auto program = git_program(place_, tree, arguments);
+    program.descriptors = {{3, lock_->descriptor()}};
+    platform::Limits limits;
+    limits.time = std::chrono::hours{24 * 365};
+    limits.output = most_output;
+    if (!platform::find_program("git")) {
+        throw Failure{"Git for Windows is required for work-mode restore points"};
+    }
+    return platform::run_program(program, input, limits);
+}
+
+std::string Store::git(const Tree& tree, const Arguments& arguments, std::string_view input) const {
+    auto outcome = try_git(tree, arguments, input);
+    if (outcome.ending != platform::Outcome::ended || outcome.status != 0) fail_with(outcome);
+    return std::move(outcome.output);
+}
+
+std::optional<std::string> run_git_query(const fs::path& folder, const Arguments& arguments) {
+    platform::Program program;
+    program.arguments = {"git",
+                         "-C",
+                         folder.string(),
+                         "-c",
+                         "core.fsmonitor=false",
+                         "-c",
+                         "core.hooksPath=/dev/null",
+                         "-c",
+                         "core.sshCommand=",
+                         "-c",
+                         "diff.external="};
+    program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
+    program.environment = clean_environment();
+    try {
+        const auto outcome = platform::run_program(program, {}, {.output = 64 << 20});
+        if (outcome.ending != platform::Outcome::ended || outcome.status != 0) return {};
+        std::string text = base::valid_utf8(outcome.output);
+        const auto trimmed = base::trim("." + text);
+        return std::string{trimmed.substr(1)};
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
+}  // namespace restore_points

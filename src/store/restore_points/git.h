@@ -1,0 +1,61 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/child.h"
+#include "platform/file_lock.h"
+
+namespace restore_points {
+
+inline constexpr std::size_t most_diff_bytes = 204'800;
+inline constexpr std::string_view truncation_marker = "\n… diff truncated …\n";
+
+// Where the restore points of a folder live; folders whose names differ only in letter case share a store.
+std::filesystem::path restore_point_store_path(const std::filesystem::path& profile,
+                                               const std::filesystem::path& folder);
+
+// A folder as git sees it: its files, and the index that remembers them. No index: the store's own.
+struct Tree {
+    std::filesystem::path files;
+    std::filesystem::path index;
+};
+
+using Arguments = std::vector<std::string>;
+
+// The private git store of one project folder, ours alone while this object lives. The folder's own
+// repository is never touched.
+class Store {
+  public:
+    Store(const std::filesystem::path& profile, const std::filesystem::path& folder);  // waits for others
+
+    const std::filesystem::path& place() const { return place_; }
+    const std::filesystem::path& folder() const { return folder_; }
+    Tree own_tree() const { return {folder_, {}}; }
+
+    bool exists() const;
+    void prepare();  // makes the store where there is none yet, and renews its rules
+
+    // Git's output; fails with the first line of what git complains about.
+    std::string git(const Tree& tree, const Arguments& arguments, std::string_view input = {}) const;
+    platform::Outcome try_git(const Tree& tree, const Arguments& arguments, std::string_view input = {},
+                              std::size_t most_output = std::string::npos) const;
+
+  private:
+    std::filesystem::path folder_;
+    std::filesystem::path place_;
+    std::optional<platform::FileLock> lock_;
+};
+
+// Every call for one store has the same form, whatever the user's own git is set to.
+platform::Program git_program(const std::filesystem::path& store, const Tree& tree,
+                              const Arguments& arguments);
+[[noreturn]] void fail_with(const platform::Outcome& outcome);
+
+// Asks a project's own repository something; nothing when it has no answer.
+std::optional<std::string> run_git_query(const std::filesystem::path& folder, const Arguments& arguments);
+
+}  // namespace restore_points

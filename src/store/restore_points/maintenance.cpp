@@ -1,0 +1,103 @@
+#include "store/restore_points/maintenance.h"
+
+#include <charconv>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "base/text.h"
+#include "store/restore_points/git.h"
+
+namespace restore_points {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr unsigned most_loose_objects = 400;
+
+platform::Outcome run(const fs::path& store, const Arguments& arguments, const std::stop_token& stop) {
+    return platform::run_program(git_program(store, {store, {}}, arguments), {},
+                                 {.time = std::chrono::hours{24}, .output = 1 << 20, .stop = stop});
+}
+
+unsigned count_loose_objects(std::string_view report) {
+    constexpr std::string_view label = "count: ";
+    for (const auto line : base::lines(report)) {
+        if (!line.starts_with(label)) continue;
+        const auto number = base::trim(line.substr(label.size()));
+        unsigned count = 0;
+        const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), count);
+        if (error == std::errc{} && end == number.data() + number.size()) return count;
+    }
+    return 0;
+}
+
+void maintain(const fs::path& store, const std::stop_token& stop) {
+    // One pass at a time, also among several running apps; the store itself stays free.
+    const auto lock = platform::FileLock::try_take(store / "maintenance.lock");
+    if (!lock) return;
+    const auto report = run(store, {"count-objects", "-v"}, stop);
+    if (report.status != 0 || count_loose_objects(report.output) <= most_loose_objects) return;
+    // Unlike "gc" this packs objects without a commit too, which would otherwise ask for the next pass at
+    // once.
+    run(store, {"repack", "--geometric=2", "-d", "-l", "-q"}, stop);
+}
+
+class Maintenance {
+  public:
+    Maintenance() : thread_([this](const std::stop_token& stop) { work(stop); }) {}
+
+    void add(const fs::path& store) {
+        const std::lock_guard held{mutex_};
+        if (std::find(waiting_.begin(), waiting_.end(), store) == waiting_.end()) waiting_.push_back(store);
+        changed_.notify_all();
+    }
+
+    void finish() {
+        std::unique_lock held{mutex_};
+        changed_.wait(held, [&] { return waiting_.empty() && !is_busy_; });
+    }
+
+  private:
+    void work(const std::stop_token& stop) {
+        std::unique_lock held{mutex_};
+        while (changed_.wait(held, stop, [&] { return !waiting_.empty(); })) {
+            const auto store = std::move(waiting_.front());
+            waiting_.pop_front();
+            is_busy_ = true;
+            held.unlock();
+            try {
+                maintain(store, stop);
+            } catch (const std::exception&) {  // the next restore point asks again
+            }
+            held.lock();
+            is_busy_ = false;
+            changed_.notify_all();
+        }
+    }
+
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::deque<fs::path> waiting_;
+    bool is_busy_ = false;
+    std::jthread thread_;
+};
+
+Maintenance& maintenance() {
+    static Maintenance only;
+    return only;
+}
+
+}  // namespace
+
+void maintain_later(const fs::path& store) {
+    maintenance().add(store);
+}
+
+void finish_maintenance() {
+    maintenance().finish();
+}
+
+}  // namespace restore_points

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "store/restore_points/restore_points.h"
+#include "store/restore_points/staging.h"
+
+// What restore points and work copies have in common, on a store that is already held.
+namespace restore_points {
+
+inline constexpr const char* before_restoring = "Before restoring a Tavrel work folder";
+inline constexpr const char* before_applying = "Before applying a Tavrel work copy";
+
+void verify(const Store& store, const std::string& id);
+
+// Makes the staged content of the folder a restore point.
+std::string record(const Store& store, const Coverage& coverage, const std::string& message);
+
+Changes describe(const Store& store, const Tree& tree, const std::string& id,
+                 const std::vector<Difference>& differences, bool is_complete);
+
+}  // namespace restore_points

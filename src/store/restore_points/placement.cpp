@@ -1,0 +1,165 @@
+#include "store/restore_points/placement.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+
+namespace restore_points {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// No restore point takes in what lies there, so a crash leaves nothing that counts as the person's.
+constexpr const char* own_folder = ".tavrel-program-tmp";
+
+fs::file_type type_of(const fs::path& path) {
+    std::error_code error;
+    return fs::symlink_status(path, error).type();
+}
+
+// The folder of a file, reached without following any link; made where `make` says so.
+base::Descriptor open_parent(const fs::path& folder, const std::string& path, bool make) {
+    base::Descriptor parent{::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    const auto steps = fs::path{path}.parent_path();
+    for (const auto& step : steps) {
+        if (!parent) break;
+        if (make) ::mkdirat(parent.get(), step.c_str(), 0777);
+        parent = base::Descriptor{
+            ::openat(parent.get(), step.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)};
+    }
+    return parent;
+}
+
+// Removes folders that hold nothing but folders.
+void remove_empty_folders(const fs::path& top) {
+    std::error_code ignored;
+    for (const auto& entry : fs::directory_iterator(top, ignored)) {
+        if (entry.is_directory(ignored) && !entry.is_symlink(ignored)) remove_empty_folders(entry.path());
+    }
+    ::rmdir(top.c_str());
+}
+
+}  // namespace
+
+Placement::Placement(const Store& store, std::vector<std::string> removals, std::vector<std::string> writes)
+    : store_(store),
+      removals_(std::move(removals)),
+      writes_(std::move(writes)),
+      removed_(removals_.begin(), removals_.end()),
+      aside_(store.folder() / own_folder / "restored") {}
+
+Placement::~Placement() {
+    std::error_code ignored;
+    if (type_of(aside_.parent_path()) != fs::file_type::directory) return;
+    fs::remove_all(aside_, ignored);
+    ::rmdir(aside_.parent_path().c_str());
+}
+
+std::optional<Placement::Obstacle> Placement::find_obstacle() const {
+    for (const auto& path : removals_) {
+        if (auto obstacle = obstacle_above(path)) return obstacle;
+    }
+    for (const auto& path : writes_) {
+        if (auto obstacle = obstacle_above(path)) return obstacle;
+        const auto target = store_.folder() / path;
+        if (type_of(target) == fs::file_type::directory && holds_others(target)) return Obstacle{path, false};
+    }
+    return {};
+}
+
+std::optional<Placement::Obstacle> Placement::obstacle_above(const std::string& path) const {
+    for (auto slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1)) {
+        const std::string parent = path.substr(0, slash);
+        const auto type = type_of(store_.folder() / parent);
+        if (type == fs::file_type::directory) continue;
+        // What is removed first makes room for the folder that was there.
+        if (type == fs::file_type::not_found || removed_.contains(parent)) return {};
+        return Obstacle{path, type == fs::file_type::symlink};
+    }
+    return {};
+}
+
+bool Placement::holds_others(const fs::path& folder) const {
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(folder, error)) {
+        if (type_of(entry.path()) == fs::file_type::directory) {
+            if (holds_others(entry.path())) return true;
+        } else if (!removed_.contains(entry.path().lexically_relative(store_.folder()).string())) {
+            return true;
+        }
+    }
+    return static_cast<bool>(error);
+}
+
+void Placement::fetch(const fs::path& index) {
+    if (writes_.empty()) return;
+    const auto parent = aside_.parent_path();
+    std::error_code error;
+    if (type_of(parent) == fs::file_type::directory) fs::remove_all(aside_, error);
+    fs::create_directory(parent, error);
+    if (type_of(parent) != fs::file_type::directory || ::mkdir(aside_.c_str(), 0700) != 0) {
+        throw Failure{"Cannot prepare restore index"};
+    }
+    std::string input;
+    for (const auto& path : writes_)
+        input.append(path).push_back('\0');
+    const std::string prefix = "--prefix=" + std::string{own_folder} + "/restored/";
+    store_.git({store_.folder(), index}, {"checkout-index", "--force", prefix, "-z", "--stdin"}, input);
+}
+
+void Placement::remove() {
+    for (const auto& path : removals_) {
+        const auto parent = open_parent(store_.folder(), path, false);
+        const std::string name = fs::path{path}.filename().string();
+        const bool is_gone =
+            parent ? ::unlinkat(parent.get(), name.c_str(), 0) == 0 || errno == ENOENT || errno == EISDIR
+                   : errno == ENOENT;
+        if (!is_gone) throw Failure{"Cannot remove " + path};
+    }
+}
+
+void Placement::write() {
+    for (const auto& path : writes_)
+        write_file(path);
+}
+
+void Placement::write_file(const std::string& path) {
+    const auto source = aside_ / path;
+    const auto target = store_.folder() / path;
+    if (type_of(target) == fs::file_type::directory) remove_empty_folders(target);
+
+    const auto parent = open_parent(store_.folder(), path, true);
+    if (!parent) throw Failure{"Cannot create the folder for " + path};
+    const std::string name = fs::path{path}.filename().string();
+
+    // A file that only its owner may read stays so.
+    struct stat before {};
+    struct stat after {};
+    if (::fstatat(parent.get(), name.c_str(), &before, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(before.st_mode) &&
+        ::lstat(source.c_str(), &after) == 0 && S_ISREG(after.st_mode)) {
+        const mode_t readers = before.st_mode & 0666;
+        const mode_t runners = (after.st_mode & 0100) ? (readers & 0444) >> 2 : 0;
+        ::chmod(source.c_str(), readers | runners);
+    }
+
+    if (::renameat(AT_FDCWD, source.c_str(), parent.get(), name.c_str()) == 0) return;
+    if (errno != EXDEV) throw Failure{"Cannot write " + path};
+    // Another disk is mounted inside the folder.
+    base::or_say(("Cannot write " + path).c_str(), [&] {
+        const auto beside = target.parent_path() / (".tavrel-" + name.substr(0, 200));
+        fs::copy(source, beside, fs::copy_options::copy_symlinks | fs::copy_options::overwrite_existing);
+        fs::rename(beside, target);
+    });
+}
+
+void make_empty_folders(const fs::path& top, const std::vector<std::string>& paths) {
+    for (const auto& path : paths)
+        open_parent(top, path + "/.", true);
+}
+
+}  // namespace restore_points

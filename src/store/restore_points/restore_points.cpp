@@ -1,0 +1,156 @@
+#include "store/restore_points/restore_points.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "store/restore_points/maintenance.h"
+#include "store/restore_points/operations.h"
+#include "store/restore_points/placement.h"
+
+namespace restore_points {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t paths_in_a_diff = 200;
+
+std::string first_line(const std::string& output) {
+    return std::string{base::trim(output)};
+}
+
+std::string read_diff(const Store& store, const Tree& tree, const std::string& id,
+                      const std::vector<std::string>& paths, std::size_t have = 0) {
+    Arguments arguments{"--literal-pathspecs", "diff",          "--cached",      "--no-renames",
+                        "--no-color",          "--no-ext-diff", "--no-textconv", id};
+    arguments.emplace_back("--");
+    arguments.insert(arguments.end(), paths.begin(), paths.end());
+    auto outcome = store.try_git(tree, arguments, {}, most_diff_bytes + 4 - have);
+    if (outcome.ending != platform::Outcome::too_much && outcome.status != 0) fail_with(outcome);
+    return std::move(outcome.output);
+}
+
+// What the folder has to get and lose to be as it was.
+Placement plan(const Store& store, const std::vector<Difference>& differences) {
+    std::vector<std::string> removals;
+    std::vector<std::string> writes;
+    for (const auto& difference : differences) {
+        (difference.status == 'A' ? removals : writes).push_back(difference.path);
+    }
+    return {store, std::move(removals), std::move(writes)};
+}
+
+}  // namespace
+
+void verify(const Store& store, const std::string& id) {
+    check_restore_point_id(id);
+    // The folder may be gone, and this needs none of its files.
+    store.git({store.place(), {}}, {"cat-file", "-e", id + "^{tree}"});
+}
+
+std::string record(const Store& store, const Coverage& coverage, const std::string& message) {
+    const auto tree = store.own_tree();
+    Arguments commit{"commit-tree", first_line(store.git(tree, {"write-tree"}))};
+    const auto last = store.try_git(tree, {"rev-parse", "-q", "--verify", "HEAD^{commit}"});
+    if (last.status == 0) commit.insert(commit.end(), {"-p", first_line(last.output)});
+    std::string id = first_line(store.git(tree, commit, message));
+    // Before the restore point can be found: without its record it would seem to have left nothing out.
+    save_coverage(store.place(), id, coverage);
+    store.git(tree, {"update-ref", "HEAD", id});
+    return id;
+}
+
+Changes describe(const Store& store, const Tree& tree, const std::string& id,
+                 const std::vector<Difference>& differences, bool is_complete) {
+    Changes changes;
+    std::vector<std::string> paths;
+    for (const auto& difference : differences) {
+        changes.files.push_back({std::string{difference.status}, difference.path});
+        paths.push_back(difference.path);
+    }
+    if (is_complete && !paths.empty()) {
+        changes.diff = read_diff(store, tree, id, {});
+    } else {
+        for (std::size_t i = 0; i < paths.size() && changes.diff.size() <= most_diff_bytes;
+             i += paths_in_a_diff) {
+            const auto end = std::min(paths.size(), i + paths_in_a_diff);
+            changes.diff +=
+                read_diff(store, tree, id, {paths.begin() + i, paths.begin() + end}, changes.diff.size());
+        }
+    }
+    changes.diff = base::valid_utf8(changes.diff);
+    if (changes.diff.size() > most_diff_bytes) {
+        changes.diff =
+            std::string{base::first_bytes(changes.diff, most_diff_bytes)}.append(truncation_marker);
+    }
+    return changes;
+}
+
+std::string create_restore_point(const fs::path& profile, const fs::path& folder,
+                                 const std::string& message) {
+    Store store{profile, folder};
+    store.prepare();
+    const auto coverage = stage(store, store.own_tree());
+    auto id = record(store, coverage, message);
+    maintain_later(store.place());
+    return id;
+}
+
+void verify_restore_point(const fs::path& profile, const fs::path& folder, const std::string& id) {
+    check_restore_point_id(id);
+    verify(Store{profile, folder}, id);
+}
+
+Json summarize_restore_point_coverage(const fs::path& profile, const fs::path& folder,
+                                      const std::string& id) {
+    return summarize(read_coverage(restore_point_store_path(profile, fs::weakly_canonical(folder)), id));
+}
+
+Changes list_restore_point_changes(const fs::path& profile, const fs::path& folder, const std::string& id) {
+    check_restore_point_id(id);
+    const Store store{profile, folder};
+    verify(store, id);
+    const auto left_out = left_out_paths(read_coverage(store.place(), id));
+    auto now = stage(store, store.own_tree());
+    const auto all = compare(store, store.own_tree(), id, now);
+    const auto changes = without(without(all, left_out), omitted_paths(now));
+    return describe(store, store.own_tree(), id, changes, changes.size() == all.size());
+}
+
+Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path& folder,
+                                         const std::string& id,
+                                         const std::function<void(const std::string&)>& keep) {
+    check_restore_point_id(id);
+    Store store{profile, folder};
+    verify(store, id);
+    std::error_code error;
+    fs::create_directories(store.folder(), error);  // the run may have removed all of it
+    store.prepare();
+
+    const auto then = read_coverage(store.place(), id);
+    auto now = stage(store, store.own_tree());
+    auto changes = compare(store, store.own_tree(), id, now);
+    changes = without(without(std::move(changes), left_out_paths(then)), omitted_paths(now));
+
+    auto placement = plan(store, changes);
+    if (const auto obstacle = placement.find_obstacle()) {
+        if (obstacle->is_link) throw Failure{"A restore path points outside the folder"};
+        throw Failure{obstacle->path +
+                      " cannot be put back: a file that no restore point holds is in its place; "
+                      "nothing was changed"};
+    }
+    Restored restored{changes.size(), record(store, now, before_restoring)};
+    if (keep) keep(restored.safety_point);
+
+    store.git(store.own_tree(), {"read-tree", "--reset", id});
+    placement.fetch({});
+    base::or_say("Cannot remove a file created by the run", [&] { placement.remove(); });
+    placement.write();
+    make_empty_folders(store.folder(), then.empty_folders);
+    maintain_later(store.place());
+    return restored;
+}
+
+}  // namespace restore_points

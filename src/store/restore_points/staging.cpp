@@ -1,0 +1,343 @@
+#include "store/restore_points/staging.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <unordered_set>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "store/restore_points/survey.h"
+
+namespace restore_points {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Paths = std::vector<std::string>;
+
+constexpr std::uint64_t most_file_bytes = 8 << 20;
+constexpr std::uint64_t most_total_bytes = 64 << 20;
+constexpr std::uint64_t most_files = 5'000;
+
+// Files may change while they are read, so staging looks again until nothing new turns up, within reason.
+constexpr int most_looks = 8;
+constexpr int most_attempts = 3;
+
+Paths split_paths(std::string_view output) {
+    Paths paths;
+    for (const auto path : base::split(output, '\0')) {
+        if (!path.empty()) paths.emplace_back(path);
+    }
+    return paths;
+}
+
+std::string join_paths(const Paths& paths) {
+    std::string text;
+    for (const auto& path : paths)
+        text.append(path).push_back('\0');
+    return text;
+}
+
+// What differs between the files and the index.
+struct Look {
+    Paths gone;
+    Paths changed;
+    Paths untracked;
+    Paths repositories;  // git does not look into them until the index holds something of theirs
+    Paths ignored;
+};
+
+class Staging {
+  public:
+    Staging(const Store& store, const Tree& tree) : store_(store), tree_(tree) {}
+
+    Coverage run() {
+        const Look last = take_in_changes();
+        auto survey = survey_folder(tree_.files, last.ignored);
+        for (auto& path : survey.unreadable)
+            leave_out(path, "unreadable");
+        take_in_ignored_work(survey.ignored_work);
+        coverage_.excluded = std::move(survey.excluded);
+        coverage_.empty_folders = std::move(survey.empty_folders);
+        return std::move(coverage_);
+    }
+
+    // Adds, updates and removes, whatever the files are now. Those that cannot be read are left out.
+    void take_in(Paths paths) {
+        drop_unreadable(paths, [this](const auto& path) { return can_open(path); });
+        for (int attempt = 1; !paths.empty(); ++attempt) {
+            const auto outcome =
+                store_.try_git(tree_, {"update-index", "--add", "--remove", "--replace", "-z", "--stdin"},
+                               join_paths(paths));
+            if (outcome.ending == platform::Outcome::ended && outcome.status == 0) return;
+            // Either a file broke while it was read, or git has a trouble of its own, such as a full disk.
+            const auto before = paths.size();
+            drop_unreadable(paths, [this](const auto& path) { return can_read(path); });
+            if (paths.size() == before && attempt >= most_attempts) fail_with(outcome);
+        }
+    }
+
+    Coverage take_coverage() { return std::move(coverage_); }
+
+  private:
+    Look look() {
+        const Arguments status{"status",
+                               "--porcelain",
+                               "-z",
+                               "--no-renames",
+                               "--ignore-submodules=all",
+                               "--untracked-files=all",
+                               "--ignored=matching"};
+        auto outcome = store_.try_git(tree_, status);
+        if (outcome.status != 0) {
+            // An index that a crash of the system has damaged is made anew from the files.
+            std::error_code ignored;
+            fs::remove(tree_.index.empty() ? store_.place() / "index" : tree_.index, ignored);
+            outcome.output = store_.git(tree_, status);
+        }
+        Look look;
+        for (const auto entry : base::split(outcome.output, '\0')) {
+            if (entry.size() < 4) continue;
+            const auto kind = entry.substr(0, 2);
+            std::string path{entry.substr(3)};
+            if (kind == "!!") {
+                look.ignored.push_back(std::move(path));
+            } else if (kind == "??") {
+                (path.ends_with('/') ? look.repositories : look.untracked).push_back(std::move(path));
+            } else if (kind[1] == 'D') {
+                look.gone.push_back(std::move(path));
+            } else if (kind[1] != ' ') {
+                look.changed.push_back(std::move(path));
+            }
+        }
+        return look;
+    }
+
+    Look take_in_changes() {
+        std::unordered_set<std::string> tried;
+        for (int looks = 1;; ++looks) {
+            Look seen = look();
+            Paths fresh;
+            const auto add = [&](const Paths& paths) {
+                for (const auto& path : paths) {
+                    if (tried.insert(path).second) fresh.push_back(path);
+                }
+            };
+            forget(seen.gone);
+            add(seen.changed);
+            add(seen.untracked);
+            for (const auto& repository : seen.repositories) {
+                if (tried.insert(repository).second) add(files_of_repository(repository));
+            }
+            if (fresh.empty() || looks == most_looks) {
+                for (const auto& path : seen.untracked)
+                    leave_out(path, "unreadable");
+                return seen;
+            }
+            take_in(std::move(fresh));
+        }
+    }
+
+    // Every file in it that is not ignored, level by level, because ignored folders can be huge.
+    Paths files_of_repository(const std::string& repository) {
+        Paths files;
+        Paths folders{repository};
+        while (!folders.empty()) {
+            Paths entries;
+            for (const auto& folder : folders) {
+                std::error_code error;
+                for (const auto& entry : fs::directory_iterator(tree_.files / folder, error)) {
+                    if (entry.path().filename() != ".git")
+                        entries.push_back(folder + entry.path().filename().string());
+                }
+            }
+            folders.clear();
+            const auto ignored = ignored_of(entries);
+            for (auto& path : entries) {
+                std::error_code error;
+                const auto type = fs::symlink_status(tree_.files / path, error).type();
+                if (ignored.contains(path)) continue;
+                if (type == fs::file_type::directory) folders.push_back(path + '/');
+                if (type == fs::file_type::regular || type == fs::file_type::symlink) files.push_back(path);
+            }
+        }
+        return files;
+    }
+
+    std::unordered_set<std::string> ignored_of(const Paths& paths) {
+        if (paths.empty()) return {};
+        // A colon at the front of a name would mean something else than itself.
+        std::string input;
+        for (const auto& path : paths)
+            input.append("./").append(path).push_back('\0');
+        const auto outcome = store_.try_git(tree_, {"check-ignore", "--no-index", "-z", "--stdin"}, input);
+        if (outcome.status > 1) fail_with(outcome);  // 1: none of them is ignored
+        std::unordered_set<std::string> ignored;
+        for (const auto& path : split_paths(outcome.output))
+            ignored.insert(path.substr(2));
+        return ignored;
+    }
+
+    void take_in_ignored_work(std::vector<WorkFile>& work) {
+        std::unordered_set<std::string> tracked;
+        const Arguments listing{"ls-files", "--cached", "--ignored", "--exclude-standard", "-z"};
+        for (auto& path : split_paths(store_.git(tree_, listing))) {
+            struct stat status {};
+            if (!is_work_path(path) || ::lstat((tree_.files / path).c_str(), &status) != 0) continue;
+            if (!S_ISREG(status.st_mode)) continue;
+            work.push_back({path, static_cast<std::uint64_t>(status.st_size)});
+            tracked.insert(std::move(path));
+        }
+        std::ranges::sort(work, {}, &WorkFile::path);
+
+        Paths taken;
+        Paths dropped;
+        for (const auto& [path, size] : work) {
+            const bool is_tracked = tracked.contains(path);
+            if (const char* reason = reason_to_omit(size)) {
+                leave_out(path, reason);
+                if (is_tracked) dropped.push_back(path);
+                continue;
+            }
+            ++coverage_.included;
+            coverage_.bytes += size;
+            if (!is_tracked) taken.push_back(path);
+        }
+        forget(dropped);
+        if (!taken.empty()) take_in(std::move(taken));
+    }
+
+    const char* reason_to_omit(std::uint64_t size) const {
+        if (size > most_file_bytes) return "file-limit";
+        if (coverage_.included == most_files) return "file-count";
+        return coverage_.bytes + size > most_total_bytes ? "total-limit" : nullptr;
+    }
+
+    void forget(const Paths& paths) {
+        if (paths.empty()) return;
+        store_.git(tree_, {"update-index", "--force-remove", "-z", "--stdin"}, join_paths(paths));
+    }
+
+    void leave_out(const std::string& path, const char* reason) {
+        if (left_out_.insert(path).second) coverage_.omitted.push_back({path, reason});
+    }
+
+    template <class Test>
+    void drop_unreadable(Paths& paths, Test&& is_readable) {
+        const auto [first, last] = std::ranges::stable_partition(paths, is_readable);
+        const Paths unreadable(std::make_move_iterator(first), std::make_move_iterator(last));
+        paths.erase(first, last);
+        for (const auto& path : unreadable)
+            leave_out(path, "unreadable");
+        forget(unreadable);
+    }
+
+    // True also for what is gone, and for links, which git reads without following them.
+    bool can_open(const std::string& path) const {
+        return ::faccessat(AT_FDCWD, (tree_.files / path).c_str(), R_OK, AT_EACCESS | AT_SYMLINK_NOFOLLOW) ==
+                   0 ||
+               errno == ENOENT || errno == ENOTDIR;
+    }
+
+    bool can_read(const std::string& path) const {
+        const base::Descriptor file{
+            ::open((tree_.files / path).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC)};
+        if (!file) return errno == ENOENT || errno == ENOTDIR || errno == ELOOP;
+        std::string buffer(1 << 20, '\0');
+        ssize_t count = 0;
+        while ((count = ::read(file.get(), buffer.data(), buffer.size())) > 0) {
+        }
+        return count == 0 || errno == EISDIR;
+    }
+
+    const Store& store_;
+    const Tree& tree_;
+    Coverage coverage_;
+    std::unordered_set<std::string> left_out_;
+};
+
+// ":100644 100644 <object before> <object now> M", then the path
+std::vector<Difference> read_differences(std::string_view output) {
+    std::vector<Difference> differences;
+    const auto parts = base::split(output, '\0');
+    for (std::size_t i = 0; i + 1 < parts.size(); i += 2) {
+        const auto fields = base::split(parts[i], ' ');
+        if (fields.size() != 5 || fields[4].empty()) throw Failure{"Cannot read restore point output"};
+        differences.push_back(
+            {fields[4].front(), std::string{parts[i + 1]}, std::string{fields[1]}, std::string{fields[3]}});
+    }
+    return differences;
+}
+
+// Not by way of a link: git does not see that either.
+bool is_there(const fs::path& folder, const fs::path& path) {
+    fs::path place = folder;
+    auto type = fs::file_type::directory;
+    for (const auto& name : path) {
+        if (type != fs::file_type::directory) return false;
+        std::error_code error;
+        type = fs::symlink_status(place /= name, error).type();
+    }
+    return type == fs::file_type::regular || type == fs::file_type::symlink;
+}
+
+}  // namespace
+
+Coverage stage(const Store& store, const Tree& tree) {
+    return Staging{store, tree}.run();
+}
+
+std::vector<Difference> compare(const Store& store, const Tree& tree, const std::string& id,
+                                Coverage& coverage) {
+    const auto list = [&] {
+        return read_differences(
+            store.git(tree, {"diff-index", "--cached", "--raw", "-z", "--no-renames", "--abbrev=40", id}));
+    };
+    auto differences = list();
+    Paths unstaged;
+    for (const auto& [status, path, mode, object] : differences) {
+        if (status == 'D' && is_there(tree.files, path)) unstaged.push_back(path);
+    }
+    if (unstaged.empty()) return differences;
+
+    Staging staging{store, tree};
+    staging.take_in(unstaged);
+    const std::unordered_set<std::string> taken(unstaged.begin(), unstaged.end());
+    std::erase_if(coverage.omitted, [&](const auto& omission) { return taken.contains(omission.path); });
+    std::ranges::move(staging.take_coverage().omitted, std::back_inserter(coverage.omitted));
+    return list();
+}
+
+std::vector<std::string> omitted_paths(const Coverage& coverage) {
+    std::vector<std::string> paths;
+    for (const auto& omission : coverage.omitted)
+        paths.push_back(omission.path);
+    return paths;
+}
+
+std::vector<std::string> left_out_paths(const Coverage& coverage) {
+    auto paths = omitted_paths(coverage);
+    paths.insert(paths.end(), coverage.excluded.begin(), coverage.excluded.end());
+    return paths;
+}
+
+std::vector<Difference> without(std::vector<Difference> differences,
+                                const std::vector<std::string>& left_out) {
+    const std::unordered_set<std::string_view> names(left_out.begin(), left_out.end());
+    std::erase_if(differences, [&](const Difference& difference) {
+        std::string_view path = difference.path;
+        for (;;) {
+            if (names.contains(path)) return true;
+            const auto slash = path.rfind('/');
+            if (slash == std::string_view::npos) return false;
+            path = path.substr(0, slash);
+        }
+    });
+    return differences;
+}
+
+}  // namespace restore_points

@@ -1,0 +1,225 @@
+#include "store/restore_points/work_copies.h"
+
+#include <algorithm>
+#include <array>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "store/restore_points/maintenance.h"
+#include "store/restore_points/operations.h"
+#include "store/restore_points/placement.h"
+#include "store/restore_points/work_files.h"
+
+namespace restore_points {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What steers other programs on this computer is never taken over from a run.
+constexpr std::array<std::string_view, 11> never_applied{
+    ".git",    ".idea",   ".codex",    ".claude",     ".vscode",       ".cursor",
+    ".agents", ".gemini", ".mcp.json", ".gitmodules", ".gitattributes"};
+
+constexpr std::size_t most_named_conflicts = 8;
+
+using Paths = std::vector<std::string>;
+
+fs::path index_of(fs::path copy) {
+    return copy.replace_extension("index");
+}
+
+bool is_applied(const std::string& path) {
+    const auto first = base::ascii_lower(path.substr(0, path.find('/')));
+    return std::ranges::find(never_applied, first) == never_applied.end();
+}
+
+bool is_plain(const std::string& path) {
+    return std::ranges::all_of(base::split(path, '/'), [](std::string_view name) {
+        return !name.empty() && name != "." && name != "..";
+    });
+}
+
+bool is_link_to_outside(const fs::path& copy, const Difference& change) {
+    if (change.mode != "120000") return false;
+    std::error_code error;
+    const auto target = fs::read_symlink(copy / change.path, error);
+    if (error || target.is_absolute()) return true;
+    const auto inside = fs::canonical(copy, error);
+    const auto end = fs::weakly_canonical((copy / change.path).parent_path() / target, error);
+    return error || std::mismatch(inside.begin(), inside.end(), end.begin(), end.end()).first != inside.end();
+}
+
+struct Staged {
+    Coverage coverage;
+    std::vector<Difference> changes;
+    bool is_complete;
+};
+
+Staged stage_copy(const Store& store, const Tree& tree, const std::string& id) {
+    // A copy that is gone must never look like one whose files were all deleted.
+    std::error_code error;
+    if (!fs::is_directory(tree.files, error))
+        throw Failure{"The run's work copy is missing; nothing was changed"};
+    verify(store, id);
+    Staged staged;
+    staged.coverage = stage(store, tree);
+    const auto all = compare(store, tree, id, staged.coverage);
+    staged.changes = without(all, omitted_paths(staged.coverage));
+    staged.is_complete = staged.changes.size() == all.size();
+    return staged;
+}
+
+// The folder's and the copy's changes of one path, or of a folder and something in it, exclude each other.
+class ChangedPaths {
+  public:
+    void add(const std::string& path) {
+        changed_.insert(path);
+        for (auto slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1)) {
+            above_.insert(path.substr(0, slash));
+        }
+    }
+    bool meets(const std::string& path) const {
+        if (changed_.contains(path) || above_.contains(path)) return true;
+        for (auto slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1)) {
+            if (changed_.contains(path.substr(0, slash))) return true;
+        }
+        return false;
+    }
+
+  private:
+    std::unordered_set<std::string> changed_;
+    std::unordered_set<std::string> above_;
+};
+
+// Drops what both sides did alike: that is no conflict, and there is nothing left to do.
+void drop_same_changes(std::vector<Difference>& ours, std::vector<Difference>& theirs) {
+    std::unordered_map<std::string, const Difference*> by_path;
+    for (const auto& change : theirs)
+        by_path.emplace(change.path, &change);
+    std::unordered_set<std::string> same;
+    for (const auto& change : ours) {
+        const auto other = by_path.find(change.path);
+        if (other != by_path.end() && change.is_same_change(*other->second)) same.insert(change.path);
+    }
+    const auto is_same = [&](const Difference& change) { return same.contains(change.path); };
+    std::erase_if(ours, is_same);
+    std::erase_if(theirs, is_same);
+}
+
+// A new file of the run must not replace one that no restore point holds, such as an ignored one.
+bool replaces_unknown(const fs::path& folder, const Difference& change) {
+    std::error_code error;
+    const auto type = fs::symlink_status(folder / change.path, error).type();
+    return change.status == 'A' && type != fs::file_type::not_found && type != fs::file_type::directory;
+}
+
+void refuse_conflicts(const Paths& conflicts) {
+    if (conflicts.empty()) return;
+    const Paths named(conflicts.begin(),
+                      conflicts.begin() + std::min(conflicts.size(), most_named_conflicts));
+    throw Failure{"These files changed in the folder too since the run started: " + base::join(named, ", ") +
+                  ". Review them, then discard the run or run it again."};
+}
+
+}  // namespace
+
+void create_run_work_copy(const fs::path& profile, const fs::path& folder, const std::string& id,
+                          const fs::path& copy) {
+    check_restore_point_id(id);
+    const Store store{profile, folder};
+    verify(store, id);
+    fs::path unfinished = copy;
+    unfinished += ".part";
+    const Tree tree{fs::absolute(unfinished), fs::absolute(index_of(copy))};
+    std::error_code ignored;
+    try {
+        base::or_say("Cannot create the work copy", [&] {
+            if (fs::exists(copy) && !fs::is_empty(copy)) throw Failure{"The place is taken"};
+            fs::remove_all(tree.files);
+            fs::remove(tree.index);
+            base::make_private_folder(tree.files);
+        });
+        store.git(tree, {"read-tree", "--reset", "-u", id});
+        make_empty_folders(tree.files, read_coverage(store.place(), id).empty_folders);
+        base::or_say("Cannot create the work copy", [&] { fs::rename(tree.files, copy); });
+    } catch (...) {
+        fs::remove_all(tree.files, ignored);
+        throw;
+    }
+}
+
+Changes list_work_copy_changes(const fs::path& profile, const fs::path& folder, const std::string& id,
+                               const fs::path& copy) {
+    check_restore_point_id(id);
+    const Store store{profile, folder};
+    const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
+    const auto staged = stage_copy(store, tree, id);
+    auto changes = describe(store, tree, id, staged.changes, staged.is_complete);
+    // The copy began without anything of the kind, so the run made it.
+    for (auto& path : left_out_paths(staged.coverage)) {
+        const auto names = base::split(path, '/');
+        if (std::ranges::none_of(names, is_produced_folder)) changes.left_out.push_back(std::move(path));
+    }
+    return changes;
+}
+
+Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder, const std::string& id,
+                                 const fs::path& copy) {
+    check_restore_point_id(id);
+    Store store{profile, folder};
+    const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
+    auto changes = stage_copy(store, tree, id).changes;
+    std::erase_if(changes, [](const auto& change) { return !is_applied(change.path); });
+    const std::size_t count = changes.size();
+    const auto refuse_link = [](const std::string& path) {
+        throw Failure{path + " is a link or leads outside the folder; nothing was applied"};
+    };
+    for (const auto& change : changes) {
+        if (!is_plain(change.path)) throw Failure{"A changed path points outside the folder"};
+        if (is_link_to_outside(tree.files, change)) refuse_link(change.path);
+    }
+
+    store.prepare();
+    auto coverage = stage(store, store.own_tree());
+    auto others = compare(store, store.own_tree(), id, coverage);
+    drop_same_changes(changes, others);
+
+    Paths removals;
+    Paths writes;
+    for (const auto& change : changes)
+        (change.status == 'D' ? removals : writes).push_back(change.path);
+    Placement placement{store, std::move(removals), std::move(writes)};
+    const auto obstacle = placement.find_obstacle();
+    if (obstacle && obstacle->is_link) refuse_link(obstacle->path);
+
+    ChangedPaths changed;
+    for (const auto& other : others)
+        changed.add(other.path);
+    Paths conflicts;
+    for (const auto& change : changes) {
+        if (changed.meets(change.path) || replaces_unknown(store.folder(), change)) {
+            conflicts.push_back(change.path);
+        }
+    }
+    if (obstacle && conflicts.empty()) conflicts.push_back(obstacle->path);
+    refuse_conflicts(conflicts);
+
+    Restored applied{count, record(store, coverage, before_applying)};
+    placement.fetch(tree.index);
+    placement.remove();
+    placement.write();
+    maintain_later(store.place());
+    return applied;
+}
+
+void remove_run_work_copy(const fs::path& copy) {
+    std::error_code ignored;
+    fs::remove_all(copy, ignored);
+    fs::remove(index_of(copy), ignored);
+}
+
+}  // namespace restore_points

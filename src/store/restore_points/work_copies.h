@@ -1,0 +1,27 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "store/restore_points/restore_points.h"
+
+// A run can work in a copy of the project folder, filled from its restore point. What it changed there is
+// applied to the folder when the person wants it, after a check that the folder has no other changes of the
+// same files.
+namespace restore_points {
+
+// Fills the copy whole or not at all: what stands at its place afterwards is complete.
+void create_run_work_copy(const std::filesystem::path& profile, const std::filesystem::path& folder,
+                          const std::string& id, const std::filesystem::path& copy);
+
+Changes list_work_copy_changes(const std::filesystem::path& profile, const std::filesystem::path& folder,
+                               const std::string& id, const std::filesystem::path& copy);
+
+// Changes nothing unless all of it can be applied; trying again after an interruption goes on where it
+// stopped. `safety_point` is the folder as it was before.
+Restored apply_work_copy_changes(const std::filesystem::path& profile, const std::filesystem::path& folder,
+                                 const std::string& id, const std::filesystem::path& copy);
+
+void remove_run_work_copy(const std::filesystem::path& copy);
+
+}  // namespace restore_points

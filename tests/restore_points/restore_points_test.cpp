@@ -1,0 +1,395 @@
+#include "store/restore_points/restore_points.h"
+
+#include <thread>
+
+#include "platform/folders.h"
+#include "project.h"
+#include "store/restore_points/coverage.h"
+#include "store/restore_points/git.h"
+
+namespace restore_points {
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Pair;
+using testing::StartsWith;
+using testing::UnorderedElementsAre;
+
+const std::string odd_name = "-odd \"name\"\n\t\\ \xff'*[a]?.txt";
+
+// One of everything that a folder can hold and git would rather not.
+class Menagerie : public Project {
+  protected:
+    Menagerie() {
+        write(".gitattributes", "* text=auto eol=lf\n*.id ident\n*.utf16 working-tree-encoding=UTF-16\n");
+        write(".gitignore", "*.log\nnotes/\n");
+        write("windows.txt", "one\r\ntwo\r\n");
+        write("mixed.txt", "one\r\ntwo\n");
+        write("version.id", "$Id$");
+        write("wide.utf16", "not really");
+        write("binary.bin", std::string("\0\1\xff\r\n\0", 6));
+        write("run.sh", "#!/bin/sh\n", 0755);
+        write("private.txt", "for me alone", 0600);
+        write(odd_name, "odd");
+        write("git~1/a b", "short name");
+        write(std::string(255, 'n'), "long name");
+        write("deep/er/file.txt", "deep");
+        write("empty.txt", "");
+        write("notes/plan.md", "ignored, and work all the same");
+        write("Readme", "upper");
+        write("readme", "lower");
+        fs::create_directories(folder / "nothing/in/here");
+        fs::create_symlink("deep", folder / "link-to-folder");
+        fs::create_symlink("nowhere", folder / "dangling");
+        fs::create_symlink("/etc", folder / "link-outside");
+        write("lib/committed/code.c", "int a;");
+        make_repository("lib/committed", true);
+        write("lib/committed/later.c", "int b;");
+        write("lib/started/code.c", "int c;");
+        write("lib/started/:(top)odd", "odd");
+        write("lib/started/x/y/z/inner/code.c", "int d;");
+        make_repository("lib/started", false);
+        make_repository("lib/started/x/y/z/inner", true);
+        make_repository("lib/bare-start", false);
+        write("module/.git", "gitdir: ../elsewhere\n");
+        write("module/file", "of a submodule");
+    }
+
+    void remove_everything() const {
+        for (const auto& entry : fs::directory_iterator{folder})
+            fs::remove_all(entry.path());
+    }
+};
+
+TEST_F(Menagerie, ComesBackWhateverARunDoes) {
+    const auto before = content_of(folder);
+    const auto id = create();
+    EXPECT_THAT(changes(id), IsEmpty());
+
+    const auto outside = home / "outside";
+    fs::create_directories(outside);
+    const std::pair<const char*, std::function<void()>> damages[] = {
+        {"all files removed", [&] { remove_everything(); }},
+        {"the folder itself removed", [&] { fs::remove_all(folder); }},
+        {"every file overwritten",
+         [&] {
+             for (const auto& [path, what] : before) {
+                 if (what.starts_with("file") || what.starts_with("program")) write(path, "overwritten");
+             }
+         }},
+        {"programs and files swapped",
+         [&] {
+             ::chmod((folder / "run.sh").c_str(), 0644);
+             ::chmod((folder / "windows.txt").c_str(), 0755);
+         }},
+        {"a folder became a file",
+         [&] {
+             fs::remove_all(folder / "deep");
+             write("deep", "a file now");
+         }},
+        {"a file became a folder",
+         [&] {
+             fs::remove(folder / "empty.txt");
+             write("empty.txt/inside/of/it", "deeper");
+         }},
+        {"a folder became a link to the outside",
+         [&] {
+             fs::remove_all(folder / "deep");
+             fs::create_directories(outside / "er");
+             std::ofstream{outside / "er/file.txt"} << "not the project's";
+             fs::create_symlink(outside, folder / "deep");
+         }},
+        {"links changed sides",
+         [&] {
+             fs::remove(folder / "link-to-folder");
+             write("link-to-folder", "a file now");
+             fs::remove(folder / "windows.txt");
+             fs::create_symlink("mixed.txt", folder / "windows.txt");
+         }},
+        {"names changed case",
+         [&] {
+             fs::rename(folder / "Readme", folder / "README");
+             fs::rename(folder / "lib", folder / "Lib");
+         }},
+        {"everything became ignored",
+         [&] {
+             write(".gitignore", "*\n");
+             write("mixed.txt", "changed");
+             fs::remove(folder / "windows.txt");
+         }},
+        {"the repositories inside were made anew",
+         [&] {
+             fs::remove_all(folder / "lib/committed/.git");
+             write("lib/started/code.c", "changed");
+             make_repository("lib/started", true);
+             make_repository("deep", true);
+         }},
+    };
+    for (const auto& [name, damage] : damages) {
+        SCOPED_TRACE(name);
+        damage();
+        const auto restored = restore(id);
+        auto after = content_of(folder);
+        // New folders stay, empty.
+        std::erase_if(after, [&](const auto& entry) {
+            return entry.second == "folder" && !before.contains(entry.first);
+        });
+        EXPECT_THAT(difference(before, after), IsEmpty());
+        EXPECT_GT(restored.files, 0u);
+        EXPECT_THAT(changes(id), IsEmpty());
+        if (fs::exists(outside / "er")) {
+            EXPECT_EQ(base::read_file(outside / "er/file.txt", 100), "not the project's");
+        }
+    }
+}
+
+TEST_F(Menagerie, ARestoreCanItselfBeUndone) {
+    const auto id = create();
+    write("windows.txt", "the run's");
+    write("new/file.txt", "also the run's");
+    fs::remove(folder / "run.sh");
+    const auto damaged = content_of(folder);
+    std::string kept;
+    const auto restored =
+        restore_folder_to_restore_point(profile, folder, id, [&](const std::string& safety) {
+            kept = safety;
+            EXPECT_THAT(difference(damaged, content_of(folder)), IsEmpty());
+        });
+    EXPECT_EQ(restored.files, 3u);
+    EXPECT_EQ(restored.safety_point, kept);
+    restore(kept);
+    EXPECT_THAT(difference(damaged, content_of(folder)), IsEmpty());
+}
+
+TEST_F(Project, NothingChangesWhenTheSafetyPointCannotBeKept) {
+    write("a.txt", "old");
+    const auto id = create();
+    write("a.txt", "new");
+    EXPECT_EQ(failure_of([&] {
+                  restore_folder_to_restore_point(profile, folder, id,
+                                                  [](const auto&) { throw Failure{"Database is locked"}; });
+              }),
+              "Database is locked");
+    EXPECT_EQ(read("a.txt"), "new");
+}
+
+TEST_F(Project, AFileThatOnlyItsOwnerMayReadStaysSo) {
+    write("private.txt", "old", 0600);
+    const auto id = create();
+    write("private.txt", "new", 0600);
+    restore(id);
+    struct stat status {};
+    ASSERT_EQ(::stat((folder / "private.txt").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST_F(Project, ListsWhatARunChanged) {
+    write("a.md", "old\n");
+    write("b.md", "old\n");
+    write(odd_name, "old\n");
+    const auto id = create();
+    write("a.md", "new\n");
+    fs::remove(folder / "b.md");
+    write(odd_name, "new\n");
+    write("new/x.md", "x\n");
+    const auto found = list_restore_point_changes(profile, folder, id);
+    EXPECT_THAT(by_path(found), ElementsAre(Pair(odd_name, "M"), Pair("a.md", "M"), Pair("b.md", "D"),
+                                            Pair("new/x.md", "A")));
+    EXPECT_THAT(found.diff, HasSubstr("-old\n+new\n"));
+    EXPECT_EQ(restore(id).files, 4u);
+}
+
+TEST_F(Project, ALongDiffIsCutAndSaysSo) {
+    const auto id = create();
+    std::string text;
+    while (text.size() < 2'000'000)
+        text += "Žluťoučký kůň\n";
+    write("long.txt", text);
+    const auto diff = list_restore_point_changes(profile, folder, id).diff;
+    EXPECT_LE(diff.size(), most_diff_bytes + truncation_marker.size());
+    EXPECT_GT(diff.size(), most_diff_bytes);
+    EXPECT_TRUE(diff.ends_with(truncation_marker));
+    EXPECT_TRUE(base::is_utf8(diff));
+}
+
+TEST_F(Project, TellsWhatItDoesNotHold) {
+    write(".gitignore",
+          "ignored/\n*.log\n*.md\n*.MD\n*.json\n/README\n/report.pdf\n/my-token.txt\n/Passwords.csv\n");
+    write("big.md", std::string((8 << 20) + 1, 'x'));
+    write("fits.md", std::string(8 << 20, 'x'));
+    write("Notes.MD", "taken");
+    write("ignored/deep/notes.txt", "taken");
+    write("ignored/deep/tool.bin", "left out");
+    write("ignored/Build/notes.md", "left out");
+    write("ignored/.cache/a.md", "left out");
+    for (const char* name : {"README", "report.pdf", ".env.local", "env.production.json", "my-token.txt",
+                             "Passwords.csv", "data.sqlite3", "node_modules/x/index.js"}) {
+        write(name, "left out");
+    }
+    const auto id = create();
+    const auto summary = summarize_restore_point_coverage(profile, folder, id);
+    EXPECT_EQ(summary["includedIgnored"], 3);
+    EXPECT_EQ(summary["includedIgnoredBytes"], (8 << 20) + 10);
+    EXPECT_EQ(summary["omittedCount"], 1);
+    EXPECT_EQ(summary["omitted"], Json::parse(R"([{"path": "big.md", "reason": "file-limit"}])"));
+    EXPECT_THAT(summary["excluded"].get<std::vector<std::string>>(),
+                UnorderedElementsAre("README", "report.pdf", ".env.local", "env.production.json",
+                                     "my-token.txt", "Passwords.csv", "data.sqlite3", "node_modules",
+                                     "ignored/deep/tool.bin", "ignored/Build", "ignored/.cache"));
+}
+
+TEST_F(Project, TakesSmallerIgnoredFilesWhenABigOneNoLongerFits) {
+    write(".gitignore", "*.txt\n");
+    for (int i = 0; i < 9; ++i)
+        write("f" + std::to_string(i) + ".txt", std::string(7'500'000, 'x'));
+    write("g.txt", "small");
+    const auto summary = summarize_restore_point_coverage(profile, folder, create());
+    EXPECT_EQ(summary["includedIgnored"], 9);
+    EXPECT_EQ(summary["omitted"][0]["path"], "f8.txt");
+    EXPECT_EQ(summary["omitted"][0]["reason"], "total-limit");
+}
+
+TEST_F(Project, AnIgnoredFileThatGrewIsNoLongerHeld) {
+    write(".gitignore", "*.txt\n");
+    write("data.txt", "small");
+    const auto first = create();
+    write("data.txt", std::string((8 << 20) + 1, 'x'));
+    const auto second = create();
+    EXPECT_EQ(summarize_restore_point_coverage(profile, folder, second)["omittedCount"], 1);
+    write("data.txt", "other");
+    EXPECT_THAT(changes(second), IsEmpty());
+    EXPECT_EQ(restore(second).files, 0u);
+    EXPECT_EQ(read("data.txt"), "other");
+    // The first one holds it, so it comes back from there.
+    restore(first);
+    EXPECT_EQ(read("data.txt"), "small");
+}
+
+// The rules may change while an agent works; what was there before is still not the agent's.
+TEST_F(Project, NeverRemovesWhatWasOnlyIgnoredBefore) {
+    write(".gitignore", "data/\n*.pdf\n");
+    write("data/measured.bin", "years of work");
+    write("report.pdf", "signed");
+    const auto id = create();
+    write(".gitignore", "");
+    write("data/by-the-run.bin", "x");
+    EXPECT_THAT(changes(id), ElementsAre(Pair(".gitignore", "M")));
+    restore(id);
+    EXPECT_EQ(read("data/measured.bin"), "years of work");
+    EXPECT_EQ(read("report.pdf"), "signed");
+}
+
+TEST_F(Project, DoesNotReplaceWhatNoRestorePointHolds) {
+    write("notes", "a file");
+    const auto id = create();
+    fs::remove(folder / "notes");
+    write("notes/.env", "the only copy of a key");
+    EXPECT_THAT(failure_of([&] { restore(id); }), StartsWith("notes cannot be put back"));
+    EXPECT_EQ(read("notes/.env"), "the only copy of a key");
+}
+
+TEST_F(Project, AnInterruptedGitStopsNothing) {
+    write("a.txt", "old");
+    const auto id = create();
+    const auto store = restore_point_store_path(profile, folder);
+    for (const char* name : {"index.lock", "HEAD.lock", "refs/heads/master.lock"}) {
+        std::ofstream{store / name} << "left behind";
+    }
+    write("a.txt", "new");
+    create();
+    std::ofstream{store / "index"} << "torn by a power cut";
+    restore(id);
+    EXPECT_EQ(read("a.txt"), "old");
+}
+
+TEST_F(Project, SixAtOnceAllSucceed) {
+    for (int i = 0; i < 200; ++i)
+        write("f" + std::to_string(i), std::to_string(i));
+    std::vector<std::string> ids(6);
+    {
+        std::vector<std::jthread> runs;
+        for (auto& id : ids)
+            runs.emplace_back([&] { id = create(); });
+    }
+    for (const auto& id : ids)
+        EXPECT_THAT(changes(id), IsEmpty());
+}
+
+TEST_F(Project, IsAskedForAPointThatIsNone) {
+    create();
+    for (const auto& id : {std::string(39, 'a'), std::string(39, 'a') + "g", std::string("--output=x")}) {
+        EXPECT_EQ(failure_of([&] { verify_restore_point(profile, folder, id); }), "Invalid restore point");
+    }
+    EXPECT_THAT(failure_of([&] { restore(std::string(40, 'a')); }), StartsWith("Restore point failed: "));
+}
+
+TEST_F(Project, PacksManyLooseObjectsAndKeepsThem) {
+    for (int i = 0; i < 401; ++i)
+        write("f" + std::to_string(i), std::to_string(i));
+    const auto before = content_of(folder);
+    const auto id = create();
+    finish_maintenance();
+    const auto store = restore_point_store_path(profile, folder);
+    std::size_t loose = 0;
+    for (const auto& entry : fs::recursive_directory_iterator{store / "objects"}) {
+        loose += entry.path().filename().string().size() == 38;
+    }
+    EXPECT_LT(loose, 10u);
+    fs::remove_all(folder);
+    restore(id);
+    EXPECT_THAT(difference(before, content_of(folder)), IsEmpty());
+}
+
+// Nobody keeps the superuser from reading, so he runs this as somebody else.
+TEST_F(Project, AnUnreadableFileIsNamedAndRefusesNothing) {
+    if (::geteuid() == 0) {
+        const auto self = platform::run_program(
+            {.arguments = {"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups",
+                           platform::own_program().string(),
+                           "--gtest_filter=Project.AnUnreadableFileIsNamedAndRefusesNothing"}});
+        if (self.status == 126 || self.status == 127) GTEST_SKIP() << self.errors;
+        EXPECT_EQ(self.status, 0) << self.output;
+        return;
+    }
+    write("a.txt", "readable");
+    write("locked.txt", "unreadable", 0000);
+    write("closed/in.txt", "unreadable");
+    ::chmod((folder / "closed").c_str(), 0000);
+    const auto id = create();
+    const auto summary = summarize_restore_point_coverage(profile, folder, id);
+    EXPECT_EQ(summary["omitted"], Json::parse(R"([{"path": "locked.txt", "reason": "unreadable"},
+                                                  {"path": "closed", "reason": "unreadable"}])"));
+    ::chmod((folder / "closed").c_str(), 0755);
+    ::chmod((folder / "locked.txt").c_str(), 0644);
+    write("a.txt", "changed");
+    EXPECT_THAT(changes(id), ElementsAre(Pair("a.txt", "M")));
+    restore(id);
+    EXPECT_EQ(read("closed/in.txt"), "unreadable");
+    EXPECT_EQ(read("locked.txt"), "unreadable");
+}
+
+TEST(Coverage, RecordsKeepEveryName) {
+    const Coverage coverage{.included = 2,
+                            .bytes = 10,
+                            .omitted = {{odd_name, "file-limit"}, {"b", "unreadable"}},
+                            .excluded = {"node_modules", "\xff"},
+                            .empty_folders = {"a/b"}};
+    const auto copy = decode_restore_point_coverage(encode_restore_point_coverage(coverage));
+    EXPECT_EQ(copy.included, 2u);
+    EXPECT_EQ(copy.omitted, coverage.omitted);
+    EXPECT_EQ(copy.excluded, coverage.excluded);
+    EXPECT_EQ(copy.empty_folders, coverage.empty_folders);
+    EXPECT_EQ(decode_restore_point_coverage(R"([1, 2, [["a", "file-count"]]])").omitted.at(0).path, "a");
+    for (const char* text : {R"({"included":0,"bytes":0,"omitted":[]} x)", R"({"included":0,"bytes":0})",
+                             R"({"included":-1,"bytes":0,"omitted":[]})", ""}) {
+        EXPECT_EQ(failure_of([&] { decode_restore_point_coverage(text); }),
+                  "Restore-point coverage is invalid");
+    }
+}
+
+}  // namespace
+
+}  // namespace restore_points
