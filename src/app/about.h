@@ -7,4 +7,9 @@ inline constexpr const char* product_name = "Tavrel";
 inline constexpr const char* version = "0.2.98";
 inline constexpr const char* identifier = "com.quarnworkspace.desktop";
 
+// The maker's own addresses; a build for a real vendor sets them with TAVREL_WEB_HOST and
+// TAVREL_SUPPORT_ADDRESS.
+inline constexpr const char* web_host = TAVREL_WEB_HOST;
+inline constexpr const char* support_address = TAVREL_SUPPORT_ADDRESS;
+
 }  // namespace app

@@ -51,9 +51,9 @@ void Bridge::call(std::string_view origin, std::string_view window, std::string_
     });
 }
 
-void Bridge::wait() {
-    quick_.wait();
-    others_.wait();
+bool Bridge::wait(std::chrono::milliseconds most) {
+    const auto deadline = std::chrono::steady_clock::now() + most;
+    return quick_.wait_until(deadline) && others_.wait_until(deadline);
 }
 
 }  // namespace app

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -26,8 +27,8 @@ class Bridge {
     void call(std::string_view origin, std::string_view window, std::string_view command,
               std::string arguments, Reply reply);
 
-    // Until every call so far has its reply.
-    void wait();
+    // Until every call so far has its reply; false when that takes longer.
+    bool wait(std::chrono::milliseconds most = std::chrono::hours{24 * 365});
 
   private:
     Session& session_;

@@ -1,6 +1,5 @@
 // The app without a window: calls come as lines on standard input, answers and events go out as lines.
 #include <condition_variable>
-#include <csignal>
 #include <cstdio>
 #include <deque>
 #include <fmt/core.h>
@@ -11,6 +10,10 @@
 #include "app/assets/assets.h"
 #include "app/bridge.h"
 #include "app/command.h"
+#include "app/modes.h"
+#include "app/second_start.h"
+#include "app/start.h"
+#include "app/web_host.h"
 #include "base/failure.h"
 
 namespace {
@@ -90,14 +93,22 @@ void take_line(const std::string& line, app::Bridge& bridge, LineDesktop& deskto
                 arguments.is_null() ? "{}" : base::write_json(arguments), reply);
 }
 
-void run() {
+void run(std::optional<int> port) {
     std::optional<app::Setup> setup = app::set_up();
     if (!setup) return;
+    const std::filesystem::path folder = setup->folder;
+    const bool is_first = setup->lock.has_value();
     LineDesktop desktop;
-    app::Session session{std::move(*setup), desktop, [](std::string_view name, const Json& payload) {
+    app::EventStreams streams;
+    app::Session session{std::move(*setup), desktop, [&](std::string_view name, const Json& payload) {
                              write({{"event", name}, {"payload", payload}});
+                             streams.emit(name, payload);
                          }};
     app::Bridge bridge{session};
+    std::optional<app::SecondStarts> second_starts;
+    if (is_first) second_starts.emplace(folder, [] { write({{"desktop", "show"}}); });
+    std::optional<app::WebHost> web;
+    if (port) write({{"address", web.emplace(bridge, streams, *port).address()}});
     for (std::string line; std::getline(std::cin, line);) {
         if (!line.empty()) take_line(line, bridge, desktop);
     }
@@ -139,15 +150,23 @@ void print_commands() {
     write(table);
 }
 
+constexpr const char* usage = "Usage: tavrel-headless [--http <port> | --commands]";
+
 }  // namespace
 
-int main(int count, char** arguments) {
-    std::signal(SIGPIPE, SIG_IGN);
+int main(int count, char** given) {
+    app::begin_process();
+    const std::vector<std::string> arguments{given + 1, given + count};
+    if (const app::Mode* const mode = app::find_mode(arguments)) return app::run_mode(*mode, arguments);
     try {
-        if (count > 1 && std::string_view{arguments[1]} == "--commands") {
+        if (arguments.empty()) {
+            run({});
+        } else if (arguments[0] == "--commands") {
             print_commands();
+        } else if (arguments[0] == "--http" && arguments.size() > 1) {
+            run(std::stoi(arguments[1]));
         } else {
-            run();
+            throw Failure{usage};
         }
         return 0;
     } catch (const std::exception& failure) {

@@ -8,31 +8,49 @@ Session::Session(Setup setup, platform::Desktop& desktop, base::Events events)
 Session::~Session() = default;
 
 void Session::open() {
-    std::unique_ptr<Services> services;
     StartupStatus status = setup_.status;
-    if (!status.error) services = open_services(*this, status);
+    std::unique_ptr<Services> services;
+    try {
+        if (!status.error) open_databases(status, services);
+    } catch (const std::exception& failure) {
+        status.error = failure.what();
+    }
     {
         const std::lock_guard held{mutex_};
         setup_.status = std::move(status);
         services_ = std::move(services);
-        open_ = true;
+        is_open_ = true;
     }
     changed_.notify_all();
 }
 
-void Session::wait_until_open() {
-    std::unique_lock held{mutex_};
-    changed_.wait(held, [&] { return open_; });
+void Session::open_databases(StartupStatus& status, std::unique_ptr<Services>& services) {
+    auto state = std::make_unique<store::LocalState>(setup_.folder / "quarn-v1.sqlite3");
+    {
+        const std::lock_guard held{mutex_};
+        state_ = std::move(state);
+    }
+    changed_.notify_all();
+    status.recoverable = true;
+    services = std::make_unique<Services>(*this);
 }
 
-StartupStatus Session::status() {
-    wait_until_open();
-    return setup_.status;
+store::LocalState* Session::state() {
+    std::unique_lock held{mutex_};
+    changed_.wait(held, [&] { return state_ || is_open_; });
+    return state_.get();
 }
 
 Services* Session::services() {
-    wait_until_open();
+    std::unique_lock held{mutex_};
+    changed_.wait(held, [&] { return is_open_; });
     return services_.get();
+}
+
+StartupStatus Session::status() {
+    std::unique_lock held{mutex_};
+    changed_.wait(held, [&] { return is_open_; });
+    return setup_.status;
 }
 
 }  // namespace app

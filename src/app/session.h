@@ -4,18 +4,17 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
-#include <optional>
-#include <string>
 #include <thread>
 
 #include "app/services.h"
 #include "app/setup.h"
 #include "base/events.h"
 #include "platform/desktop.h"
+#include "store/state.h"
 
 namespace app {
 
-// The running app from its first moment on. The workspace is checked and opened on a thread beside it;
+// The running app from its first moment on. The databases are checked and opened on a thread beside it;
 // whoever asks for what that brings waits for it.
 class Session {
   public:
@@ -23,26 +22,31 @@ class Session {
     ~Session();
     Session(const Session&) = delete;
 
-    const std::filesystem::path& folder() const { return setup_.folder; }
+    const std::filesystem::path& folder() const { return setup_.folder; }            // the profile's
+    const std::filesystem::path& data_folder() const { return setup_.data_folder; }  // shared by all profiles
 
-    // What the start found. Waits for the check of the workspace.
-    StartupStatus status();
+    // The front end's own state: there early, also when the workspace cannot be opened. Null when not even
+    // that could be opened.
+    store::LocalState* state();
 
-    // The open workspace; null when it could not be opened. Waits for that to be known.
+    // The open workspace; null when it could not be opened.
     Services* services();
+
+    StartupStatus status();
 
     platform::Desktop& desktop;
     const base::Events events;
 
   private:
     void open();
-    void wait_until_open();
+    void open_databases(StartupStatus& status, std::unique_ptr<Services>& services);
 
     Setup setup_;
     std::mutex mutex_;
     std::condition_variable changed_;
-    bool open_ = false;  // the outcome is known
+    std::unique_ptr<store::LocalState> state_;
     std::unique_ptr<Services> services_;
+    bool is_open_ = false;  // all of the above is as it will stay
     std::jthread opener_;
 };
 

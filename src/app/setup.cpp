@@ -3,16 +3,25 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fmt/core.h>
+#include <fstream>
+#include <thread>
 
 #include "app/about.h"
+#include "app/second_start.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/ids.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
 namespace app {
 
 namespace {
+
+namespace fs = std::filesystem;
+
+// How long a second start waits for the first to show itself: it may just be starting, or just ending.
+constexpr std::chrono::seconds patience{3};
 
 bool is_profile_name(std::string_view name) {
     const auto fits = [](char c) {
@@ -21,20 +30,88 @@ bool is_profile_name(std::string_view name) {
     return !name.empty() && name.size() <= 40 && std::all_of(name.begin(), name.end(), fits);
 }
 
+// The part of `path` below `folder`, compared name by name; nothing when it lies elsewhere.
+std::optional<fs::path> below(const fs::path& path, const fs::path& folder) {
+    const auto [rest, end] = std::mismatch(path.begin(), path.end(), folder.begin(), folder.end());
+    if (end != folder.end()) return std::nullopt;
+    fs::path relative;
+    for (auto name = rest; name != path.end(); ++name)
+        relative /= *name;
+    return relative;
+}
+
+// An app in a package has a private copy of the user's data folder, and so has what it starts. A file written
+// to the profile folder that turns up inside a package gives it away.
+std::optional<std::string> find_package_copy(const fs::path& profile) {
+    const char* const local = std::getenv("LOCALAPPDATA");
+    if (!local) return std::nullopt;
+    const std::optional<fs::path> relative = below(profile, local);
+    if (!relative) return std::nullopt;
+
+    const fs::path probe = fmt::format("write-check-{}.tmp", base::new_uuid());
+    std::error_code ignored;
+    fs::create_directories(profile, ignored);
+    if (!(std::ofstream{profile / probe} << "Tavrel write check" << std::flush)) return std::nullopt;
+
+    std::optional<std::string> package;
+    for (fs::directory_iterator entry{fs::path{local} / "Packages", ignored}, end; entry != end;
+         entry.increment(ignored)) {
+        const fs::path copy = entry->path() / "LocalCache" / "Local" / *relative / probe;
+        if (!fs::is_regular_file(fs::symlink_status(copy, ignored))) continue;
+        const std::string name = base::valid_utf8(entry->path().filename().string());
+        package = name.substr(0, name.find('_'));
+        break;
+    }
+    fs::remove(profile / probe, ignored);
+    return package;
+}
+
+// Snap and Flatpak give their apps a data folder of their own through the environment, which a program
+// started from them inherits.
+std::optional<std::string> find_borrowed_data_folder(const fs::path& data_folder) {
+    for (const char* const packages : {"snap", ".var/app"}) {
+        const std::optional<fs::path> inside = below(data_folder, platform::home_folder() / packages);
+        if (inside && !inside->empty()) return base::valid_utf8(inside->begin()->string());
+    }
+    return std::nullopt;
+}
+
+std::optional<platform::FileLock> take_lock(const fs::path& folder) {
+    return platform::FileLock::try_take(folder / "workspace.instance.lock");
+}
+
 }  // namespace
 
 std::optional<Setup> set_up() {
     Setup setup;
     setup.data_folder = platform::data_folder() / identifier;
     setup.folder = setup.data_folder;
-    setup.title = "Tavrel — Your AI agent workspace";
     const char* const name = std::getenv("QUARN_WORKSPACE_PROFILE");
     if (name && base::is_utf8(name)) {
         if (!is_profile_name(name)) throw Failure{"Invalid workspace profile name"};
         setup.folder = setup.data_folder / "workspaces" / name;
         setup.title = fmt::format("Tavrel — TEST · {}", name);
+    } else if (!name) {
+        StartupStatus& status = setup.status;
+        status.redirected = find_borrowed_data_folder(platform::data_folder());
+        if (!status.redirected) status.redirected = find_package_copy(setup.folder);
+        if (status.redirected) {
+            status.error = "Tavrel was started from another app and sees a separate copy of its data";
+            return setup;
+        }
     }
     base::make_private_folder(setup.folder);
+
+    const auto deadline = std::chrono::steady_clock::now() + patience;
+    while (!(setup.lock = take_lock(setup.folder))) {
+        if (show_running_app(setup.folder)) return std::nullopt;
+        if (std::chrono::steady_clock::now() > deadline) {
+            setup.status.error = "Workspace is already open or its lock is unavailable";
+            setup.status.locked = true;
+            break;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds{20});
+    }
     return setup;
 }
 

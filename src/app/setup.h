@@ -18,9 +18,9 @@ struct StartupStatus {
 
 // Where this process works and what it found there before anything was opened.
 struct Setup {
-    std::filesystem::path data_folder;  // shared by all profiles of the user
-    std::filesystem::path folder;       // the profile's own
-    std::string title;                  // of the window
+    std::filesystem::path data_folder;                       // shared by all profiles of the user
+    std::filesystem::path folder;                            // the profile's own
+    std::string title = "Tavrel — Your AI agent workspace";  // of the window
     std::optional<platform::FileLock> lock;
     StartupStatus status;
 };

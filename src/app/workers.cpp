@@ -22,9 +22,9 @@ void Workers::run(std::function<void()> work) {
     arrived_.notify_one();
 }
 
-void Workers::wait() {
+bool Workers::wait_until(std::chrono::steady_clock::time_point deadline) {
     std::unique_lock held{mutex_};
-    finished_.wait(held, [&] { return waiting_.empty() && idle_ == threads_.size(); });
+    return finished_.wait_until(held, deadline, [&] { return waiting_.empty() && idle_ == threads_.size(); });
 }
 
 void Workers::work() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <deque>
@@ -19,7 +20,7 @@ class Workers {
     Workers(const Workers&) = delete;
 
     void run(std::function<void()> work);
-    void wait();  // until nothing is left to do
+    bool wait_until(std::chrono::steady_clock::time_point deadline);  // whether nothing is left to do
 
   private:
     void work();

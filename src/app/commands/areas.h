@@ -7,6 +7,6 @@
 // One function for each area, in the file of its name.
 namespace app {
 
-std::vector<Command> start_commands();
+std::vector<Command> page_commands();
 
 }  // namespace app

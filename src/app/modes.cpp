@@ -1,0 +1,63 @@
+#include "app/modes.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+
+#include "base/failure.h"
+#include "tools/server.h"
+
+namespace app {
+
+namespace {
+
+using Arguments = std::vector<std::string>;
+
+// A server whose tools are not there yet says who it is and that it has none.
+template <const tools::ServerProfile& profile>
+void without_tools(const Arguments&) {
+    tools::serve(profile, {});
+}
+
+constexpr auto modes = std::to_array<Mode>({
+    {"--mail-mcp", 2, "Usage: --mail-mcp <workspace.sqlite3> <channel id>",
+     without_tools<tools::mail_server>},
+    {"--files-mcp", 1, "Usage: --files-mcp <folder>", without_tools<tools::files_server>},
+    {"--vision-mcp", 1, "Missing board tools folder", without_tools<tools::vision_server>},
+    {"--agents-mcp", 1, "Usage: --agents-mcp <folder>", without_tools<tools::agents_server>},
+    {"--history-mcp", 2, "Usage: --history-mcp <workspace.sqlite3> <project id or *>",
+     without_tools<tools::history_server>},
+    {"--approval-mcp", 2, "Usage: --approval-mcp <data dir> <run id>", without_tools<tools::approval_server>},
+    {"--projects-mcp", 3, "Usage: --projects-mcp <base> <allowed|names> <target or ->",
+     without_tools<tools::projects_server>},
+    {"--work-folder-mcp", 1, "Usage: --work-folder-mcp <work folder>",
+     without_tools<tools::work_folder_server>},
+    {"--tavrel-skills-mcp", 0, "", without_tools<tools::skills_server>},
+    {"--work-programs-mcp", 1, "Missing sandbox policy", without_tools<tools::work_programs_server>},
+    {"--promotion-media-mcp", 2, "Missing managed media scope", without_tools<tools::media_server>},
+    {"--reviewed-skill-reader", 1, "Missing skill workspace", without_tools<tools::reviewed_skill_server>},
+    {"--marketing-playbook-mcp", 0, "", without_tools<tools::marketing_playbook_server>},
+});
+
+}  // namespace
+
+const Mode* find_mode(const Arguments& arguments) {
+    if (arguments.empty()) return nullptr;
+    const auto fits = [&](const Mode& mode) { return mode.name == arguments.front(); };
+    const auto found = std::find_if(modes.begin(), modes.end(), fits);
+    return found == modes.end() ? nullptr : &*found;
+}
+
+int run_mode(const Mode& mode, const Arguments& arguments) {
+    try {
+        const Arguments own{arguments.begin() + 1, arguments.end()};
+        if (own.size() < mode.least_arguments) throw Failure{mode.too_few};
+        mode.run(own);
+        return 0;
+    } catch (const Failure& failure) {
+        const bool told = std::fprintf(stderr, "%s\n", failure.what()) >= 0 && std::fflush(stderr) == 0;
+        return told ? 1 : 101;
+    }
+}
+
+}  // namespace app

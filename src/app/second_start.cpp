@@ -1,0 +1,88 @@
+#include "app/second_start.h"
+
+#include <cstring>
+#include <fcntl.h>
+#include <fmt/core.h>
+#include <sys/socket.h>
+#include <sys/time.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+
+namespace app {
+
+namespace {
+
+constexpr std::string_view shown = "shown\n";
+
+// A socket's address holds about a hundred bytes, less than a profile's path may take: the folder is named by
+// its descriptor instead.
+class Address {
+  public:
+    explicit Address(const std::filesystem::path& folder)
+        : folder_(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
+        const std::string path = fmt::format("/proc/self/fd/{}/show.socket", folder_.get());
+        path.copy(address_.sun_path, sizeof address_.sun_path - 1);
+    }
+    const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address_); }
+    socklen_t size() const { return sizeof address_; }
+    const char* path() const { return address_.sun_path; }
+
+  private:
+    base::Descriptor folder_;
+    sockaddr_un address_{.sun_family = AF_UNIX, .sun_path = {}};
+};
+
+base::Descriptor new_socket() {
+    return base::Descriptor{::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+}
+
+bool is_same_user(const base::Descriptor& connection) {
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    return ::getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
+           peer.uid == ::getuid();
+}
+
+}  // namespace
+
+bool show_running_app(const std::filesystem::path& folder) {
+    const Address address{folder};
+    const base::Descriptor socket = new_socket();
+    if (::connect(socket.get(), address.get(), address.size()) != 0 || !is_same_user(socket)) return false;
+    const timeval patience{.tv_sec = 10, .tv_usec = 0};
+    ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    char answer[shown.size()];
+    const ssize_t count = ::recv(socket.get(), answer, sizeof answer, MSG_WAITALL);
+    return count == static_cast<ssize_t>(shown.size()) && std::string_view{answer, shown.size()} == shown;
+}
+
+SecondStarts::SecondStarts(const std::filesystem::path& folder, std::function<void()> show)
+    : socket_(new_socket()), show_(std::move(show)) {
+    const Address address{folder};
+    ::unlink(address.path());  // left by an app that was killed; its lock is ours now
+    if (::bind(socket_.get(), address.get(), address.size()) != 0 || ::listen(socket_.get(), 8) != 0) {
+        return;  // the app works without; a second start then says that the workspace is open
+    }
+    thread_ = std::jthread{[this] { serve(); }};
+}
+
+SecondStarts::~SecondStarts() {
+    ::shutdown(socket_.get(), SHUT_RDWR);
+}  // ends accept()
+
+void SecondStarts::serve() {
+    while (true) {
+        const base::Descriptor connection{::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC)};
+        if (!connection) {
+            if (errno == EINTR || errno == ECONNABORTED) continue;
+            return;
+        }
+        if (!is_same_user(connection)) continue;
+        show_();
+        ::send(connection.get(), shown.data(), shown.size(), MSG_NOSIGNAL);
+    }
+}
+
+}  // namespace app

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <thread>
+
+#include "base/files.h"
+
+namespace app {
+
+// Asks the app that already works with this profile to show its window. True only when it says that it does.
+bool show_running_app(const std::filesystem::path& folder);
+
+// Hears such requests for as long as it lives. Only for the holder of the profile's lock.
+class SecondStarts {
+  public:
+    SecondStarts(const std::filesystem::path& folder, std::function<void()> show);
+    ~SecondStarts();
+    SecondStarts(const SecondStarts&) = delete;
+
+  private:
+    void serve();
+
+    base::Descriptor socket_;
+    std::function<void()> show_;
+    std::jthread thread_;
+};
+
+}  // namespace app

@@ -1,0 +1,60 @@
+#include "app/start.h"
+
+#include <atomic>
+#include <csignal>
+#include <cstdio>
+#include <exception>
+#include <unistd.h>
+
+#include "app/about.h"
+#include "base/json.h"
+#include "base/time.h"
+#include "store/records.h"
+
+namespace app {
+
+namespace {
+
+Moment started;
+
+[[noreturn]] void end_with_message() {
+    try {
+        if (const auto failure = std::current_exception()) std::rethrow_exception(failure);
+        std::fputs("The program stopped\n", stderr);
+    } catch (const std::exception& failure) {
+        std::fprintf(stderr, "%s\n", failure.what());
+    } catch (...) {
+        std::fputs("The program stopped\n", stderr);
+    }
+    ::_exit(101);
+}
+
+}  // namespace
+
+void begin_process() {
+    started = std::chrono::steady_clock::now();
+    std::signal(SIGPIPE, SIG_IGN);
+    std::set_terminate(end_with_message);
+}
+
+Moment process_start() {
+    return started;
+}
+
+void record_start_time(store::Connection& db) {
+    static std::atomic<bool> recorded = false;
+    if (started == Moment{} || recorded.exchange(true)) return;
+    const auto took = std::chrono::steady_clock::now() - started;
+    const Json entry{{"ms", std::chrono::duration_cast<std::chrono::milliseconds>(took).count()},
+                     {"version", version},
+                     {"at", base::now_seconds()}};
+    const store::Record stored = store::load_record(db, store::Table::settings, "startup-times");
+    Json recent = stored ? base::array(*stored, "recent") : Json::array();
+    recent.push_back(entry);
+    while (recent.size() > 10)
+        recent.erase(recent.begin());
+    store::save_record(db, store::Table::settings,
+                       {{"id", "startup-times"}, {"kind", "startup-times"}, {"recent", std::move(recent)}});
+}
+
+}  // namespace app
