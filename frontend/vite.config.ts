@@ -3,6 +3,7 @@ import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vitest/config";
 import { languageModules } from "./vite.texts.ts";
 import product from "./package.json" with { type: "json" };
+import projectIcons from "./src/parts/projectIcons.json" with { type: "json" };
 
 // Every web view that can show Tavrel reads woff2; the older format would double the fonts in the program.
 const modernFontsOnly: Plugin = {
@@ -20,6 +21,7 @@ const buildRecord: Plugin = {
   generateBundle() {
     const source = JSON.stringify({ id: randomUUID(), version: product.version });
     this.emitFile({ type: "asset", fileName: "build-info.json", source });
+    this.emitFile({ type: "asset", fileName: "project-icons/manifest.json", source: JSON.stringify(projectIcons) });
   },
 };
 

@@ -19,6 +19,7 @@ import { FileChip } from "../src/parts/FileChip";
 import { Markdown } from "../src/parts/Markdown";
 import { Menu, Select } from "../src/parts/Menu";
 import { Card, Entry, Page, Problem, Section } from "../src/parts/Page";
+import { ProjectIcon, projectIcons } from "../src/parts/ProjectIcon";
 import { Progress, Working } from "../src/parts/Progress";
 import { Row } from "../src/parts/Row";
 import { SplitPanes } from "../src/parts/SplitPanes";
@@ -140,6 +141,11 @@ function Gallery() {
         <div style={row}>
           {["ada", "ben", "cleo", "dan", "eva", "finn", "gus", "hana", "ivo", "jana", "karl", "lea", "max", "nora"].map((id, index) => (
             <Avatar key={id} id={id} size={48} working={index === 1} />
+          ))}
+        </div>
+        <div style={row}>
+          {projectIcons.map(({ id, english }) => (
+            <ProjectIcon key={id} icon={id} name={english} size={48} />
           ))}
         </div>
         <Progress label="Copying" value={0.62} />

@@ -8,12 +8,14 @@ import { Frame } from "./Frame";
 import { Guard } from "./Guard";
 import { StartProblem } from "./StartProblem";
 import { followShortcuts } from "./actions";
+import { followMemory } from "./memoryReport";
 
 export function App() {
   const [status, setStatus] = useState<StartupStatus>();
   useLanguage();
   useEffect(() => followShortcuts(), []);
   useEffect(() => followRuns(), []);
+  useEffect(() => followMemory(), []);
   useEffect(() => {
     // Views say themselves when they can't reach the back end; only a clear answer replaces them all.
     call("startup_database_status").then(setStatus, () => undefined);

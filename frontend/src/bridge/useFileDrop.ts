@@ -1,0 +1,21 @@
+import { useEffect, useRef, useState } from "react";
+import { listen } from "./events";
+
+/** For a view that takes files: says whether files are held over the window, and hands over the dropped paths. */
+export function useFileDrop(onDrop: (paths: string[]) => void): boolean {
+  const [over, setOver] = useState(false);
+  const drop = useRef(onDrop);
+  drop.current = onDrop;
+  useEffect(() => {
+    const ends = [
+      listen("tavrel:drag-enter", () => setOver(true)),
+      listen("tavrel:drag-leave", () => setOver(false)),
+      listen("tavrel:drag-drop", (payload) => {
+        setOver(false);
+        drop.current(payload?.paths ?? []);
+      }),
+    ];
+    return () => ends.forEach((end) => end());
+  }, []);
+  return over;
+}

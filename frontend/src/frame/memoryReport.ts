@@ -1,0 +1,27 @@
+import { call, inWindow } from "../bridge/call";
+import { workspace } from "../bridge/workspace";
+
+const interval = 300_000;
+const megabytes = (bytes = 0) => Math.round(bytes / 1_048_576);
+
+function report() {
+  const { tasks } = workspace.get();
+  const runs = Object.values(tasks);
+  const text = runs.reduce((sum, { output, partialOutput }) => sum + (output?.length ?? 0) + (partialOutput?.length ?? 0), 0);
+  // Only some web views tell the size of their heap.
+  const heap = (performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } }).memory;
+  call("note_window_memory", {
+    heapMb: megabytes(heap?.usedJSHeapSize),
+    limitMb: megabytes(heap?.jsHeapSizeLimit),
+    runs: runs.length,
+    runTextKb: Math.round(text / 1024),
+    elements: document.getElementsByTagName("*").length,
+  }).catch(() => undefined);
+}
+
+/** Leaves a trace in the window's log by which a page that grows without end can be found. */
+export function followMemory(): () => void {
+  if (!inWindow()) return () => undefined;
+  const timer = setInterval(report, interval);
+  return () => clearInterval(timer);
+}
