@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "accounts/import_account.h"
 #include "accounts/record.h"
+#include "base/failure.h"
 #include "base/time.h"
 #include "store/records.h"
 #include "store/test_workspace.h"
@@ -117,4 +119,15 @@ TEST(AccountIdentity, KeepsOnlyWhatLooksLikeAnEmailAddress) {
     save_observed_identity_email(account, " ada@example.com ");
     EXPECT_EQ(account["identityEmail"], "ada@example.com");
     EXPECT_EQ(account["identityEmailObservedAt"], 1'700'000'000);
+}
+
+TEST(ImportAccount, IsFoundOrMadeOnce) {
+    TestWorkspace test;
+    const auto db = test.lock();
+    EXPECT_EQ(account_for_import(*db, "openai"), "import-openai");
+    EXPECT_EQ(account_for_import(*db, "openai"), "import-openai");
+    EXPECT_EQ(load_records(*db, Table::accounts).size(), 1u);
+    save_record(*db, Table::accounts, {{"id", "mine"}, {"provider", "anthropic"}});
+    EXPECT_EQ(account_for_import(*db, "anthropic"), "mine");
+    EXPECT_THROW(account_for_import(*db, "OpenAI"), Failure);
 }

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "store/connection.h"
+
+namespace accounts {
+
+// The id of the account to which imported chats of a provider ("openai", "gemini", "anthropic") belong: the
+// first one of that provider, or a new one that can hold imported history only.
+std::string account_for_import(store::Connection& db, std::string_view provider);
+
+}  // namespace accounts
