@@ -1,0 +1,53 @@
+#include "providers/sign_in_status.h"
+
+#include "accounts/record.h"
+#include "base/failure.h"
+#include "providers/agent_process.h"
+#include "providers/agent_programs.h"
+
+namespace providers {
+
+namespace {
+
+using platform::Outcome;
+
+Outcome ask(platform::Program program, const std::vector<std::string>& question,
+            std::chrono::milliseconds time) {
+    program.arguments.insert(program.arguments.end(), question.begin(), question.end());
+    const Outcome outcome = base::or_say("Cannot launch official CLI", [&] {
+        return platform::run_program(program, {}, {.time = time, .keep_end = true});
+    });
+    if (outcome.ending == Outcome::timed_out) throw Failure{"CLI status timed out"};
+    return outcome;
+}
+
+}  // namespace
+
+Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& account,
+                      std::chrono::milliseconds time) {
+    const AgentProgram* const program = find_agent_program(base::text(account, "method"));
+    if (!program) throw Failure{"Unsupported account method"};
+    const Outcome outcome = ask(prepare_agent(profile_folder, account), program->status, time);
+    const Json status = base::read_json(outcome.output).value_or(Json{});
+    const bool signed_in =
+        outcome.status == 0 && (!program->tells_identity || accounts::read_logged_in_flag(status));
+    if (!signed_in) {
+        return {{"status", "not-configured"},
+                {"identityGroup", nullptr},
+                {"identityEmail", nullptr},
+                {"models", Json::array()},
+                {"capabilities", Json::array()},
+                {"diagnostics", "Sign in to this account profile using the official CLI."}};
+    }
+    return {
+        {"status", "connected"},
+        {"identityGroup", program->tells_identity ? accounts::claude_identity_group(status) : Json{}},
+        {"identityEmail", base::member(status, "email")},
+        {"models", Json::array()},
+        {"capabilities", {"chat", "cancel"}},
+        {"diagnostics",
+         "Official CLI reports authenticated. Model catalog and subscription quota are not exposed by this "
+         "check."}};
+}
+
+}  // namespace providers
