@@ -143,10 +143,17 @@ function apply(key: StateKey, change: Change) {
 
 export const savePlain = (key: PlainKey, value: string) => apply(key, () => value);
 
-function open<Key extends keyof Kept>(text: string | undefined): Kept[Key] | undefined {
+/** What each text was last read as: a draft is looked at with every key that is pressed. */
+const read = new Map<keyof Kept, { text: string; value: unknown }>();
+
+function open<Key extends keyof Kept>(key: Key, text: string | undefined): Kept[Key] | undefined {
   if (text === undefined) return undefined;
+  const known = read.get(key);
+  if (known?.text === text) return known.value as Kept[Key];
   try {
-    return (JSON.parse(text) as { value: Kept[Key] }).value;
+    const { value } = JSON.parse(text) as { value: Kept[Key] };
+    read.set(key, { text, value });
+    return value;
   } catch {
     return undefined;
   }
@@ -154,13 +161,21 @@ function open<Key extends keyof Kept>(text: string | undefined): Kept[Key] | und
 
 /** Changes a kept value; the change is a function because the stored value may still be on its way. */
 export function changeKept<Key extends keyof Kept>(key: Key, change: (current: Kept[Key] | undefined) => Kept[Key]) {
-  apply(key, (text) => JSON.stringify({ version: 1, value: change(open<Key>(text)) }));
+  apply(key, (current) => {
+    const value = change(open(key, current));
+    const text = JSON.stringify({ version: 1, value });
+    read.set(key, { text, value });
+    return text;
+  });
 }
 
 export const usePlain = (key: PlainKey): string | undefined => useStore(interfaceState, (entries) => entries[key]);
 
 export function useKept<Key extends keyof Kept>(key: Key): Kept[Key] | undefined {
-  return open<Key>(useStore(interfaceState, (entries) => entries[key]));
+  return open(
+    key,
+    useStore(interfaceState, (entries) => entries[key]),
+  );
 }
 
 export function followPageEnd() {

@@ -1,7 +1,7 @@
 import { listen } from "./events";
 import type { Task } from "./records";
 import { createStore, useStore } from "./store";
-import { workspaceCall } from "./workspace";
+import { refreshWorkspace, workspace, workspaceCall } from "./workspace";
 
 /** What a running task has sent since it was last read from the workspace. */
 export interface Live {
@@ -38,7 +38,8 @@ function change(id: string, next: (current: Live) => Live) {
 
 /** Collects what running tasks send; returns what ends it. */
 export function followRuns(): () => void {
-  return listen("quarn:task-progress", ({ id, delta, activity, plan }) => {
+  return listen("quarn:task-progress", ({ id, delta, activity, plan, status }) => {
+    if (id && status) void forgetFinished(id);
     if (!id || (delta === undefined && !activity && plan === undefined)) return;
     const known = waiting.has(id) || live.get()[id];
     change(id, (current) => ({
@@ -48,6 +49,14 @@ export function followRuns(): () => void {
     }));
     if (!known) void catchUp(id);
   });
+}
+
+/** The record of a finished task says all that was sent, so the page need not keep it twice. */
+async function forgetFinished(id: string) {
+  await refreshWorkspace();
+  if (workspace.get().tasks[id]?.status === "running") return;
+  waiting.delete(id);
+  live.set(({ [id]: _, ...others }) => others);
 }
 
 /** The page may have been opened while the task was already writing. */

@@ -9,6 +9,7 @@ import { Dock } from "./Dock";
 import css from "./Frame.module.css";
 import { Guard } from "./Guard";
 import { Palette } from "./Palette";
+import { Ready } from "./Ready";
 import { TopBar } from "./TopBar";
 import { usePlace } from "./place";
 import { firstView, views } from "./views";
@@ -25,10 +26,16 @@ export function Frame() {
       <Dock />
       <div className={css.side}>
         <TopBar />
-        <main className={css.pane}>
+        <main className={css.pane} tabIndex={-1}>
           <Guard key={view.id}>
             <Suspense fallback={<Working label={t("Opening…", "Otevírá se…")} />}>
-              <view.page rest={rest} />
+              {view.alone ? (
+                <view.page rest={rest} />
+              ) : (
+                <Ready>
+                  <view.page rest={rest} />
+                </Ready>
+              )}
             </Suspense>
           </Guard>
         </main>

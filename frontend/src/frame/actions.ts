@@ -1,4 +1,4 @@
-import { Command, type LucideIcon, Moon, PanelLeft, Pin, Wand2 } from "lucide-react";
+import { ArrowLeft, Command, type LucideIcon, Moon, PanelLeft, Pin, Wand2 } from "lucide-react";
 import { useEffect } from "react";
 import { savePlain } from "../bridge/interfaceState";
 import { createStore } from "../bridge/store";
@@ -40,9 +40,20 @@ const everywhere: Action[] = [
       icon: view.icon,
       shortcut: view.id === "settings" ? "Mod+," : view.id === "help" ? "F1" : index < 9 ? `Mod+${index + 1}` : undefined,
       available: () => offered(view),
-      run: () => go(view.id),
+      run: () => {
+        go(view.id);
+        // Whoever comes by keyboard goes on inside the page.
+        requestAnimationFrame(() => document.querySelector<HTMLElement>("main")?.focus());
+      },
     }),
   ),
+  {
+    id: "back",
+    label: () => t("Back to the page before", "Zpět na předchozí stránku"),
+    icon: ArrowLeft,
+    shortcut: "Alt+ArrowLeft",
+    run: () => history.back(),
+  },
   {
     id: "pin",
     label: () => t("Pin this page to the top bar", "Připnout tuto stránku na horní lištu"),

@@ -15,6 +15,8 @@ export interface View {
   page: ComponentType<ViewProps>;
   /** Shown in advanced mode only. */
   advanced?: boolean;
+  /** Needs nothing from the workspace, so it opens even when that does not. */
+  alone?: boolean;
   /** Stands at the foot of the dock. */
   foot?: boolean;
 }
@@ -22,8 +24,8 @@ export interface View {
 /** Every view, in the order of the dock. The first one opens at the start. */
 export const views: View[] = [
   { id: "reception", name: () => t("Reception", "Recepce"), icon: ConciergeBell, page: lazy(() => import("../views/reception")) },
-  { id: "help", name: () => t("Help", "Nápověda"), icon: CircleQuestionMark, page: lazy(() => import("../views/help")), foot: true },
-  { id: "settings", name: () => t("Settings", "Nastavení"), icon: SlidersHorizontal, page: lazy(() => import("../views/settings")), foot: true },
+  { id: "help", name: () => t("Help", "Nápověda"), icon: CircleQuestionMark, page: lazy(() => import("../views/help")), foot: true, alone: true },
+  { id: "settings", name: () => t("Settings", "Nastavení"), icon: SlidersHorizontal, page: lazy(() => import("../views/settings")), foot: true, alone: true },
 ];
 
 export const firstView = views[0]!;

@@ -1,10 +1,12 @@
-import { ArrowUp, Plus, Square } from "lucide-react";
+import { ArrowUp, MessageCircle, Plus, Square } from "lucide-react";
 import { useState } from "react";
 import { call } from "../../bridge/call";
 import { changeKept, useKept } from "../../bridge/interfaceState";
 import { useAnswerText } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { views } from "../../frame/views";
 import { Button, IconButton } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Strands } from "../../parts/Empty";
@@ -63,6 +65,11 @@ function Answer({ task, onAgain }: { task: Task; onAgain: () => void }) {
             <Button icon={Plus} tone="main" onPress={onAgain}>
               {t("Ask something else", "Zeptat se na něco jiného")}
             </Button>
+            {views.some(({ id }) => id === "chat") && (
+              <Button icon={MessageCircle} onPress={() => go("chat", task.conversationId)}>
+                {t("Go on in the chat", "Pokračovat v chatu")}
+              </Button>
+            )}
             {text && <CopyButton text={text} />}
           </>
         )}
