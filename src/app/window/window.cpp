@@ -27,7 +27,7 @@ OpenShell* load_module() {
 
 }  // namespace
 
-struct Window::State : Program {
+struct Window::State : Program, std::enable_shared_from_this<State> {
     Settings settings;
     Host* host = nullptr;
     Reloads reloads;
@@ -40,7 +40,11 @@ struct Window::State : Program {
     explicit State(Settings given) : settings(std::move(given)) {}
 
     void call(std::string command, std::string arguments, std::function<void(Answer)> reply) override {
-        host->call(std::move(command), std::move(arguments), std::move(reply));
+        // The answer may come when the window is long gone.
+        host->call(std::move(command), std::move(arguments),
+                   [self = shared_from_this(), reply = std::move(reply)](Answer answer) {
+                       reply(std::move(answer));
+                   });
     }
 
     void page_loaded() override { host->page_loaded(); }
@@ -93,7 +97,7 @@ struct Window::State : Program {
     }
 };
 
-Window::Window(Settings settings) : state_(std::make_unique<State>(std::move(settings))) {}
+Window::Window(Settings settings) : state_(std::make_shared<State>(std::move(settings))) {}
 Window::~Window() = default;
 
 void Window::run(Host& host) {

@@ -1,0 +1,110 @@
+#include "app/window/window.h"
+
+#include <csignal>
+#include <gmock/gmock.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "driver.h"
+#include "platform/folders.h"
+#include "platform/line_reader.h"
+
+using namespace std::chrono_literals;
+using namespace testing;
+
+namespace {
+
+const auto trial = platform::own_program().parent_path() / "window-trial";
+
+class Folder {
+  public:
+    Folder() {
+        auto name = (std::filesystem::temp_directory_path() / "tavrel-window-XXXXXX").string();
+        path = mkdtemp(name.data());
+    }
+    ~Folder() { std::filesystem::remove_all(path); }
+    std::filesystem::path path;
+};
+
+int page_process(int program) {
+    for (const int process : driver::processes_below(program))
+        if (driver::process_name(process).starts_with("WebKitWebProc")) return process;
+    throw Failure{"no process draws the page"};
+}
+
+TEST(Window, ShowsThePageAndAnswersIt) {
+    if (!driver::Screen::is_installed() || !driver::Page::is_installed())
+        GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
+    const Folder folder;
+    const driver::Screen screen;
+    {
+        driver::Page page{screen, trial, folder.path};
+        page.click("nav a[href='#/settings']");
+        EXPECT_EQ(page.run("return document.querySelector('nav a[aria-current=page]').hash"), "#/settings");
+        EXPECT_EQ(page.run("return document.title"), "Tavrel — Your AI agent workspace");
+
+        const auto call =
+            "return window.webkit.messageHandlers.tavrel.postMessage({ command: given[0], args: given[1] })";
+        const Json arguments{{"text", "čaj ☕ \"'\\\n"}, {"list", {1, 2.5, nullptr}}};
+        EXPECT_EQ(base::read_json(page.run(call, {"echo", arguments}).get<std::string>()), arguments);
+        EXPECT_EQ(page.run(call, {"nothing", Json::object()}), "failed: Command nothing not found");
+
+        EXPECT_EQ(page.run(R"(
+            const heard = [];
+            const all = new Promise((done) => window.addEventListener("tavrel-event", ({ detail }) => {
+                if (detail.event === "trial" && heard.push(detail.payload) === 100) done();
+            }));
+            const payloads = Array.from({ length: 100 }, (_, number) => ({ number, text: "</script>\u2028'" }));
+            await window.webkit.messageHandlers.tavrel.postMessage({ command: "emit", args: { payloads } });
+            await all;
+            return heard.every(({ number, text }, place) => number === place && text === payloads[0].text);)"),
+                  true);
+
+        // Nothing leads away, and nothing from elsewhere gets in.
+        EXPECT_EQ(page.run(R"(
+            location.href = "https://example.org/";
+            const opened = window.open("https://example.org/");
+            const refused = await fetch("http://127.0.0.1:9/").then(() => "let through", () => "refused");
+            return [location.origin + location.pathname, opened === null, refused];)"),
+                  (Json{"tavrel://app/", true, "refused"}));
+
+        page.run("localStorage.setItem('kept', 'yes')");
+        page.close();
+    }
+    driver::Page again{screen, trial, folder.path};
+    EXPECT_EQ(again.run("return localStorage.getItem('kept')"), "yes");
+}
+
+TEST(Window, ReloadsAPageThatCrashedButNotForEver) {
+    if (!driver::Screen::is_installed()) GTEST_SKIP() << "needs Xvfb";
+    const Folder folder;
+    const driver::Screen screen;
+    platform::Child program{{.arguments = {trial, folder.path}, .environment = screen.environment()}};
+    platform::LineReader reader{program.output(), 1000};
+    std::string_view line;
+    for (int crashes = 0; crashes < 4; ++crashes) {
+        ASSERT_EQ(reader.next(line, 100s), platform::LineReader::line);
+        ASSERT_EQ(line, "page loaded");
+        kill(page_process(program.id()), SIGKILL);
+    }
+    const auto log = folder.path / "window.log";
+    std::string text;
+    for (int tries = 0; tries < 6000 && text.find("too often") == text.npos; ++tries) {
+        std::this_thread::sleep_for(10ms);
+        text = std::filesystem::exists(log) ? base::read_file(log, 10'000) : "";
+    }
+    EXPECT_THAT(text, MatchesRegex("([0-9]+ window page process failed \\(kind 1\\), reloaded\n){3}"
+                                   "[0-9]+ window page process failed \\(kind 1\\), too often to reload\n"));
+}
+
+TEST(Window, SaysWhyItCannotOpen) {
+    auto environment = platform::own_environment();
+    environment["DISPLAY"] = ":99999";
+    environment.erase("WAYLAND_DISPLAY");
+    const auto outcome =
+        platform::run_program({.arguments = {trial, "/nowhere"}, .environment = environment});
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_THAT(outcome.errors, HasSubstr("No display is available"));
+}
+
+}  // namespace
