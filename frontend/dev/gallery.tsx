@@ -172,6 +172,7 @@ function Gallery() {
             label="Width of the list"
             side={
               <VirtualList
+                rows
                 label="Chats"
                 items={many}
                 identify={({ id }) => id}

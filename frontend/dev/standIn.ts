@@ -115,7 +115,8 @@ async function readBody(request: IncomingMessage): Promise<string> {
   return text;
 }
 
-export function standIn(records: Record<string, any[]> = {}): Plugin {
+/** `special` answers in place of the usual commands. */
+export function standIn(records: Record<string, any[]> = {}, special: Record<string, Answer> = {}): Plugin {
   const listeners = new Set<ServerResponse>();
   const workspace: Workspace = {
     records,
@@ -132,7 +133,7 @@ export function standIn(records: Record<string, any[]> = {}): Plugin {
       const { command, args } = JSON.parse(await readBody(request));
       response.setHeader("Content-Type", "application/json");
       try {
-        const answer = commands[command];
+        const answer = special[command] ?? commands[command];
         if (!answer) throw new Error(`Command ${command} has no stand-in`);
         response.end(JSON.stringify({ result: (await answer(args, workspace)) ?? null }));
       } catch (failure) {

@@ -44,8 +44,8 @@ afterAll(async () => {
   rmSync(outDir, { recursive: true, force: true });
 });
 
-async function open(records = {}) {
-  server = await preview({ logLevel: "error", build: { outDir }, preview: { host: "127.0.0.1", port: 0 }, plugins: [underPolicy, standIn(records)] });
+async function open(records = {}, special: Parameters<typeof standIn>[1] = {}) {
+  server = await preview({ logLevel: "error", build: { outDir }, preview: { host: "127.0.0.1", port: 0 }, plugins: [underPolicy, standIn(records, special)] });
   page = await browser.newPage({ viewport: { width: 800, height: 600 }, locale: "en-GB" });
   page.setDefaultTimeout(patience);
   faults = [];
@@ -92,6 +92,36 @@ test("the palette leads to the settings, where language and colours change at on
   await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
   expect(await page.locator("html").getAttribute("data-theme")).toBe("ocean");
   expect(faults).toEqual([]);
+});
+
+test("a workspace that does not open is repaired from the first page", async () => {
+  const asked: string[] = [];
+  await open(undefined, {
+    startup_database_status: () => ({ error: "The workspace failed its startup integrity check; original data was not reset", recoverable: true, locked: false, redirected: null }),
+    db_health: ({ action }) => {
+      asked.push(action);
+      if (action === "repair") throw new Error("The source changed during recovery; original data was kept");
+    },
+  });
+  await page.getByRole("button", { name: "Repair" }).click();
+  await page.getByRole("alert").getByText("original data was kept").waitFor();
+  await page.getByRole("button", { name: "Use the newest backup" }).click();
+  await page.getByRole("button", { name: "Restart with the mended copy" }).click();
+  await expect.poll(() => asked, { timeout: patience }).toEqual(["repair", "restoreLatest", "restart"]);
+  expect(faults).toEqual([]);
+});
+
+test("a failed question stays where it was written, with the reason beside it", async () => {
+  await open(connected(), {
+    create_run: () => {
+      throw new Error("Check and connect this account before sending");
+    },
+  });
+  const question = page.getByRole("textbox", { name: "Your question" });
+  await question.fill("Important words");
+  await question.press("Enter");
+  await page.getByRole("alert").getByText("connect this account").waitFor();
+  expect(await question.inputValue()).toBe("Important words");
 });
 
 test("the first page needs less than 250 KB of script", () => {

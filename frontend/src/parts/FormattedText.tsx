@@ -1,5 +1,6 @@
 import type { Token, Tokens } from "marked";
 import { Fragment, type ReactNode, createElement, memo, useRef } from "react";
+import { call } from "../bridge/call";
 import { openLink } from "../bridge/links";
 import { Code } from "./Code";
 import css from "./Markdown.module.css";
@@ -11,15 +12,33 @@ const entity = /&(?:#\d+|#x[\da-f]+|\w+);/gi;
 
 const decode = (text: string) => (text.includes("&") ? text.replace(entity, (found) => new DOMParser().parseFromString(found, "text/html").body.textContent ?? found) : text);
 
+function decodePath(path: string) {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    // A name with a bare percent sign, written as it is.
+    return path;
+  }
+}
+
+/** Web addresses open in the browser, files of this computer in their program; anything else is only text. */
+function opener(href: string): (() => Promise<unknown>) | undefined {
+  if (/^(https?|mailto):/i.test(href)) return () => openLink(href);
+  const path = href.replace(/^file:\/\/(?=\/)/i, "");
+  if (path.startsWith("/") && !path.startsWith("//")) return () => call("open_local", { path: decodePath(path) });
+  return undefined;
+}
+
 function Link({ href, children }: { href: string; children: ReactNode }) {
-  if (!/^(https?|mailto):/i.test(href)) return <>{children}</>;
+  const open = opener(href);
+  if (!open) return <>{children}</>;
   return (
     <a
       href={href}
       title={href}
       onClick={(event) => {
         event.preventDefault();
-        openLink(href).catch(report);
+        open().catch(report);
       }}
     >
       {children}
@@ -114,9 +133,9 @@ const DrawnBlock = memo(
   (before, after) => before.token.raw === after.token.raw && before.growing === after.growing,
 );
 
-export default function FormattedText({ text, growing = false }: MarkdownProps) {
+export default function FormattedText({ text, growing = false, typed }: MarkdownProps) {
   const read = useRef<ReadText>(undefined);
-  if (read.current?.text !== text) read.current = readBlocks(text, growing ? read.current : undefined);
+  if (read.current?.text !== text) read.current = readBlocks(text, growing ? read.current : undefined, typed);
   const { blocks } = read.current;
   return blocks.map(({ token, start }, index) => <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} />);
 }

@@ -7,6 +7,8 @@ export interface MarkdownProps {
   text: string;
   /** More text will come. Finished blocks are not drawn again meanwhile. */
   growing?: boolean;
+  /** Every line break counts, as in what people type. */
+  typed?: boolean;
 }
 
 /** Formatted text from an agent or a person. Raw HTML in it is shown as text. */

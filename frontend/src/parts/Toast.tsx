@@ -1,5 +1,5 @@
 import { Check, TriangleAlert, X } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import { createStore, useStore } from "../bridge/store";
 import { t } from "../texts";
 import { explain } from "../texts/problems";
@@ -51,8 +51,14 @@ function Item({ id, text, tone, action }: Toast) {
 
 export function Toasts() {
   const all = useStore(toasts);
+  const list = useRef<HTMLUListElement>(null);
+  useLayoutEffect(() => {
+    // Shown anew each time, because a dialog that opened since would otherwise cover it.
+    list.current?.hidePopover();
+    if (all.length > 0) list.current?.showPopover();
+  }, [all]);
   return (
-    <ul role="status" aria-live="polite" className={css.toasts}>
+    <ul ref={list} popover="manual" role="status" aria-live="polite" className={css.toasts}>
       {all.map((toast) => (
         <Item key={toast.id} {...toast} />
       ))}

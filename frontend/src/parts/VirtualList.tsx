@@ -1,5 +1,5 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type ReactNode, useEffect, useImperativeHandle, useRef } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
 import css from "./VirtualList.module.css";
 
 export interface ListHandle {
@@ -15,6 +15,8 @@ interface Props<Item> {
   /** The usual height of an item in pixels; the true one is measured. */
   estimate?: number;
   gap?: number;
+  /** For rows to choose from: arrow keys go from row to row, and Tab leaves the list. */
+  rows?: boolean;
   /** Stays at the newest item as long as the person has not scrolled away from it. */
   followEnd?: boolean;
   /** Called when the last items come into view. */
@@ -25,7 +27,7 @@ interface Props<Item> {
 const nearEnd = 60;
 
 /** A list of any length: only what is in view exists in the page. */
-export function VirtualList<Item>({ label, items, identify, render, estimate = 52, gap = 2, followEnd, onEnd, handle }: Props<Item>) {
+export function VirtualList<Item>({ label, items, identify, render, estimate = 52, gap = 2, rows: choosing, followEnd, onEnd, handle }: Props<Item>) {
   const scroller = useRef<HTMLDivElement>(null);
   const atEnd = useRef(true);
   const list = useVirtualizer({
@@ -49,6 +51,31 @@ export function VirtualList<Item>({ label, items, identify, render, estimate = 5
     if (followEnd && atEnd.current && element) element.scrollTop = element.scrollHeight;
   }, [followEnd, height, items.length]);
 
+  const [current, setCurrent] = useState(0);
+  const reachable = rows.some(({ index }) => index === current) ? current : rows[0]?.index;
+  useLayoutEffect(() => {
+    if (!choosing) return;
+    for (const row of scroller.current?.querySelectorAll<HTMLElement>("[data-index]") ?? []) {
+      for (const stop of row.querySelectorAll<HTMLElement>("button, a")) stop.tabIndex = Number(row.dataset.index) === reachable ? 0 : -1;
+    }
+  });
+
+  const press = (event: KeyboardEvent) => {
+    const from = Number((event.target as HTMLElement).closest<HTMLElement>("[data-index]")?.dataset.index);
+    const target = { ArrowDown: from + 1, ArrowUp: from - 1, Home: 0, End: items.length - 1 }[event.key];
+    if (target === undefined || !items[target]) return;
+    event.preventDefault();
+    list.scrollToIndex(target, { align: "auto" });
+    setCurrent(target);
+    // The row may only come into being with the scrolling.
+    const focus = (tries: number) => {
+      const row = scroller.current?.querySelector<HTMLElement>(`[data-index="${target}"] :is(button, a)`);
+      if (row) row.focus({ preventScroll: true });
+      else if (tries > 0) requestAnimationFrame(() => focus(tries - 1));
+    };
+    focus(10);
+  };
+
   const last = rows.at(-1)?.index;
   const reached = last !== undefined && last >= items.length - 5;
   useEffect(() => {
@@ -59,6 +86,8 @@ export function VirtualList<Item>({ label, items, identify, render, estimate = 5
     <div
       ref={scroller}
       className={css.scroller}
+      onKeyDown={choosing ? press : undefined}
+      onFocus={({ target }) => choosing && setCurrent(Number(target.closest<HTMLElement>("[data-index]")?.dataset.index ?? current))}
       onScroll={({ currentTarget: element }) => (atEnd.current = element.scrollHeight - element.scrollTop - element.clientHeight < nearEnd)}
     >
       <div role="list" aria-label={label} className={css.list} style={{ height }}>

@@ -16,11 +16,11 @@ export interface ReadText {
 const unsettled = 2;
 
 /** Reads a text into blocks. Of a text that has grown since `earlier`, only the end is read again. */
-export function readBlocks(text: string, earlier?: ReadText): ReadText {
+export function readBlocks(text: string, earlier?: ReadText, breaks = false): ReadText {
   const kept = earlier && text.startsWith(earlier.text) ? earlier.blocks.slice(0, -unsettled) : [];
   const last = kept.at(-1);
   let start = last ? last.start + last.token.raw.length : 0;
-  const lexer = new Lexer({ gfm: true });
+  const lexer = new Lexer({ gfm: true, breaks });
   lexer.tokens.links = kept.length > 0 ? { ...earlier!.links } : {};
   const blocks = [...kept];
   for (const token of lexer.lex(text.slice(start))) {
