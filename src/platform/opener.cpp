@@ -7,9 +7,6 @@ namespace platform {
 
 namespace {
 
-// xdg-open may stay with the program that it found; what it refuses, it refuses sooner.
-constexpr std::chrono::seconds refusal_time{2};
-
 // A comma would end an element of dbus-send's list, so only what is certain stays as it is.
 std::string file_address(const std::filesystem::path& path) {
     static constexpr std::string_view plain =
@@ -65,11 +62,11 @@ const Terminal* find_terminal() {
 
 }  // namespace
 
-bool open_with_desktop(const std::string& target) {
+bool open_with_desktop(const std::string& target, std::chrono::milliseconds patience) {
     if (target.empty() || target.starts_with('-')) return false;  // it would be taken for an option
     try {
         auto outcome = start_detached({.arguments = {"xdg-open", target}});
-        return outcome.wait_for(refusal_time) != std::future_status::ready || outcome.get() == 0;
+        return outcome.wait_for(patience) != std::future_status::ready || outcome.get() == 0;
     } catch (const Failure&) {
         return false;
     }
@@ -84,7 +81,7 @@ bool show_in_file_manager(const std::filesystem::path& item) {
                                      "org.freedesktop.FileManager1.ShowItems",
                                      "array:string:" + file_address(path), "string:"}};
     try {
-        const auto outcome = run_program(call, {}, {.time = std::chrono::seconds{5}});
+        const auto outcome = run_program(call, {}, {.time = std::chrono::seconds{10}});
         if (outcome.ending == Outcome::ended && outcome.status == 0) return true;
     } catch (const Failure&) {
         // Without D-Bus the folder can still be opened.

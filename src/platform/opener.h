@@ -9,8 +9,10 @@
 // The desktop's own programs for files, web addresses, folders and terminals, by xdg-open and D-Bus.
 namespace platform {
 
-// False: nothing could be started, or it refused at once.
-bool open_with_desktop(const std::string& target);
+// False: nothing could be started, or it refused. The program may stay with what it opened, so its answer is
+// only waited for that long.
+bool open_with_desktop(const std::string& target,
+                       std::chrono::milliseconds patience = std::chrono::seconds{2});
 
 // Selects the item in the file manager, or opens its folder there. Never opens the item itself.
 bool show_in_file_manager(const std::filesystem::path& item);

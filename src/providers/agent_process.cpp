@@ -38,11 +38,6 @@ const platform::Environment fixed = {{"PYTHONUTF8", "1"},
                                      {"PYTEST_ADDOPTS", "-p no:cacheprovider"},
                                      {"PYTHONDONTWRITEBYTECODE", "1"}};
 
-const AgentProgram& program_of(const Json& account) {
-    const AgentProgram* const program = find_agent_program(base::text(account, "method"));
-    return program ? *program : *find_agent_program("claude-code");
-}
-
 bool uses_own_home(const Json& account) {
     return !base::is_text(account, "profile", "default");
 }
@@ -60,7 +55,7 @@ void make_neighbours_findable(platform::Environment& environment, const std::fil
 
 std::filesystem::path agent_home(const std::filesystem::path& profile_folder, const Json& account) {
     if (!uses_own_home(account)) {
-        const AgentProgram& program = program_of(account);
+        const AgentProgram& program = agent_program_of(account);
         if (const auto named = platform::environment(program.home_variable.data())) return *named;
         return platform::home_folder() / program.home_folder;
     }
@@ -85,7 +80,7 @@ platform::Program prepare_agent(const std::filesystem::path& profile_folder, con
     if (uses_own_home(account)) {
         const auto home = agent_home(profile_folder, account);
         base::or_say("Cannot create isolated CLI profile", [&] { base::make_private_folder(home); });
-        environment[std::string{program_of(account).home_variable}] = home.string();
+        environment[std::string{agent_program_of(account).home_variable}] = home.string();
     }
     return {.arguments = {path.string()}, .environment = std::move(environment)};
 }

@@ -166,11 +166,12 @@ std::optional<Path> find_installed(const AgentProgram& program) {
 
     Candidates candidates;
     const Path home = platform::home_folder();
-    for (const Path& folder : {home / ".local/bin", home / ".npm-global/bin", Path{"/usr/local/bin"}}) {
-        candidates.add(folder / program.file);
+    for (const char* const folder : {".local/bin", ".npm-global/bin"}) {
+        candidates.add(home / folder / program.file);
     }
-    for (const Path& node : base::entries_of(home / ".nvm/versions/node"))
+    for (const Path& node : base::entries_of(home / ".nvm/versions/node")) {
         candidates.add(node / "bin" / program.file);
+    }
     for (const Path& version : base::entries_of(platform::data_folder() / program.file / "versions")) {
         candidates.add(version, version_in(version.filename().string()));
     }
@@ -179,13 +180,18 @@ std::optional<Path> find_installed(const AgentProgram& program) {
     return without_wrapper(*newest);
 }
 
+const AgentProgram& agent_program_of(const Json& account) {
+    const AgentProgram* const program = find_agent_program(base::text(account, "method"));
+    return program ? *program : *find_agent_program("claude-code");
+}
+
 Path find_program_of(const Json& account) {
-    const auto method = base::text(account, "method");
-    const AgentProgram* const known = find_agent_program(method);
-    const AgentProgram& program = known ? *known : *find_agent_program("claude-code");
+    const AgentProgram& program = agent_program_of(account);
     const auto selected = base::text(account, "executable");
     if (!selected.empty()) return selected_program(program, selected);
-    if (const auto found = known ? find_installed(program) : std::nullopt) return *found;
+    if (base::is_text(account, "method", program.method)) {
+        if (const auto found = find_installed(program)) return *found;
+    }
     throw Failure{expected_file(program) +
                   " was not found. Install the official CLI and select its executable."};
 }

@@ -28,6 +28,7 @@ struct AgentProgram {
 };
 
 const AgentProgram* find_agent_program(std::string_view method);
+const AgentProgram& agent_program_of(const Json& account);  // Claude Code where the method names none
 
 // The program's own word for a reasoning effort; nothing for a word that is none.
 std::optional<std::string_view> effort_word(const AgentProgram& program, std::string_view effort);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <thread>
 #include <unistd.h>
 
 #include "base/failure.h"
@@ -28,6 +29,9 @@ class OpenerTest : public testing::Test {
                          0700);
     }
     std::string calls() {
+        while (!std::filesystem::exists(folder_ / "calls") || std::filesystem::is_empty(folder_ / "calls")) {
+            std::this_thread::sleep_for(std::chrono::milliseconds{1});
+        }
         const auto all = base::read_file(folder_ / "calls", 10'000);
         std::filesystem::remove(folder_ / "calls");
         return all;
@@ -39,11 +43,11 @@ class OpenerTest : public testing::Test {
 TEST_F(OpenerTest, OpensTargets) {
     EXPECT_FALSE(open_with_desktop("https://example.org"));
     install("xdg-open");
-    EXPECT_TRUE(open_with_desktop("https://example.org/?a=b&c='d'"));
+    EXPECT_TRUE(open_with_desktop("https://example.org/?a=b&c='d'", std::chrono::minutes{1}));
     EXPECT_EQ(calls(), "xdg-open|https://example.org/?a=b&c='d'|");
     EXPECT_FALSE(open_with_desktop("--version"));
     install("xdg-open", 3);
-    EXPECT_FALSE(open_with_desktop("https://example.org"));
+    EXPECT_FALSE(open_with_desktop("https://example.org", std::chrono::minutes{1}));
 }
 
 TEST_F(OpenerTest, ShowsItemsWithoutOpeningThem) {
