@@ -16,6 +16,7 @@ struct Services {
     // not.
     explicit Services(Session& session);
 
+    store::ActiveWork active;
     const std::unique_ptr<store::Workspace> workspace;
     store::Profile profile;
 };

@@ -7,6 +7,6 @@ namespace app {
 
 Services::Services(Session& session)
     : workspace(health::open_workspace(session.folder())),
-      profile{session.folder(), *workspace, session.desktop, session.events} {}
+      profile{session.folder(), *workspace, session.desktop, active, session.events} {}
 
 }  // namespace app

@@ -4,6 +4,7 @@
 
 #include "base/events.h"
 #include "platform/desktop.h"
+#include "store/active_work.h"
 #include "store/workspace.h"
 
 namespace store {
@@ -13,6 +14,7 @@ struct Profile {
     std::filesystem::path folder;
     Workspace& workspace;
     platform::Desktop& desktop;
+    ActiveWork& active;
     base::Events events;
 };
 

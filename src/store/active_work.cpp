@@ -1,0 +1,59 @@
+#include "store/active_work.h"
+
+namespace store {
+
+ActiveWork::Entry::Entry(Entry&& other) noexcept
+    : owner_(std::exchange(other.owner_, nullptr)), key_(std::move(other.key_)), source_(std::move(other.source_)) {}
+
+ActiveWork::Entry::~Entry() {
+    if (!owner_) return;
+    const std::lock_guard held{owner_->mutex_};
+    const auto found = owner_->work_.find(key_);
+    // A newer entry of the same key stays.
+    if (found != owner_->work_.end() && found->second.source == source_) owner_->work_.erase(found);
+}
+
+std::string ActiveWork::Entry::stop_reason() const {
+    const std::lock_guard held{owner_->mutex_};
+    const auto found = owner_->work_.find(key_);
+    return found != owner_->work_.end() && found->second.source == source_ ? found->second.reason : std::string{};
+}
+
+ActiveWork::Entry ActiveWork::begin(std::string key) {
+    const std::lock_guard held{mutex_};
+    Work& work = work_[key] = Work{};
+    return Entry{*this, std::move(key), work.source};
+}
+
+bool ActiveWork::stop(std::string_view key, std::string reason) {
+    std::stop_source source{std::nostopstate};
+    {
+        const std::lock_guard held{mutex_};
+        const auto found = work_.find(key);
+        if (found == work_.end()) return false;
+        found->second.reason = std::move(reason);
+        source = found->second.source;
+    }
+    source.request_stop();  // runs callbacks, so not under the lock
+    return true;
+}
+
+bool ActiveWork::contains(std::string_view key) const {
+    const std::lock_guard held{mutex_};
+    return work_.find(key) != work_.end();
+}
+
+std::vector<std::string> ActiveWork::keys(std::string_view prefix) const {
+    const std::lock_guard held{mutex_};
+    std::vector<std::string> found;
+    for (auto at = work_.lower_bound(prefix); at != work_.end() && at->first.starts_with(prefix); ++at) {
+        found.push_back(at->first.substr(prefix.size()));
+    }
+    return found;
+}
+
+void ActiveWork::stop_all(std::string reason) {
+    for (const std::string& key : keys()) stop(key, reason);
+}
+
+}  // namespace store
