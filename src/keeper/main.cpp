@@ -79,7 +79,7 @@ bool has_ended(pid_t program) {
 }
 
 pid_t parent_of(const char* process) {
-    char path[64];
+    char path[300];
     char text[512];
     std::snprintf(path, sizeof path, "/proc/%s/stat", process);
     const int file = ::open(path, O_RDONLY | O_CLOEXEC);
