@@ -1,5 +1,7 @@
 #include "store/record_index.h"
 
+#include <algorithm>
+
 #include "base/parallel.h"
 #include "base/time.h"
 #include "store/quick_record.h"
@@ -61,26 +63,39 @@ void insert(Connection& db, Table table, std::int64_t row, const Known& known) {
            known.project, known.account, known.time());
 }
 
-void fill(Connection& db, Table table) {
-    constexpr std::size_t most_bytes = 32 << 20;
-    Rows rows = db.query("SELECT rowid,payload FROM main." + std::string{name_of(table)});
-    std::vector<std::pair<std::int64_t, std::string>> batch;
-    std::vector<Known> known;
-    std::size_t bytes = 0;
-    const auto index_batch = [&] {
-        known.assign(batch.size(), {});
-        base::in_parallel(batch.size(), [&](std::size_t i) { known[i] = read_sealed(batch[i].second); });
-        for (std::size_t i = 0; i < batch.size(); ++i)
-            insert(db, table, batch[i].first, known[i]);
-        batch.clear();
-        bytes = 0;
-    };
-    while (rows.next()) {
-        batch.emplace_back(rows.integer(0), rows.text(1));
-        bytes += batch.back().second.size();
-        if (bytes > most_bytes) index_batch();
+using Found = std::vector<std::pair<std::int64_t, Known>>;
+
+Found read_rows(Connection& db, Table table, std::int64_t first, std::int64_t last) {
+    Found found;
+    Rows rows = db.query(
+        "SELECT rowid,payload FROM main." + std::string{name_of(table)} + " WHERE rowid BETWEEN ?1 AND ?2",
+        first, last);
+    while (rows.next())
+        found.emplace_back(rows.integer(0), read_sealed(rows.text(1)));
+    return found;
+}
+
+// Large tables are read by several connections at once, unless this one holds rows that they cannot see yet.
+std::vector<Found> read_table(Connection& db, Table table) {
+    constexpr std::int64_t worth_threads = 2000;
+    constexpr std::int64_t pieces = 32;
+    std::int64_t first = 0;
+    std::int64_t last = -1;
+    {
+        Rows ends = db.query("SELECT min(rowid),max(rowid) FROM main." + std::string{name_of(table)});
+        if (!ends.next() || ends.is_null(0)) return {};
+        first = ends.integer(0);
+        last = ends.integer(1);
     }
-    index_batch();
+    if (last - first < worth_threads || db.in_transaction()) return {read_rows(db, table, first, last)};
+    std::vector<Found> found(pieces);
+    const std::int64_t size = (last - first) / pieces + 1;
+    base::in_parallel(pieces, [&](std::size_t piece) {
+        Connection reader{db.file(), Connection::read_only};
+        const std::int64_t begin = first + static_cast<std::int64_t>(piece) * size;
+        found[piece] = read_rows(reader, table, begin, std::min(last, begin + size - 1));
+    });
+    return found;
 }
 
 // The mark stands in the same memory as the index, so that a rollback takes both back.
@@ -92,9 +107,13 @@ void fill_if_needed(Connection& db, Table table) {
             db.query("SELECT 1 FROM temp.indexed_tables WHERE place=?1 AND others=?2", place, others);
         if (filled.next()) return;
     }
+    const std::vector<Found> pieces = read_table(db, table);
     Savepoint savepoint{db, "fill_record_index", Savepoint::memory};
     db.run("DELETE FROM temp.record_index WHERE place=?1", place);
-    fill(db, table);
+    for (const Found& piece : pieces) {
+        for (const auto& [row, known] : piece)
+            insert(db, table, row, known);
+    }
     db.run("INSERT OR REPLACE INTO temp.indexed_tables VALUES(?1,?2)", place, others);
     savepoint.release();
 }
