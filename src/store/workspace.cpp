@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::int64_t schema_version = 1;
 
-constexpr const char* schema = R"(BEGIN IMMEDIATE;
+constexpr const char* schema = R"(
     CREATE TABLE providers(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
     CREATE TABLE accounts(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
     CREATE TABLE models(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
@@ -34,7 +34,7 @@ constexpr const char* schema = R"(BEGIN IMMEDIATE;
     CREATE INDEX messages_conversation ON messages(conversation_id,position);
     CREATE INDEX conversation_accounts ON conversations(account_id,provider);
     CREATE INDEX sources_conversation ON source_records(conversation_id);
-    PRAGMA user_version=1; COMMIT;)";
+    PRAGMA user_version=1;)";
 
 std::int64_t version_of(Connection& db) {
     Rows rows = db.query("PRAGMA main.user_version");
@@ -48,10 +48,21 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file) {
     if (version > schema_version)
         throw Failure{"Workspace database is newer than this app; downgrade refused"};
     db->script("PRAGMA journal_mode=WAL; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
-    if (version == 0) db->script(schema);
+    if (version == 0) {
+        Savepoint savepoint{*db, "schema"};
+        if (version_of(*db) == 0) db->script(schema);  // else another process was faster
+        savepoint.release();
+    }
     open_record_index(*db);
     open_search_index(*db);
     return db;
+}
+
+std::string table_names() {
+    Json names = {"source_records", "conversations", "messages", "organization", "staged"};
+    for (int i = 0; i < table_count; ++i)
+        names.push_back(name_of(static_cast<Table>(i)));
+    return names.dump();
 }
 
 void recover(Connection& db) {
@@ -70,12 +81,23 @@ void recover(Connection& db) {
 }  // namespace
 
 Workspace::Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& later)
-    : file_(file), connection_(open(file)) {
-    for (const StartupStep step : startup_steps())
-        step(*connection_);
-    for (const StartupStep step : later)
-        step(*connection_);
+    : file_(file), first_(file), connection_(open(file)) {
+    if (first_) {
+        for (const StartupStep step : startup_steps())
+            step(*connection_);
+        for (const StartupStep step : later)
+            step(*connection_);
+    }
     connection_->keep_log_on_close(false);
+}
+
+Workspace::FirstOpener::FirstOpener(const std::filesystem::path& file)
+    : mark_(file.native() + "-open"),
+      lock_(base::or_say(database_failure, [&] { return platform::FileLock::try_take(mark_); })) {}
+
+Workspace::FirstOpener::~FirstOpener() {
+    std::error_code ignored;
+    if (lock_) std::filesystem::remove(mark_, ignored);
 }
 
 Workspace::Guard::Guard(Workspace& workspace) : workspace_(workspace) {
@@ -103,6 +125,15 @@ std::unique_ptr<Connection> open_read_only(const std::filesystem::path& file) {
     auto db = std::make_unique<Connection>(file, Connection::read_only);
     open_record_index(*db);
     return db;
+}
+
+bool has_schema(Connection& db) {
+    constexpr std::int64_t tables = table_count + 5;
+    Rows rows = db.query(
+        "SELECT count(*) FROM main.sqlite_schema WHERE type='table' AND name IN(SELECT value FROM "
+        "json_each(?1))",
+        table_names());
+    return rows.next() && rows.integer(0) == tables;
 }
 
 }  // namespace store

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "base/fair_mutex.h"
+#include "platform/file_lock.h"
 #include "store/connection.h"
 #include "store/startup.h"
 
@@ -40,12 +41,29 @@ class Workspace {
     const std::filesystem::path& file() const { return file_; }
 
   private:
+    // Only the first to open the file for writing settles what was left unfinished: beside it, that work may
+    // be going on.
+    class FirstOpener {
+      public:
+        explicit FirstOpener(const std::filesystem::path& file);
+        ~FirstOpener();
+        explicit operator bool() const { return lock_.has_value(); }
+
+      private:
+        std::filesystem::path mark_;
+        std::optional<platform::FileLock> lock_;
+    };
+
     std::filesystem::path file_;
+    FirstOpener first_;
     base::FairMutex mutex_;
     std::unique_ptr<Connection> connection_;
 };
 
 // A second, reading connection to the same file, for heavy reading and for tool servers.
 std::unique_ptr<Connection> open_read_only(const std::filesystem::path& file);
+
+// Whether a database has all the tables of a workspace.
+bool has_schema(Connection& db);
 
 }  // namespace store

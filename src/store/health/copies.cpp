@@ -1,0 +1,86 @@
+#include "store/health/copies.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "store/health/database_files.h"
+#include "store/health/profile_files.h"
+#include "store/workspace.h"
+
+namespace health {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+void check_copy(const fs::path& copy) {
+    constexpr std::uintmax_t largest = std::uintmax_t{2} << 30;
+    try {
+        if (fs::file_size(copy) > largest) throw Failure{"A larger copy could not be restored"};
+        store::Connection db = open_for_check(copy);
+        if (findings(db, "PRAGMA integrity_check") != std::vector<std::string>{"ok"} ||
+            !store::has_schema(db))
+            throw Failure{"It could not be restored"};
+    } catch (const std::exception&) {
+        std::error_code ignored;
+        fs::remove(copy, ignored);
+        throw Failure{"The safety copy could not be checked; nothing was changed"};
+    }
+}
+
+fs::path make_copy(const fs::path& workspace, const std::string& beginning) {
+    const fs::path folder = workspace.parent_path() / backups_folder;
+    base::or_say("Cannot create backup directory", [&] { base::make_private_folder(folder); });
+    const fs::path copy =
+        folder / (beginning + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3");
+    // SQLite fills an empty file, which keeps its access rights.
+    base::or_say("Cannot create backup directory", [&] { base::write_file(copy, ""); });
+    try {
+        store::open_read_only(workspace)->run("VACUUM INTO ?1", copy.native());
+    } catch (...) {
+        std::error_code ignored;
+        fs::remove(copy, ignored);
+        throw;
+    }
+    check_copy(copy);
+    return copy;
+}
+
+void remove_older_copies(const fs::path& folder, const std::vector<fs::path>& needed) {
+    constexpr std::ptrdiff_t kept_in_all = 3;
+    std::set<fs::path> kept;
+    std::error_code error;
+    for (const fs::path& path : needed) {
+        const fs::path resolved = fs::canonical(path, error);
+        if (!error) kept.insert(resolved);
+    }
+    const auto is_kept = [&](const FoundFile& copy) {
+        return kept.contains(fs::canonical(copy.path, error));
+    };
+    std::vector<FoundFile> copies = numbered_copies(folder);
+    std::ranges::sort(copies, std::greater{}, &FoundFile::time);
+    std::ptrdiff_t others = kept_in_all - std::ranges::count_if(copies, is_kept);
+    for (const FoundFile& copy : copies) {
+        if (!is_kept(copy) && --others < 0) fs::remove(copy.path, error);
+    }
+}
+
+}  // namespace
+
+fs::path make_manual_copy(const fs::path& workspace) {
+    return make_copy(workspace, "workspace-manual-");
+}
+
+fs::path make_safety_copy(const fs::path& workspace, const std::vector<fs::path>& needed) {
+    const fs::path copy = make_copy(workspace, "workspace-");
+    std::vector<fs::path> kept = needed;
+    kept.push_back(copy);
+    remove_older_copies(copy.parent_path(), kept);
+    return copy;
+}
+
+}  // namespace health

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <filesystem>
+#include <vector>
+
+namespace health {
+
+// Whole copies of a workspace database in the `backups` folder beside it, checked after writing. They are
+// read through a connection of their own, so nobody waits for them and no lock is needed; call
+// store::keep_local_state() before, so that they carry the front end's preferences.
+
+std::filesystem::path make_manual_copy(
+    const std::filesystem::path& workspace);  // kept until the user deletes it
+
+// Before something that could damage the workspace. Three such copies are kept, those in `needed` among them.
+std::filesystem::path make_safety_copy(const std::filesystem::path& workspace,
+                                       const std::vector<std::filesystem::path>& needed = {});
+
+}  // namespace health

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace store {
+
+// Agent programs log each session in a file that is named after it: "ID.jsonl", and "ID.jsonl.sealed" once it
+// was put away. Codex writes more before the id.
+enum class SessionKind { codex, other };
+bool is_file_of_session(std::string_view file_name, std::string_view session, SessionKind kind);
+
+// The id at the end of such a name.
+std::optional<std::string> session_in(std::string_view file_name);
+
+// A log that nobody has written to for three hours. Links are none.
+bool is_stale_session_file(const std::filesystem::path& file, std::int64_t now);
+
+// The folder that Claude Code keeps beside a session's log.
+std::filesystem::path folder_of_session_file(std::filesystem::path file);
+
+}  // namespace store

@@ -1,0 +1,40 @@
+#include "store/settings.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/time.h"
+#include "store/records.h"
+#include "store/state.h"
+
+namespace store {
+
+std::string interface_language(Connection& db) {
+    constexpr std::string_view languages[] = {"en", "cs", "de", "es", "fr", "it", "nl", "pl", "pt"};
+    try {
+        const Record chosen = load_record(db, Table::settings, "ui-language");
+        const std::string_view language = chosen ? base::text(*chosen, "language") : "";
+        if (std::ranges::find(languages, language) != std::end(languages)) return std::string{language};
+    } catch (const Failure&) {
+        // Whoever asks has something more important to say.
+    }
+    return "en";
+}
+
+void keep_local_state(Connection& db) {
+    const auto file = db.file().parent_path() / "quarn-v1.sqlite3";
+    try {
+        if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(file))) return;
+        const auto values = LocalState{file}.load();
+        if (values.empty()) return;
+        save_record(db, Table::settings,
+                    {{"id", "local-preferences"},
+                     {"kind", "local-preferences"},
+                     {"values", values},
+                     {"at", base::now_seconds()}});
+    } catch (const std::exception&) {
+        // A backup without these preferences is better than none.
+    }
+}
+
+}  // namespace store
