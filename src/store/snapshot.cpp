@@ -1,0 +1,139 @@
+#include "store/snapshot.h"
+
+#include <fmt/format.h>
+
+#include "base/ids.h"
+#include "store/records.h"
+#include "store/visible_settings.h"
+
+namespace store {
+
+namespace {
+
+Record as_it_is(const Record& record) {
+    return record;
+}
+
+// An import of a large history can have thousands of warnings.
+Record with_few_warnings(const Record& job) {
+    constexpr std::size_t shown_warnings = 20;
+    Json shown = *job;
+    Json& warnings = shown["warnings"];
+    if (warnings.is_array()) {
+        shown["warningCount"] = warnings.size();
+        if (warnings.size() > shown_warnings)
+            warnings.erase(warnings.begin() + shown_warnings, warnings.end());
+    }
+    return std::make_shared<const Json>(std::move(shown));
+}
+
+struct ShownTable {
+    const char* member;
+    Table table;
+    Record (*shown)(const Record& record);  // null: not for the front end
+};
+constexpr std::array<ShownTable, 6> shown_tables{{{"accounts", Table::accounts, as_it_is},
+                                                  {"projects", Table::projects, as_it_is},
+                                                  {"agents", Table::agents, as_it_is},
+                                                  {"imports", Table::import_jobs, with_few_warnings},
+                                                  {"memory", Table::memory, as_it_is},
+                                                  {"settings", Table::settings, visible_setting}}};
+
+struct Lists {
+    std::array<std::shared_ptr<const RowList<ShownRecord>>, shown_tables.size()> lists;
+    std::array<std::uint64_t, shown_tables.size()> versions{};
+    std::string digest;
+};
+
+RowList<ShownRecord> read_rows(Connection& db, const ShownTable& shown, std::int64_t first,
+                               std::int64_t last) {
+    const std::string table = name_of(shown.table);
+    RowList<ShownRecord> items;
+    Rows rows =
+        db.query("SELECT rowid,id,payload FROM " + table + " WHERE rowid BETWEEN ?1 AND ?2 ORDER BY rowid",
+                 first, last);
+    while (rows.next()) {
+        const Record record = shown.shown(db.payloads.open(table, rows.text(1), rows.text(2)));
+        if (!record) continue;
+        items.push_back(std::make_shared<const ShownRecord>(
+            ShownRecord{rows.integer(0), base::quick_hash(base::write_json(*record)), record}));
+    }
+    return items;
+}
+
+// Equal records in equal order give the same digest, also after a restart.
+std::string digest_of(const Lists& lists) {
+    std::string digests;
+    for (const auto& list : lists.lists) {
+        for (const auto& item : *list)
+            digests.append(reinterpret_cast<const char*>(&item->digest), sizeof item->digest);
+        digests += '|';
+    }
+    return fmt::format("{:016x}", base::quick_hash(digests));
+}
+
+const Lists& current_lists(Connection& db) {
+    auto& lists = db.derived<Lists>();
+    bool changed = false;
+    for (std::size_t i = 0; i < shown_tables.size(); ++i) {
+        const ShownTable& shown = shown_tables[i];
+        const std::uint64_t version = db.version(name_of(shown.table));
+        if (lists.lists[i] && lists.versions[i] == version) continue;
+        const ChangedRows rows = db.rows_written_since(name_of(shown.table), lists.versions[i]);
+        lists.lists[i] = updated(lists.lists[i], rows, [&](std::int64_t first, std::int64_t last) {
+            return read_rows(db, shown, first, last);
+        });
+        lists.versions[i] = version;
+        changed = true;
+    }
+    if (changed) lists.digest = digest_of(lists);
+    return lists;
+}
+
+std::optional<TaskCursor> read_cursor(const Json& request) {
+    const Json& epoch = base::member(request, "taskEpoch");
+    const Json& generation = base::member(request, "taskGeneration");
+    if (!epoch.is_string() || !generation.is_number_integer() || generation < 0) return std::nullopt;
+    return TaskCursor{epoch.get<std::string>(), generation.get<std::uint64_t>()};
+}
+
+}  // namespace
+
+Snapshot take_snapshot(Connection& db, const Json& request) {
+    const std::optional<TaskCursor> cursor = read_cursor(request);
+    const Lists& lists = current_lists(db);
+    Snapshot snapshot{.tasks = task_changes(db, cursor), .digest = lists.digest};
+    snapshot.same_tasks = snapshot.tasks.since_cursor && cursor->generation == snapshot.tasks.generation;
+    if (!base::is_text(request, "restDigest", lists.digest)) snapshot.lists = lists.lists;
+    return snapshot;
+}
+
+Json write_snapshot(const Snapshot& snapshot) {
+    const TaskChanges& tasks = snapshot.tasks;
+    Json reply{{"taskEpoch", tasks.epoch},
+               {"taskGeneration", tasks.generation},
+               {"tasksDelta", tasks.since_cursor},
+               {"tasks", Json::array()},
+               {"restDigest", snapshot.digest}};
+    for (const Record& summary : tasks.summaries)
+        reply["tasks"].push_back(*summary);
+    if (snapshot.same_tasks) {
+        reply["taskIdsSame"] = true;
+    } else {
+        Json& ids = reply["taskIds"] = Json::array();
+        for (const auto& task : *tasks.all)
+            ids.push_back(task->id);
+    }
+    if (!snapshot.lists.front()) {
+        reply["restSame"] = true;
+        return reply;
+    }
+    for (std::size_t i = 0; i < shown_tables.size(); ++i) {
+        Json& list = reply[shown_tables[i].member] = Json::array();
+        for (const auto& item : *snapshot.lists[i])
+            list.push_back(*item->record);
+    }
+    return reply;
+}
+
+}  // namespace store

@@ -1,0 +1,211 @@
+#include "store/tasks.h"
+
+#include <algorithm>
+#include <array>
+#include <simdjson.h>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/parallel.h"
+#include "platform/seal.h"
+
+namespace store {
+
+namespace {
+
+constexpr std::array<std::string_view, 9> left_out = {
+    "requestMessages",   "nativeSkills",    "logs",           "diff",
+    "accountSnapshot",   "contextSnapshot", "projectContext", "environmentBindings",
+    "connectionBindings"};
+
+struct TaskList {
+    std::shared_ptr<const RowList<KnownTask>> tasks = std::make_shared<const RowList<KnownTask>>();
+    std::uint64_t version = 0;
+    std::string epoch = base::new_uuid();
+    std::uint64_t generation = 0;
+    bool changed = false;  // since this generation was told
+};
+
+void mark_as_summary(Json& task, bool has_diff) {
+    task["logs"] = Json::array();
+    task["hasDiff"] = has_diff;
+    task["trimmed"] = true;
+}
+
+// The summary straight from the stored text, without building a tree of the long members that it leaves out.
+// Null where the text has to be read in full.
+Json read_summary(std::string& text, std::size_t& bytes) {
+    thread_local simdjson::ondemand::parser parser;
+    text.reserve(text.size() + simdjson::SIMDJSON_PADDING);
+    simdjson::ondemand::document document;
+    simdjson::ondemand::object task;
+    if (parser.iterate(text).get(document) || document.get_object().get(task)) return nullptr;
+    Json summary = Json::object();
+    bool has_diff = false;
+    for (auto field : task) {
+        std::string_view name;
+        std::string_view value;
+        if (field.unescaped_key().get(name) || simdjson::to_json_string(field.value()).get(value))
+            return nullptr;
+        if (name == "diff") has_diff = value.size() > 2 && value.front() == '"';
+        if (std::ranges::count(left_out, name) > 0) continue;
+        summary[std::string{name}] = Json::parse(value, nullptr, false);
+        bytes += name.size() + value.size() + 4;
+    }
+    if (base::is_text(summary, "status", "waiting-approval")) return nullptr;
+    mark_as_summary(summary, has_diff);
+    return summary;
+}
+
+void open_summary(KnownTask& task, std::string_view sealed) {
+    task.summary_bytes = 0;
+    std::string text = platform::open_sealed(sealed);
+    Json summary = read_summary(text, task.summary_bytes);
+    if (summary.is_null()) {
+        summary = summarize_task(open_payload(sealed));
+        task.summary_bytes = text.size();
+    }
+    task.conversation = base::text(summary, "conversationId");
+    task.context_conversation = base::text(summary, "contextConversationId");
+    task.summary = std::make_shared<const Json>(std::move(summary));
+}
+
+// Opens payloads on all processors, some at a time, so that a large workspace does not fill the memory.
+class Opener {
+  public:
+    void add(KnownTask& task, std::string_view sealed) {
+        waiting_.emplace_back(&task, sealed);
+        bytes_ += sealed.size();
+        if (bytes_ > most_bytes) finish();
+    }
+    void finish() {
+        base::in_parallel(waiting_.size(),
+                          [&](std::size_t i) { open_summary(*waiting_[i].first, waiting_[i].second); });
+        waiting_.clear();
+        bytes_ = 0;
+    }
+
+  private:
+    static constexpr std::size_t most_bytes = 32 << 20;
+    std::vector<std::pair<KnownTask*, std::string>> waiting_;
+    std::size_t bytes_ = 0;
+};
+
+RowList<KnownTask> read_rows(Connection& db, const TaskList& list, std::int64_t first, std::int64_t last) {
+    RowList<KnownTask> tasks;
+    Opener opener;
+    auto known = std::lower_bound(list.tasks->begin(), list.tasks->end(), first,
+                                  [](const auto& task, std::int64_t row) { return task->row < row; });
+    Rows rows = db.query("SELECT rowid,id,payload FROM tasks WHERE rowid BETWEEN ?1 AND ?2 ORDER BY rowid",
+                         first, last);
+    while (rows.next()) {
+        const std::int64_t row = rows.integer(0);
+        const std::uint64_t digest = payload_digest(rows.text(2));
+        while (known != list.tasks->end() && (*known)->row < row)
+            ++known;
+        if (known != list.tasks->end() && (*known)->row == row && (*known)->digest == digest) {
+            tasks.push_back(*known);
+            continue;
+        }
+        const auto task = std::make_shared<KnownTask>(KnownTask{
+            .row = row, .id = rows.text_copy(1), .digest = digest, .generation = list.generation + 1});
+        opener.add(*task, rows.text(2));
+        tasks.push_back(task);
+    }
+    opener.finish();
+    return tasks;
+}
+
+TaskList& current_tasks(Connection& db) {
+    auto& list = db.derived<TaskList>();
+    const std::uint64_t version = db.version("tasks");
+    if (list.version == version) return list;
+    const ChangedRows changed = list.version ? db.rows_written_since("tasks", list.version) : std::nullopt;
+    auto tasks = updated(list.tasks, changed, [&](std::int64_t first, std::int64_t last) {
+        return read_rows(db, list, first, last);
+    });
+    list.changed = list.changed || *tasks != *list.tasks;
+    list.tasks = std::move(tasks);
+    list.version = version;
+    return list;
+}
+
+// The summaries of these tasks; those that were not kept are made again.
+std::vector<Record> summaries_of(Connection& db, const RowList<KnownTask>& tasks) {
+    std::vector<Record> summaries;
+    std::vector<std::pair<std::size_t, std::unique_ptr<KnownTask>>> again;
+    Opener opener;
+    for (const auto& task : tasks) {
+        summaries.push_back(task->summary);
+        if (task->summary) continue;
+        Rows rows = db.query("SELECT payload FROM tasks WHERE rowid=?1", task->row);
+        if (!rows.next()) throw Failure{database_failure};
+        again.emplace_back(summaries.size() - 1, std::make_unique<KnownTask>(*task));
+        opener.add(*again.back().second, rows.text(0));
+    }
+    opener.finish();
+    for (const auto& [place, task] : again)
+        summaries[place] = task->summary;
+    return summaries;
+}
+
+// Lets go of the oldest summaries when they take too much memory.
+void keep_newest(TaskList& list) {
+    constexpr std::size_t most_bytes = 16 << 20;
+    std::size_t bytes = 0;
+    for (const auto& task : *list.tasks)
+        bytes += task->summary ? task->summary_bytes : 0;
+    if (bytes <= most_bytes) return;
+    RowList<KnownTask> tasks = *list.tasks;
+    for (auto task = tasks.begin(); task != tasks.end() && bytes > most_bytes; ++task) {
+        if (!(*task)->summary) continue;
+        bytes -= (*task)->summary_bytes;
+        KnownTask bare = **task;
+        bare.summary = nullptr;
+        *task = std::make_shared<const KnownTask>(std::move(bare));
+    }
+    list.tasks = std::make_shared<const RowList<KnownTask>>(std::move(tasks));
+}
+
+}  // namespace
+
+Json summarize_task(Json task) {
+    if (!task.is_object() || base::is_text(task, "status", "waiting-approval")) return task;
+    const bool has_diff = !base::text(task, "diff").empty();
+    for (const std::string_view name : left_out)
+        task.erase(std::string{name});
+    mark_as_summary(task, has_diff);
+    return task;
+}
+
+std::shared_ptr<const RowList<KnownTask>> all_tasks(Connection& db) {
+    TaskList& list = current_tasks(db);
+    keep_newest(list);
+    return list.tasks;
+}
+
+std::vector<Record> task_summaries(Connection& db) {
+    TaskList& list = current_tasks(db);
+    std::vector<Record> summaries = summaries_of(db, *list.tasks);
+    keep_newest(list);
+    return summaries;
+}
+
+TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor) {
+    TaskList& list = current_tasks(db);
+    if (list.changed) ++list.generation;
+    list.changed = false;
+
+    TaskChanges changes{.epoch = list.epoch, .generation = list.generation, .all = list.tasks};
+    changes.since_cursor = cursor && cursor->epoch == list.epoch && cursor->generation <= list.generation;
+    if (changes.since_cursor && cursor->generation == list.generation) return changes;
+    RowList<KnownTask> told;
+    for (const auto& task : *list.tasks) {
+        if (!changes.since_cursor || task->generation > cursor->generation) told.push_back(task);
+    }
+    changes.summaries = summaries_of(db, told);
+    keep_newest(list);
+    return changes;
+}
+
+}  // namespace store

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "store/connection.h"
+#include "store/row_list.h"
+
+namespace store {
+
+// A task without what only its own page shows: messages, logs, differences, snapshots. One that waits for
+// approval stays whole, since the person decides about all of it.
+Json summarize_task(Json task);
+
+// All tasks, oldest first. Made again only for those that were written since the last call. Who looks for
+// some tasks only is quicker with find_records.
+std::vector<Record> task_summaries(Connection& db);
+
+struct KnownTask {
+    std::int64_t row;
+    std::string id;
+    std::uint64_t digest;      // of its stored bytes
+    std::uint64_t generation;  // in which it changed last
+    Record summary;            // null when there are too many to keep them all
+    std::size_t summary_bytes = 0;
+    std::string conversation;          // to which it belongs
+    std::string context_conversation;  // whose messages it was given
+};
+std::shared_ptr<const RowList<KnownTask>> all_tasks(Connection& db);  // oldest first
+
+// Where a client stands: what it received last.
+struct TaskCursor {
+    std::string epoch;
+    std::uint64_t generation = 0;
+};
+
+struct TaskChanges {
+    std::string epoch;  // generations of another epoch say nothing
+    std::uint64_t generation = 0;
+    bool since_cursor = false;      // else `summaries` holds every task
+    std::vector<Record> summaries;  // oldest first
+    std::shared_ptr<const RowList<KnownTask>> all;
+};
+TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor);
+
+}  // namespace store
