@@ -1,0 +1,196 @@
+#include "store/conversations.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "store/organization.h"
+#include "store/records.h"
+#include "store/search.h"
+
+namespace store {
+
+namespace {
+
+struct ConversationList {
+    std::shared_ptr<const RowList<Conversation>> items;
+    std::uint64_t conversations = 0;  // the versions that it shows
+    std::uint64_t organizations = 0;
+};
+
+std::shared_ptr<const Conversation> read_row(Connection& db, const Rows& rows) {
+    const std::string_view id = rows.text(1);
+    return std::make_shared<const Conversation>(Conversation{
+        .row = rows.integer(0),
+        .id = std::string{id},
+        .account = rows.text_copy(2),
+        .provider = rows.text_copy(3),
+        .header = db.payloads.open("conversations", id, rows.text(4)),
+        .organization =
+            rows.is_null(5) ? no_organization() : db.payloads.open("organization", id, rows.text(5)),
+    });
+}
+
+RowList<Conversation> read_rows(Connection& db, std::int64_t first, std::int64_t last) {
+    RowList<Conversation> items;
+    Rows rows = db.query(
+        "SELECT c.rowid,c.id,c.account_id,c.provider,c.payload,o.payload FROM conversations c "
+        "LEFT JOIN organization o ON o.conversation_id=c.id WHERE c.rowid BETWEEN ?1 AND ?2 ORDER BY c.rowid",
+        first, last);
+    while (rows.next())
+        items.push_back(read_row(db, rows));
+    return items;
+}
+
+// The conversations whose header or organization was written since the list was made.
+ChangedRows changed_rows(Connection& db, const ConversationList& list) {
+    if (!list.items) return std::nullopt;
+    auto changed = db.rows_written_since("conversations", list.conversations);
+    const auto organized = db.rows_written_since("organization", list.organizations);
+    if (!changed || !organized) return std::nullopt;
+    for (const std::int64_t row : *organized) {
+        Rows rows = db.query(
+            "SELECT c.rowid FROM organization o JOIN conversations c ON c.id=o.conversation_id WHERE "
+            "o.rowid=?1",
+            row);
+        if (rows.next()) changed->push_back(rows.integer(0));
+    }
+    return changed;
+}
+
+std::string shown_title(const Conversation& conversation) {
+    const std::string_view own = base::text(*conversation.organization, "title");
+    return std::string{own.empty() ? base::text(*conversation.header, "title", "Untitled") : own};
+}
+
+Json finite_or_null(double value) {
+    return std::isfinite(value) ? Json(value) : Json();
+}
+
+}  // namespace
+
+std::shared_ptr<const RowList<Conversation>> all_conversations(Connection& db) {
+    auto& list = db.derived<ConversationList>();
+    const std::uint64_t conversations = db.version("conversations");
+    const std::uint64_t organizations = db.version("organization");
+    if (list.items && list.conversations == conversations && list.organizations == organizations)
+        return list.items;
+
+    const auto read = [&](std::int64_t first, std::int64_t last) { return read_rows(db, first, last); };
+    list = {updated(list.items, changed_rows(db, list), read), conversations, organizations};
+    return list.items;
+}
+
+Record load_header(Connection& db, std::string_view id) {
+    Rows rows = db.query("SELECT payload FROM conversations WHERE id=?1", id);
+    return rows.next() ? db.payloads.open("conversations", id, rows.text(0)) : nullptr;
+}
+
+bool conversation_exists(Connection& db, std::string_view id) {
+    return db.query("SELECT 1 FROM conversations WHERE id=?1", id).next();
+}
+
+Json load_conversation(Connection& db, std::string_view id) {
+    const Record header = load_header(db, id);
+    if (!header) throw Failure{database_failure};
+    return {{"header", *header}, {"organization", *load_organization(db, id)}};
+}
+
+std::string create_conversation(Connection& db, std::string_view account, std::string_view project,
+                                std::string_view agent) {
+    const Record chosen = load_record(db, Table::accounts, account);
+    if (!chosen) throw Failure{"Account not found"};
+    if (!project.empty() && !load_record(db, Table::projects, project)) throw Failure{"Unknown project"};
+
+    const std::string id = base::new_uuid();
+    const Json header{{"id", id},
+                      {"title", "New conversation"},
+                      {"accountId", account},
+                      {"provider", base::member(*chosen, "provider")},
+                      {"agentId", agent},
+                      {"timestamp", base::now_seconds()},
+                      {"type", "native"}};
+    Json organization = *load_organization(db, id);
+    organization["projectId"] = project;
+
+    Savepoint savepoint{db, "create_conversation"};
+    db.run("INSERT INTO conversations(id,account_id,provider,payload) VALUES(?1,?2,?3,?4)", id, account,
+           base::text(*chosen, "provider", "unknown"), Blob{seal_payload(header)});
+    save_organization(db, id, organization);
+    savepoint.release();
+    return id;
+}
+
+std::string searchable_text(const Json& header, const Json& organization) {
+    std::string text{base::text(header, "title")};
+    text.append(1, ' ').append(base::text(organization, "title"));
+    return text + ' ' + base::write_json(base::member(organization, "tags"));
+}
+
+void index_conversation(Connection& db, std::string_view id) {
+    const Record header = load_header(db, id);
+    if (header) index_text(db, "conversation", id, searchable_text(*header, *load_organization(db, id)));
+}
+
+Json activity_overview(Connection& db) {
+    struct Recent {
+        double at;
+        const Conversation* conversation;
+    };
+    struct Project {
+        std::uint64_t count = 0;
+        double latest = 0;
+        std::string title;
+    };
+    const auto conversations = all_conversations(db);
+    std::unordered_map<std::string_view, Project> projects;
+    std::vector<Recent> recent;
+    for (const auto& item : *conversations) {
+        if (is_hidden(*item->header) || base::flag(*item->organization, "archived")) continue;
+        const double at = conversation_time(*item->header);
+        Project& project = projects[base::text(*item->organization, "projectId")];
+        ++project.count;
+        if (at >= project.latest) {
+            project.latest = at;
+            project.title = shown_title(*item);
+        }
+        recent.push_back({at, item.get()});
+    }
+    std::stable_sort(recent.begin(), recent.end(),
+                     [](const Recent& a, const Recent& b) { return a.at > b.at; });
+    if (recent.size() > 8) recent.resize(8);
+
+    Json overview{{"projects", Json::object()}, {"recent", Json::array()}};
+    for (const auto& [id, project] : projects) {
+        overview["projects"][std::string{id}] = {{"conversations", project.count},
+                                                 {"lastActivity", finite_or_null(project.latest)},
+                                                 {"lastTitle", project.title}};
+    }
+    for (const auto& [at, conversation] : recent) {
+        const Json& header = *conversation->header;
+        overview["recent"].push_back({{"id", conversation->id},
+                                      {"title", shown_title(*conversation)},
+                                      {"projectId", base::text(*conversation->organization, "projectId")},
+                                      {"provider", base::member(header, "provider")},
+                                      {"type", base::member(header, "type")},
+                                      {"agentId", base::member(header, "agentId")},
+                                      {"at", finite_or_null(at)}});
+    }
+    return overview;
+}
+
+bool is_hidden(const Json& header) {
+    return base::flag(header, "teamInternal") || base::text(header, "title").starts_with("You are the lead");
+}
+
+double conversation_time(const Json& header) {
+    const Json& time = base::member(header, "timestamp");
+    const double seconds = base::json_seconds(time);
+    return time.is_number() && seconds > 1e11 ? seconds / 1000
+                                              : seconds;  // milliseconds, as some exports write
+}
+
+}  // namespace store

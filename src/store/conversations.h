@@ -1,0 +1,49 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "store/connection.h"
+#include "store/row_list.h"
+
+namespace store {
+
+// A conversation as lists show it, without its messages.
+struct Conversation {
+    std::int64_t row;
+    std::string id;
+    std::string account;
+    std::string provider;
+    Record header;        // written by the chat or the import
+    Record organization;  // what the user decided about it
+};
+
+// All of them, oldest first. Kept with the connection and brought up to date by the rows written since, so a
+// caller can take the list and give the lock back before looking through it.
+std::shared_ptr<const RowList<Conversation>> all_conversations(Connection& db);
+
+Record load_header(Connection& db, std::string_view id);  // null when there is none
+bool conversation_exists(Connection& db, std::string_view id);
+
+// {header, organization}; the conversation must exist.
+Json load_conversation(Connection& db, std::string_view id);
+
+// An empty chat of the app; gives its id.
+std::string create_conversation(Connection& db, std::string_view account, std::string_view project,
+                                std::string_view agent);
+
+// Lets the search find the conversation by its title and tags as they are now.
+void index_conversation(Connection& db, std::string_view id);
+std::string searchable_text(const Json& header, const Json& organization);
+
+// The conversations of each project counted, and the latest ones.
+Json activity_overview(Connection& db);
+
+// A team's own conversations are in no list.
+bool is_hidden(const Json& header);
+
+// Seconds since 1970, however the chat or the import wrote its time.
+double conversation_time(const Json& header);
+
+}  // namespace store

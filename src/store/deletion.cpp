@@ -1,0 +1,159 @@
+#include "store/deletion.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "store/conversations.h"
+#include "store/records.h"
+#include "store/search.h"
+#include "store/task_states.h"
+#include "store/tasks.h"
+
+namespace store {
+
+namespace {
+
+// Takes the id out of a list of ids. True when it was there.
+bool take_out(Json& record, const char* list, std::string_view id) {
+    if (!base::member(record, list).is_array()) return false;
+    Json::array_t& ids = record[list].get_ref<Json::array_t&>();
+    return std::erase_if(ids, [&](const Json& item) { return item == id; }) > 0;
+}
+
+bool clear(Json& record, const char* member, std::string_view id) {
+    if (!base::is_text(record, member, id)) return false;
+    record[member] = "";
+    return true;
+}
+
+// `change` tells whether it has changed the record.
+template <class Change>
+void change_agents(Connection& db, Change&& change) {
+    for (const Record& record : load_records(db, Table::agents)) {
+        Json agent = *record;
+        if (change(agent)) save_record(db, Table::agents, agent);
+    }
+}
+
+void remove_agent(Connection& db, std::string_view id) {
+    for (const auto& conversation : *all_conversations(db)) {
+        if (!base::is_text(*conversation->header, "agentId", id)) continue;
+        Json header = *conversation->header;
+        header["agentId"] = nullptr;
+        db.run("UPDATE conversations SET payload=?2 WHERE id=?1", conversation->id,
+               Blob{seal_payload(header)});
+    }
+    change_agents(db, [&](Json& agent) {
+        const bool was_junior = take_out(agent, "juniors", id);
+        return clear(agent, "advisorId", id) || was_junior;
+    });
+    delete_record(db, Table::agents, id);
+}
+
+void remove_project(Connection& db, std::string_view id) {
+    for (const auto& conversation : *all_conversations(db)) {
+        Json organization = *conversation->organization;
+        if (!clear(organization, "projectId", id)) continue;
+        db.run("UPDATE organization SET payload=?2 WHERE conversation_id=?1", conversation->id,
+               Blob{seal_payload(organization)});
+    }
+    change_agents(db, [&](Json& agent) { return take_out(agent, "projects", id); });
+    delete_record(db, Table::projects, id);
+}
+
+// The folder in which the account's own program keeps its sign-in.
+void remove_sign_in(const Connection& db, std::string_view id) {
+    const bool is_folder_name = !id.empty() && std::ranges::all_of(id, [](char c) {
+        return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '-' || c == '_';
+    });
+    if (!is_folder_name) throw Failure{"Cannot remove an account with an invalid profile identifier"};
+    const std::filesystem::path profile = db.file().parent_path();
+    if (profile.empty()) throw Failure{"Cannot locate the isolated account profile"};
+    std::error_code error;
+    std::filesystem::remove_all(profile / "profiles" / id, error);
+    if (error) throw Failure{"Could not remove the isolated sign-in; close its CLI and retry"};
+}
+
+void remove_account(Connection& db, std::string_view id) {
+    const Record account = load_record(db, Table::accounts, id);
+    change_agents(db, [&](Json& agent) {
+        const bool was_fallback = take_out(agent, "fallbackAccounts", id);
+        const bool was_its_own = clear(agent, "accountId", id);
+        if (was_its_own) agent["model"] = "";
+        return was_its_own || was_fallback;
+    });
+    for (const Record& record : find_records(db, Table::settings, {.kind = "schedule", .account = id})) {
+        Json schedule = *record;
+        schedule["accountId"] = schedule["model"] = "";
+        save_record(db, Table::settings, schedule);
+    }
+    for (const char* const owned : {"api-key:", "account-observation:", "account-limit:"})
+        delete_record(db, Table::settings, owned + std::string{id});
+    delete_record(db, Table::accounts, id);
+    if (!base::is_text(*account, "profile", "default")) remove_sign_in(db, id);
+}
+
+void remove_note(Connection& db, std::string_view id) {
+    delete_record(db, Table::memory, id);
+}
+
+struct Kind {
+    Table table;
+    std::string_view Choice::*held_by;  // how tasks name it; null: they don't
+    const char* held;                   // what is said while they do
+    void (*remove)(Connection& db, std::string_view id);
+};
+constexpr const char* record_is_held = "Finish, cancel or reject this record's pending tasks first";
+constexpr Kind kinds[] = {
+    {Table::agents, &Choice::agent, record_is_held, remove_agent},
+    {Table::projects, &Choice::project, record_is_held, remove_project},
+    {Table::accounts, &Choice::account, "Finish, cancel or reject this account's pending tasks first",
+     remove_account},
+    {Table::memory, nullptr, nullptr, remove_note},
+};
+
+}  // namespace
+
+void delete_with_references(Connection& db, std::string_view name, std::string_view id) {
+    const Kind* const kind =
+        std::ranges::find(kinds, name, [](const Kind& known) { return name_of(known.table); });
+    if (kind == std::end(kinds)) throw Failure{"Only agents and projects can be deleted"};
+
+    Savepoint savepoint{db, "delete_with_references"};
+    if (!load_record(db, kind->table, id)) throw Failure{"Record not found"};
+    if (kind->held_by) {
+        Choice pending{.statuses = holding_task_states};
+        pending.*kind->held_by = id;
+        if (!find_ids(db, Table::tasks, pending).empty()) throw Failure{kind->held};
+    }
+    kind->remove(db, id);
+    savepoint.release();
+}
+
+std::vector<std::string> delete_conversation(Connection& db, std::string_view id) {
+    Savepoint savepoint{db, "delete_conversation"};
+    if (!conversation_exists(db, id)) throw Failure{"Conversation not found"};
+    std::vector<std::string> tasks;
+    for (const auto& task : *all_tasks(db)) {
+        if (task->conversation != id && task->context_conversation != id) continue;
+        const Record record = load_record(db, Table::tasks, task->id);
+        if (std::ranges::count(open_task_states, base::text(*record, "status")) > 0)
+            throw Failure{"Stop or decide this chat's running work before deleting it"};
+        tasks.push_back(task->id);
+    }
+
+    for (const char* const table : {"messages", "organization", "source_records"})
+        db.run("DELETE FROM " + std::string{table} + " WHERE conversation_id=?1", id);
+    db.run("DELETE FROM conversations WHERE id=?1", id);
+    forget_conversation_text(db, id);
+    for (const std::string& task : tasks) {
+        delete_record(db, Table::tasks, task);
+        delete_record(db, Table::approvals, task);
+    }
+    savepoint.release();
+    db.payloads.forget("conversations", id);
+    db.payloads.forget("organization", id);
+    return tasks;
+}
+
+}  // namespace store

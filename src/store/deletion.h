@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "store/connection.h"
+
+namespace store {
+
+// Deletes an agent, project, account or memory note and takes it out of every record that names it; tasks
+// keep the name. Refused while unfinished tasks use it.
+void delete_with_references(Connection& db, std::string_view kind, std::string_view id);
+
+// Deletes the conversation with its messages and its tasks. Gives the ids of those tasks: their files can go.
+std::vector<std::string> delete_conversation(Connection& db, std::string_view id);
+
+}  // namespace store

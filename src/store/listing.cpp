@@ -1,0 +1,155 @@
+#include "store/listing.h"
+
+#include <algorithm>
+#include <chrono>
+#include <limits>
+
+#include "base/failure.h"
+#include "base/time.h"
+#include "store/records.h"
+#include "store/search.h"
+
+namespace store {
+
+namespace {
+
+constexpr std::size_t page_size = 100;
+constexpr std::size_t most_related = 20;
+
+// Records with the words, found by ids such as "tasks:ID".
+Json related_records(Connection& db, const std::unordered_set<std::string>& hits) {
+    static constexpr std::pair<std::string_view, Table> tables[] = {{"tasks", Table::tasks},
+                                                                    {"projects", Table::projects},
+                                                                    {"agents", Table::agents},
+                                                                    {"memory", Table::memory}};
+    Json related = Json::array();
+    for (const std::string& hit : hits) {
+        const std::size_t colon = hit.find(':');
+        if (colon == std::string::npos) continue;
+        const auto table = std::ranges::find(tables, std::string_view{hit}.substr(0, colon),
+                                             &std::pair<std::string_view, Table>::first);
+        if (table == std::end(tables)) continue;
+        const std::string id = hit.substr(colon + 1);
+        const Record record = load_record(db, table->second, id);
+        if (!record) continue;
+        Json title;
+        for (const char* const key : {"name", "text", "prompt"}) {
+            if (title.is_null()) title = base::member(*record, key);
+        }
+        related.push_back({{"id", id}, {"kind", table->first}, {"title", std::move(title)}});
+        if (related.size() == most_related) break;
+    }
+    return related;
+}
+
+// Midnight of a day such as "2024-01-31"; nothing for any other text.
+std::optional<double> day(const std::string& text) {
+    if (text.size() != 10) return std::nullopt;
+    const auto seconds = base::read_date_time(text + "T00:00:00Z");
+    if (!seconds) return std::nullopt;
+    return static_cast<double>(*seconds);
+}
+
+// A search as its list of conditions, read once and then put to every conversation.
+class Filter {
+  public:
+    Filter(const Found& found, const Search& search)
+        : found_(found),
+          search_(search),
+          from_(day(search.from).value_or(-std::numeric_limits<double>::infinity())),
+          to_(day(search.to).value_or(std::numeric_limits<double>::infinity()) + 86'399) {}
+
+    bool lets_through(const Conversation& conversation) const {
+        const Json& header = *conversation.header;
+        const Json& organization = *conversation.organization;
+        if (found_.hits && !found_.hits->contains(conversation.id)) return false;
+        if (!fits(search_.account, conversation.account)) return false;
+        if (!fits(search_.provider, conversation.provider)) return false;
+        if (!fits(search_.project, base::text(organization, "projectId"))) return false;
+        if (!fits(search_.agent, base::text(header, "agentId"))) return false;
+        if (base::flag(organization, "archived") != search_.archived) return false;
+        if (!fits(search_.kind, base::text(header, "type"))) return false;
+        const double time = conversation_time(header);
+        return time >= from_ && time <= to_ && !is_hidden(header);
+    }
+
+  private:
+    static bool fits(const std::string& wanted, std::string_view value) {
+        return wanted.empty() || wanted == value;
+    }
+    const Found& found_;
+    const Search& search_;
+    double from_;
+    double to_;
+};
+
+Json list_item(const Conversation& conversation) {
+    Json item = conversation.header->is_object() ? *conversation.header : Json::object();
+    const std::string_view own_title = base::text(*conversation.organization, "title");
+    if (!own_title.empty()) {
+        item["originalTitle"] = base::member(*conversation.header, "title");
+        item["title"] = own_title;
+    }
+    item["organization"] = *conversation.organization;
+    return item;
+}
+
+}  // namespace
+
+Search read_search(const Json& filters) {
+    constexpr const char* invalid = "Invalid search filters";
+    if (!filters.is_object()) throw Failure{invalid};
+    const auto text = [&](const char* key) {
+        const Json& value = base::member(filters, key);
+        if (!value.is_null() && !value.is_string()) throw Failure{invalid};
+        return value.is_null() ? std::string{} : value.get<std::string>();
+    };
+    const Json& archived = base::member(filters, "archived");
+    const Json& offset = base::member(filters, "offset");
+    const bool counts = offset.is_number_integer() && offset >= 0 && offset <= 0xFFFF'FFFFu;
+    if ((!archived.is_null() && !archived.is_boolean()) || (!offset.is_null() && !counts))
+        throw Failure{invalid};
+    return {.query = text("query"),
+            .account = text("account"),
+            .provider = text("provider"),
+            .project = text("project"),
+            .agent = text("agent"),
+            .kind = text("kind"),
+            .from = text("from"),
+            .to = text("to"),
+            .archived = archived.is_boolean() && archived.get<bool>(),
+            .offset = counts ? offset.get<std::uint32_t>() : 0};
+}
+
+Found find_conversations(Connection& db, const Search& search) {
+    Found found{.conversations = all_conversations(db)};
+    if (auto hits = find_text(db, search.query)) {
+        found.hits.emplace(std::make_move_iterator(hits->begin()), std::make_move_iterator(hits->end()));
+        found.related = related_records(db, *found.hits);
+    }
+    found.indexing = index_state(db) == IndexState::building;
+    found.index_failed = index_state(db) == IndexState::failed;
+    return found;
+}
+
+Json list_conversations(const Found& found, const Search& search) {
+    const Filter filter{found, search};
+    std::vector<const Conversation*> listed;
+    for (auto item = found.conversations->rbegin(); item != found.conversations->rend(); ++item) {
+        if (filter.lets_through(**item)) listed.push_back(item->get());
+    }
+    std::stable_partition(listed.begin(), listed.end(), [](const Conversation* conversation) {
+        return base::flag(*conversation->organization, "pinned");
+    });
+
+    Json items = Json::array();
+    for (std::size_t i = search.offset; i < listed.size() && items.size() < page_size; ++i)
+        items.push_back(list_item(*listed[i]));
+    return {{"total", listed.size()},
+            {"items", std::move(items)},
+            {"related", found.related},
+            {"indexing", found.indexing},
+            {"indexFailed", found.index_failed}};
+}
+
+}  // namespace store

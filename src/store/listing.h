@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_set>
+
+#include "store/conversations.h"
+
+namespace store {
+
+// What a list of conversations is asked for. A filter that is left empty lets everything through.
+struct Search {
+    std::string query;
+    std::string account;
+    std::string provider;
+    std::string project;
+    std::string agent;
+    std::string kind;
+    std::string from;  // days such as "2024-01-31", both included
+    std::string to;
+    bool archived = false;
+    std::uint32_t offset = 0;
+};
+Search read_search(const Json& filters);  // fails with "Invalid search filters"
+
+// The two halves of a search: only the first needs the lock.
+struct Found {
+    std::shared_ptr<const RowList<Conversation>> conversations;
+    std::optional<std::unordered_set<std::string>> hits;  // of the words that were looked for
+    Json related = Json::array();  // tasks, projects, agents and notes with those words
+    bool indexing = false;
+    bool index_failed = false;
+};
+Found find_conversations(Connection& db, const Search& search);
+
+// One page of 100, pinned ones first, newest first:
+// {total, items, related, indexing, indexFailed}.
+Json list_conversations(const Found& found, const Search& search);
+
+}  // namespace store

@@ -1,0 +1,98 @@
+#include "store/messages.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "store/conversations.h"
+#include "store/search.h"
+
+namespace store {
+
+namespace {
+
+constexpr std::size_t recent_turns = 20;
+
+// A chat of the app, whose messages follow each other in one line.
+bool is_plain_chat(const Json& header) {
+    return base::is_text(header, "type", "native") && !base::member(header, "currentNode").is_string();
+}
+
+bool is_turn(const Json& message) {
+    return base::is_text(message, "role", "user") || base::is_text(message, "role", "assistant");
+}
+
+Json task_of(const Json& message) {
+    return base::member(base::member(message, "metadata"), "taskId");
+}
+
+}  // namespace
+
+std::string append_message(Connection& db, std::string_view conversation, std::string_view role,
+                           std::string_view text, const Json& metadata) {
+    const std::string id = base::new_uuid();
+    const Json message{{"id", id},
+                       {"sourceId", id},
+                       {"parentId", nullptr},
+                       {"role", role},
+                       {"text", text},
+                       {"timestamp", base::now_seconds()},
+                       {"metadata", metadata}};
+    const std::string payload = seal_payload(message);
+
+    Savepoint savepoint{db, "append_message"};
+    db.run(
+        "INSERT INTO messages(id,conversation_id,position,payload) "
+        "VALUES(?1,?2,(SELECT coalesce(max(position),-1)+1 FROM messages WHERE conversation_id=?2),?3)",
+        id, conversation, Blob{payload});
+    index_message(db, conversation, text);
+    savepoint.release();
+    return id;
+}
+
+Json load_messages(Connection& db, std::string_view conversation) {
+    Json loaded = load_conversation(db, conversation);
+    Json& messages = loaded["messages"] = Json::array();
+    Rows rows =
+        db.query("SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position,id", conversation);
+    while (rows.next())
+        messages.push_back(open_payload(rows.text(0)));
+    return loaded;
+}
+
+Json load_recent_messages(Connection& db, std::string_view conversation) {
+    Json loaded = load_conversation(db, conversation);
+    if (!is_plain_chat(loaded["header"])) return load_messages(db, conversation);
+
+    std::vector<Json> newest;
+    Rows rows = db.query(
+        "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC", conversation);
+    while (newest.size() < recent_turns && rows.next()) {
+        Json message = open_payload(rows.text(0));
+        if (is_turn(message)) newest.push_back(std::move(message));
+    }
+    std::reverse(newest.begin(), newest.end());
+    loaded["messages"] = std::move(newest);
+    return loaded;
+}
+
+bool continues_session(Connection& db, std::string_view conversation, const Json& task,
+                       std::string_view last_task) {
+    const Record header = last_task.empty() ? nullptr : load_header(db, conversation);
+    if (!header || !is_plain_chat(*header)) return false;
+
+    const Json loaded = load_recent_messages(db, conversation);
+    const Json& messages = loaded["messages"];
+    const Json& id = base::member(task, "id");
+    const auto prompt = std::find_if(messages.rbegin(), messages.rend(), [&](const Json& message) {
+        return base::is_text(message, "role", "user") && task_of(message) == id;
+    });
+    if (prompt == messages.rend() || std::next(prompt) == messages.rend()) return false;
+
+    const Json& before = *std::next(prompt);
+    return base::is_text(before, "role", "assistant") && task_of(before) == last_task &&
+           base::member(base::member(before, "metadata"), "tavrelNote").is_null();
+}
+
+}  // namespace store

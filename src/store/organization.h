@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "store/connection.h"
+
+namespace store {
+
+// What the user decides about a conversation: its project, own title, pin, archive, tags and the account and
+// model for its next run. Kept apart from the conversation's header, which chats and imports write.
+Record load_organization(Connection& db, std::string_view conversation);
+const Record& no_organization();  // what a conversation without one has
+void save_organization(Connection& db, std::string_view conversation, const Json& organization);
+
+// The same from the front end: bounded, and found by its new title and tags.
+void replace_organization(Connection& db, std::string_view conversation, const Json& organization);
+
+// Changes single members; gives the whole organization back.
+Json patch_organization(Connection& db, std::string_view conversation, const Json& patch);
+
+// Moves them all or none; an empty project takes them out of theirs.
+void assign_conversations(Connection& db, const std::vector<std::string>& conversations,
+                          std::string_view project);
+
+// Null, empty or one of the effort words that a run can have.
+bool is_effort(const Json& value);
+
+}  // namespace store

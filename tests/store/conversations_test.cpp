@@ -1,0 +1,267 @@
+#include "store/conversations.h"
+
+#include <gmock/gmock.h>
+
+#include "base/failure.h"
+#include "base/time.h"
+#include "failure_of.h"
+#include "store/deletion.h"
+#include "store/listing.h"
+#include "store/messages.h"
+#include "store/organization.h"
+#include "store/records.h"
+#include "store/search.h"
+#include "test_workspace.h"
+
+using namespace store;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+struct Conversations : testing::Test {
+    Conversations() {
+        save_record(db, Table::accounts, {{"id", "account"}, {"provider", "openai"}});
+        save_record(db, Table::projects, {{"id", "garden"}, {"name", "Garden"}});
+        save_record(db, Table::projects, {{"id", "house"}, {"name", "House"}});
+    }
+    std::string chat(const Json& header = Json::object(), std::string_view project = "") {
+        const std::string id = create_conversation(db, "account", project, "");
+        Json changed = *load_header(db, id);
+        changed.update(header);
+        db.run("UPDATE conversations SET payload=?2 WHERE id=?1", id, Blob{seal_payload(changed)});
+        return id;
+    }
+    std::vector<std::string> found(const Json& filters) {
+        const Search search = read_search(filters);
+        const Json list = list_conversations(find_conversations(db, search), search);
+        std::vector<std::string> titles;
+        for (const Json& item : list["items"])
+            titles.push_back(item["title"]);
+        EXPECT_EQ(list["total"], titles.size());
+        return titles;
+    }
+
+    TestWorkspace test;
+    store::Workspace::Guard guard = test.lock();
+    Connection& db = *guard;
+};
+
+TEST_F(Conversations, BeginEmptyForAnAccountAndProject) {
+    const base::TestClock clock{1'700'000'000};
+    const std::string id = create_conversation(db, "account", "garden", "ada");
+    const Json loaded = load_messages(db, id);
+    EXPECT_EQ(loaded["header"], (Json{{"id", id},
+                                      {"title", "New conversation"},
+                                      {"accountId", "account"},
+                                      {"provider", "openai"},
+                                      {"agentId", "ada"},
+                                      {"timestamp", 1'700'000'000},
+                                      {"type", "native"}}));
+    EXPECT_EQ(loaded["organization"], (Json{{"projectId", "garden"},
+                                            {"title", ""},
+                                            {"pinned", false},
+                                            {"archived", false},
+                                            {"tags", Json::array()}}));
+    EXPECT_THAT(loaded["messages"], IsEmpty());
+    EXPECT_EQ(failure_of([&] { create_conversation(db, "nobody", "", ""); }), "Account not found");
+    EXPECT_EQ(failure_of([&] { create_conversation(db, "account", "moon", ""); }), "Unknown project");
+}
+
+TEST_F(Conversations, KeepTheirMessagesInOrder) {
+    const std::string id = chat();
+    for (int i = 0; i < 30; ++i) {
+        append_message(db, id, i % 2 ? "assistant" : "user", std::to_string(i), {{"taskId", i / 2}});
+        if (i % 6 == 0) append_message(db, id, "note", "between", nullptr);
+    }
+    EXPECT_EQ(load_messages(db, id)["messages"].size(), 35);
+    Json recent = load_recent_messages(db, id)["messages"];
+    ASSERT_EQ(recent.size(), 20);
+    EXPECT_EQ(recent.front()["text"], "10");
+    EXPECT_EQ(recent.back()["text"], "29");
+
+    EXPECT_EQ(failure_of([&] { append_message(db, "nowhere", "user", "lost", nullptr); }), database_failure);
+    EXPECT_THAT(*find_text(db, "lost"), IsEmpty());
+
+    const std::string branched = chat({{"currentNode", "x"}});
+    for (int i = 0; i < 25; ++i)
+        append_message(db, branched, "user", "", nullptr);
+    EXPECT_EQ(load_recent_messages(db, branched)["messages"].size(), 25);
+}
+
+TEST_F(Conversations, ContinueASessionOnlyRightAfterItsAnswer) {
+    const auto continues = [&](const Json& answer, const char* last_task) {
+        const std::string id = chat();
+        append_message(db, id, "user", "first", {{"taskId", "one"}});
+        append_message(db, id, "assistant", "answer", answer);
+        append_message(db, id, "user", "second", {{"taskId", "two"}});
+        return continues_session(db, id, {{"id", "two"}}, last_task);
+    };
+    EXPECT_TRUE(continues({{"taskId", "one"}}, "one"));
+    EXPECT_FALSE(continues({{"taskId", "one"}}, ""));
+    EXPECT_FALSE(continues({{"taskId", "other"}}, "one"));
+    EXPECT_FALSE(continues({{"taskId", "one"}, {"tavrelNote", "stopped"}}, "one"));
+    EXPECT_FALSE(continues_session(db, "nowhere", {{"id", "two"}}, "one"));
+}
+
+TEST_F(Conversations, ListThemselvesByWhatTheyAreAskedFor) {
+    constexpr std::int64_t day = 1'704'067'200;  // 2024-01-01
+    const std::string pinned = chat({{"title", "Pinned"}, {"timestamp", day - 1}});
+    patch_organization(db, pinned, {{"pinned", true}});
+    chat({{"title", "Garden"}, {"timestamp", (day + 86'399) * 1000}}, "garden");
+    chat({{"title", "Ada's"}, {"agentId", "ada"}, {"timestamp", "2024-01-02T00:00:00Z"}});
+    const std::string renamed = chat({{"title", "Old"}, {"timestamp", day}});
+    patch_organization(db, renamed, {{"title", "Renamed"}});
+    patch_organization(db, chat({{"title", "Archived"}}), {{"archived", true}});
+    chat({{"title", "You are the lead of this team"}});
+    chat({{"title", "Hidden"}, {"teamInternal", true}});
+
+    EXPECT_THAT(found(Json::object()), ElementsAre("Pinned", "Renamed", "Ada's", "Garden"));
+    EXPECT_THAT(found({{"archived", true}}), ElementsAre("Archived"));
+    EXPECT_THAT(found({{"project", "garden"}}), ElementsAre("Garden"));
+    EXPECT_THAT(found({{"agent", "ada"}, {"kind", "native"}, {"account", "account"}}), ElementsAre("Ada's"));
+    EXPECT_THAT(found({{"provider", "anthropic"}}), IsEmpty());
+    EXPECT_THAT(found({{"from", "2024-01-01"}, {"to", "2024-01-01"}}), ElementsAre("Renamed", "Garden"));
+    EXPECT_THAT(found({{"from", "2024-01-01x"}, {"to", "soon"}}).size(), 4);
+}
+
+TEST_F(Conversations, AreFoundByWordsOfTheirTitleTagsAndMessages) {
+    const std::string budget = chat({{"title", "Research & Development"}});
+    append_message(db, budget, "user", "the Quarterly figures", nullptr);
+    patch_organization(db, budget, {{"tags", {"finance"}}});
+    chat({{"title", "Other"}});
+    save_record(db, Table::tasks, {{"id", "t1"}, {"prompt", "quarterly report"}});
+
+    for (const char* const query : {"quart", "research & dev", "FINANCE research"})
+        EXPECT_THAT(found({{"query", query}}), ElementsAre("Research & Development")) << query;
+    for (const char* const query : {"nothing", "&"})
+        EXPECT_THAT(found({{"query", query}}), IsEmpty()) << query;
+    EXPECT_EQ(found({{"query", " \t"}}).size(), 2);
+    EXPECT_EQ(find_conversations(db, {.query = "quarterly"}).related,
+              (Json{{{"id", "t1"}, {"kind", "tasks"}, {"title", "quarterly report"}}}));
+    EXPECT_EQ(find_conversations(db, {}).related, Json::array());
+}
+
+TEST_F(Conversations, AreListedAPageAtATime) {
+    for (int i = 0; i < 150; ++i)
+        chat({{"title", std::to_string(i)}});
+    const auto page = [&](std::uint32_t offset) {
+        const Search search{.offset = offset};
+        return list_conversations(find_conversations(db, search), search);
+    };
+    EXPECT_EQ(page(0)["items"].size(), 100);
+    EXPECT_EQ(page(100)["items"].size(), 50);
+    EXPECT_EQ(page(100)["items"][0]["title"], "49");
+    EXPECT_THAT(page(500)["items"], IsEmpty());
+    EXPECT_EQ(page(500)["total"], 150);
+}
+
+TEST(Search, RefusesFiltersOfAnotherForm) {
+    const std::pair<Json, bool> cases[] = {
+        {Json::object(), true},
+        {{{"query", nullptr}, {"archived", nullptr}, {"offset", nullptr}, {"Query", 7}}, true},
+        {{{"offset", 4'294'967'295u}}, true},
+        {{{"offset", 4'294'967'296u}}, false},
+        {{{"offset", -1}}, false},
+        {{{"offset", 1.5}}, false},
+        {{{"archived", "true"}}, false},
+        {{{"account", 7}}, false},
+        {Json::array(), false},
+    };
+    for (const auto& [filters, valid] : cases)
+        EXPECT_EQ(failure_of([&] { read_search(filters); }), valid ? "" : "Invalid search filters")
+            << filters;
+}
+
+TEST_F(Conversations, ShowTheirActivity) {
+    chat({{"title", "A"}, {"timestamp", 100}}, "garden");
+    chat({{"title", "B"}, {"timestamp", 100}}, "garden");
+    chat({{"title", nullptr}, {"timestamp", 1'700'000'000'000}}, "house");
+    patch_organization(db, chat(Json::object(), "house"), {{"archived", true}});
+    for (int i = 0; i < 10; ++i)
+        chat({{"title", std::to_string(i)}, {"timestamp", i}});
+    const Json overview = activity_overview(db);
+    EXPECT_EQ(overview["projects"]["garden"],
+              (Json{{"conversations", 2}, {"lastActivity", 100}, {"lastTitle", "B"}}));
+    EXPECT_EQ(overview["projects"]["house"],
+              (Json{{"conversations", 1}, {"lastActivity", 1'700'000'000}, {"lastTitle", "Untitled"}}));
+    EXPECT_EQ(overview["projects"][""]["conversations"], 10);
+    std::vector<std::string> recent;
+    for (const Json& item : overview["recent"])
+        recent.push_back(item["title"]);
+    EXPECT_THAT(recent, ElementsAre("Untitled", "A", "B", "9", "8", "7", "6", "5"));
+}
+
+TEST_F(Conversations, TakeOnlyChangesOfTheRightForm) {
+    const std::string id = chat();
+    const auto texts = [](std::size_t count) { return Json(std::vector<std::string>(count, "x")); };
+    const std::pair<Json, const char*> cases[] = {
+        {{{"tags", texts(50)}, {"title", std::string(500, 'x')}}, ""},
+        {{{"chatChoice", nullptr}}, ""},
+        {{{"chatChoice", {{"accountId", "a"}, {"model", "m"}, {"effort", "medium"}}}}, ""},
+        {{{"tags", texts(51)}}, "Invalid conversation changes"},
+        {{{"tags", {1}}}, "Invalid conversation changes"},
+        {{{"title", std::string(501, 'x')}}, "Invalid conversation changes"},
+        {{{"pinned", 1}}, "Invalid conversation changes"},
+        {{{"colour", "red"}}, "Invalid conversation changes"},
+        {{{"chatChoice", {{"effort", "enormous"}}}}, "Invalid conversation changes"},
+        {{{"chatChoice", {{"a", 1}, {"b", 1}, {"c", 1}, {"d", 1}}}}, "Invalid conversation changes"},
+        {Json::object(), "No conversation changes supplied"},
+        {Json::array(), "Invalid conversation changes"},
+        {{{"projectId", "moon"}}, "Unknown project"},
+    };
+    for (const auto& [patch, message] : cases)
+        EXPECT_EQ(failure_of([&] { patch_organization(db, id, patch); }), message) << patch;
+    EXPECT_EQ(load_organization(db, id)->at("tags").size(), 50);
+    EXPECT_EQ(failure_of([&] {
+                  patch_organization(db, "nowhere", {{"pinned", true}});
+              }),
+              "Conversation not found");
+    EXPECT_EQ(failure_of([&] {
+                  replace_organization(db, id, {{"tags", texts(51)}});
+              }),
+              "Organization values are too long");
+}
+
+TEST_F(Conversations, MoveToAProjectTogetherOrNotAtAll) {
+    const std::string a = chat(), b = chat(Json::object(), "house");
+    const auto projects = [&] {
+        return std::vector<std::string>{load_organization(db, a)->at("projectId"),
+                                        load_organization(db, b)->at("projectId")};
+    };
+    assign_conversations(db, {a, b}, "garden");
+    EXPECT_THAT(projects(), ElementsAre("garden", "garden"));
+    EXPECT_EQ(failure_of([&] { assign_conversations(db, {a, "nowhere"}, "house"); }), database_failure);
+    EXPECT_EQ(failure_of([&] { assign_conversations(db, {a}, "moon"); }), "Unknown destination project");
+    EXPECT_EQ(failure_of([&] { assign_conversations(db, std::vector<std::string>(1001, a), ""); }),
+              "Select at most 1000 conversations at once");
+    EXPECT_THAT(projects(), ElementsAre("garden", "garden"));
+    EXPECT_THAT(found({{"project", "garden"}}).size(), 2);
+    assign_conversations(db, {a, b}, "");
+    EXPECT_THAT(projects(), ElementsAre("", ""));
+    EXPECT_THAT(found({{"project", "garden"}}), IsEmpty());
+}
+
+TEST_F(Conversations, GoWithTheirMessagesAndTasksOnceNothingRuns) {
+    const std::string id = chat();
+    append_message(db, id, "user", "unmistakable", nullptr);
+    save_record(db, Table::tasks, {{"id", "own"}, {"conversationId", id}, {"status", "completed"}});
+    save_record(db, Table::tasks,
+                {{"id", "reader"}, {"contextConversationId", id}, {"status", "cancelling"}});
+    save_record(db, Table::tasks, {{"id", "other"}, {"conversationId", chat()}, {"status", "running"}});
+    save_record(db, Table::approvals, {{"id", "own"}});
+    EXPECT_EQ(failure_of([&] { delete_conversation(db, id); }),
+              "Stop or decide this chat's running work before deleting it");
+    EXPECT_EQ(load_messages(db, id)["messages"].size(), 1);
+
+    save_record(db, Table::tasks, {{"id", "reader"}, {"contextConversationId", id}, {"status", "failed"}});
+    EXPECT_THAT(delete_conversation(db, id), ElementsAre("own", "reader"));
+    EXPECT_FALSE(conversation_exists(db, id));
+    EXPECT_EQ(load_record(db, Table::approvals, "own"), nullptr);
+    EXPECT_EQ(load_records(db, Table::tasks).size(), 1);
+    EXPECT_THAT(*find_text(db, "unmistakable"), IsEmpty());
+    EXPECT_EQ(found(Json::object()).size(), 1);
+    EXPECT_EQ(failure_of([&] { delete_conversation(db, id); }), "Conversation not found");
+}
+
+}  // namespace

@@ -1,0 +1,85 @@
+#include "store/deletion.h"
+
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "failure_of.h"
+#include "store/conversations.h"
+#include "store/organization.h"
+#include "store/records.h"
+#include "store/search.h"
+#include "test_workspace.h"
+
+using namespace store;
+
+namespace {
+
+struct Deletion : testing::Test {
+    Json agent(const char* id) { return *load_record(db, Table::agents, id); }
+
+    TestWorkspace test;
+    store::Workspace::Guard guard = test.lock();
+    Connection& db = *guard;
+};
+
+TEST_F(Deletion, TakesAnAgentOutOfEverythingThatNamesIt) {
+    save_record(db, Table::accounts, {{"id", "account"}});
+    save_record(db, Table::agents, {{"id", "gone"}, {"name", "Unmistakable"}});
+    save_record(db, Table::agents,
+                {{"id", "boss"}, {"juniors", {"gone", "a", "gone", "b"}}, {"advisorId", "gone"}});
+    const std::string chat = create_conversation(db, "account", "", "gone");
+    save_record(db, Table::tasks, {{"id", "t"}, {"agentId", "gone"}, {"status", "preparing-attachments"}});
+    EXPECT_EQ(failure_of([&] { delete_with_references(db, "agents", "gone"); }),
+              "Finish, cancel or reject this record's pending tasks first");
+    EXPECT_EQ(agent("boss")["advisorId"], "gone");
+
+    save_record(db, Table::tasks, {{"id", "t"}, {"agentId", "gone"}, {"status", "completed"}});
+    delete_with_references(db, "agents", "gone");
+    EXPECT_EQ(load_record(db, Table::agents, "gone"), nullptr);
+    EXPECT_EQ(agent("boss"), (Json{{"id", "boss"}, {"juniors", {"a", "b"}}, {"advisorId", ""}}));
+    EXPECT_EQ(load_header(db, chat)->at("agentId"), nullptr);
+    EXPECT_EQ(load_record(db, Table::tasks, "t")->at("agentId"), "gone");
+    EXPECT_THAT(*find_text(db, "unmistakable"), testing::IsEmpty());
+}
+
+TEST_F(Deletion, LeavesTheChatsOfAProjectWithoutOne) {
+    save_record(db, Table::accounts, {{"id", "account"}});
+    save_record(db, Table::projects, {{"id", "gone"}});
+    save_record(db, Table::agents, {{"id", "a"}, {"projects", {"gone", "stays"}}});
+    const std::string chat = create_conversation(db, "account", "gone", "");
+    delete_with_references(db, "projects", "gone");
+    EXPECT_EQ(load_organization(db, chat)->at("projectId"), "");
+    EXPECT_EQ(agent("a")["projects"], Json{"stays"});
+}
+
+TEST_F(Deletion, TakesAnAccountWithItsSignInAndKeys) {
+    const auto sign_in = test.folder.path / "profiles" / "gone";
+    base::make_private_folder(sign_in);
+    save_record(db, Table::accounts, {{"id", "gone"}, {"profile", "isolated"}});
+    save_record(db, Table::settings, {{"id", "api-key:gone"}});
+    save_record(db, Table::settings,
+                {{"id", "s"}, {"kind", "schedule"}, {"accountId", "gone"}, {"model", "m"}});
+    save_record(db, Table::agents, {{"id", "own"}, {"accountId", "gone"}, {"model", "m"}});
+    save_record(db, Table::agents,
+                {{"id", "other"}, {"accountId", "x"}, {"fallbackAccounts", {"gone", "y"}}});
+    delete_with_references(db, "accounts", "gone");
+    EXPECT_FALSE(exists(sign_in));
+    EXPECT_EQ(load_record(db, Table::settings, "api-key:gone"), nullptr);
+    EXPECT_EQ(load_record(db, Table::settings, "s")->at("accountId"), "");
+    EXPECT_EQ(agent("own"), (Json{{"id", "own"}, {"accountId", ""}, {"model", ""}}));
+    EXPECT_EQ(agent("other")["fallbackAccounts"], Json{"y"});
+}
+
+TEST_F(Deletion, ChangesNothingWhenItFails) {
+    save_record(db, Table::accounts, {{"id", "../x"}});
+    save_record(db, Table::agents, {{"id", "own"}, {"accountId", "../x"}});
+    EXPECT_EQ(failure_of([&] { delete_with_references(db, "accounts", "../x"); }),
+              "Cannot remove an account with an invalid profile identifier");
+    EXPECT_NE(load_record(db, Table::accounts, "../x"), nullptr);
+    EXPECT_EQ(agent("own")["accountId"], "../x");
+    EXPECT_EQ(failure_of([&] { delete_with_references(db, "tasks", "t"); }),
+              "Only agents and projects can be deleted");
+    EXPECT_EQ(failure_of([&] { delete_with_references(db, "memory", "none"); }), "Record not found");
+}
+
+}  // namespace
