@@ -1,0 +1,119 @@
+#include "store/imports.h"
+
+#include "base/failure.h"
+#include "store/messages.h"
+#include "store/records.h"
+
+namespace store {
+
+namespace {
+
+Json or_null(const std::optional<std::string>& text) {
+    return text ? Json(*text) : Json();
+}
+
+Json to_json(const ImportedMessage& message) {
+    return {{"id", message.id},
+            {"sourceId", message.source_id},
+            {"parentId", or_null(message.parent_id)},
+            {"role", message.role},
+            {"text", message.text},
+            {"timestamp", message.timestamp},
+            {"metadata", message.metadata}};
+}
+
+Json to_json(const ImportedConversation& conversation) {
+    Json messages = Json::array();
+    for (const ImportedMessage& message : conversation.messages)
+        messages.push_back(to_json(message));
+    return {{"id", conversation.id},
+            {"sourceId", conversation.source_id},
+            {"provider", conversation.provider},
+            {"accountId", conversation.account_id},
+            {"title", conversation.title},
+            {"timestamp", conversation.timestamp},
+            {"currentNode", or_null(conversation.current_node)},
+            {"messages", std::move(messages)},
+            {"raw", conversation.raw},
+            {"warnings", conversation.warnings}};
+}
+
+Json exported_message(const Json& message) {
+    return {{"id", base::member(message, "sourceId")},
+            {"parent_uuid", base::member(message, "parentId")},
+            {"role", base::member(message, "role")},
+            {"text", base::member(message, "text")},
+            {"timestamp", base::member(message, "timestamp")},
+            {"source_metadata", base::member(message, "metadata")}};
+}
+
+}  // namespace
+
+void stage_conversation(Connection& db, std::string_view job, const ImportedConversation& conversation) {
+    db.run(
+        "INSERT INTO staged(job_id,id,payload) VALUES(?1,?2,?3) "
+        "ON CONFLICT(job_id,id) DO UPDATE SET payload=excluded.payload",
+        job, conversation.id, Blob{seal_payload(to_json(conversation))});
+}
+
+void delete_staged(Connection& db, std::string_view job) {
+    db.run("DELETE FROM staged WHERE job_id=?1", job);
+}
+
+Json staged_samples(Connection& db, std::string_view job, std::uint32_t offset) {
+    Json samples = Json::array();
+    Rows page = db.query("SELECT payload FROM staged WHERE job_id=?1 ORDER BY id LIMIT 20 OFFSET ?2", job,
+                         std::int64_t{offset});
+    while (page.next())
+        samples.push_back(open_payload(page.text(0)));
+    Rows count = db.query("SELECT count(*) FROM staged WHERE job_id=?1", job);
+    count.next();
+    return {{"samples", std::move(samples)}, {"total", count.integer(0)}};
+}
+
+void map_staged(Connection& db, std::string_view job, std::string_view conversation,
+                std::string_view project) {
+    if (!project.empty() && !load_record(db, Table::projects, project))
+        throw Failure{"Unknown destination project"};
+    const Record record = load_record(db, Table::import_jobs, job);
+    if (!record) throw Failure{"Unknown import"};
+    if (!base::is_text(*record, "status", "ready")) throw Failure{"Only a ready import can be mapped"};
+
+    Rows staged = db.query("SELECT payload FROM staged WHERE job_id=?1 AND id=?2", job, conversation);
+    if (!staged.next()) throw Failure{database_failure};
+    Json payload = open_payload(staged.text(0));
+    payload["destinationProject"] = project;
+    db.run("UPDATE staged SET payload=?3 WHERE job_id=?1 AND id=?2", job, conversation,
+           Blob{seal_payload(payload)});
+}
+
+Json export_conversation(Connection& db, std::string_view id) {
+    const Json loaded = load_messages(db, id);
+    const Json& header = loaded["header"];
+    const Json& organization = loaded["organization"];
+    Json messages = Json::array();
+    for (const Json& message : loaded["messages"])
+        messages.push_back(exported_message(message));
+    const std::string_view own_title = base::text(organization, "title");
+    const Json conversation{
+        {"tavrelExportVersion", 1},
+        {"id", base::text(header, "sourceId", id)},
+        {"title", own_title.empty() ? base::text(header, "title", "Untitled conversation") : own_title},
+        {"created_at", base::member(header, "timestamp")},
+        {"current_node", base::member(header, "currentNode")},
+        {"messages", std::move(messages)},
+        {"source", header},
+        {"organization", organization}};
+    return {
+        {"format", "tavrel-conversations"}, {"version", 1}, {"conversations", Json::array({conversation})}};
+}
+
+std::vector<std::string> accounts_with_conversations(Connection& db, std::string_view provider) {
+    std::vector<std::string> accounts;
+    Rows rows = db.query("SELECT DISTINCT account_id FROM conversations WHERE provider=?1", provider);
+    while (rows.next())
+        accounts.push_back(rows.text_copy(0));
+    return accounts;
+}
+
+}  // namespace store

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "store/connection.h"
+
+namespace store {
+
+// A message and a conversation as an import reads them from its source. Times and source data are carried
+// along as the source wrote them.
+struct ImportedMessage {
+    std::string id;
+    std::string source_id;
+    std::optional<std::string> parent_id;  // in a history that branches
+    std::string role;
+    std::string text;
+    Json timestamp;
+    Json metadata;
+};
+
+struct ImportedConversation {
+    std::string id;
+    std::string source_id;
+    std::string provider;
+    std::string account_id;
+    std::string title;
+    Json timestamp;
+    std::optional<std::string> current_node;
+    std::vector<ImportedMessage> messages;
+    Json raw;
+    std::vector<std::string> warnings;
+};
+
+// Until the person confirms an import, its conversations wait beside the workspace. They do not outlive the
+// next start.
+void stage_conversation(Connection& db, std::string_view job, const ImportedConversation& conversation);
+void delete_staged(Connection& db, std::string_view job);
+Json staged_samples(Connection& db, std::string_view job,
+                    std::uint32_t offset);  // {samples, total}, 20 at most
+void map_staged(Connection& db, std::string_view job, std::string_view conversation,
+                std::string_view project);
+
+// Moves the staged conversations into the workspace, all or none, and merges them with what is there: nothing
+// that was saved is ever shortened. Gives the report. Their words are indexed afterwards, in the background.
+Json commit_import(Connection& db, std::string_view job, std::string_view project,
+                   const std::atomic<bool>& cancelled);
+
+// The document that a conversation is exported as, and that an import reads again.
+Json export_conversation(Connection& db, std::string_view conversation);
+
+// The accounts that hold conversations of that provider.
+std::vector<std::string> accounts_with_conversations(Connection& db, std::string_view provider);
+
+}  // namespace store

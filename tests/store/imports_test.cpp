@@ -1,0 +1,177 @@
+#include "store/imports.h"
+
+#include <gmock/gmock.h>
+
+#include "failure_of.h"
+#include "store/conversations.h"
+#include "store/messages.h"
+#include "store/organization.h"
+#include "store/records.h"
+#include "test_workspace.h"
+
+using namespace store;
+
+namespace {
+
+ImportedMessage message(const std::string& id, const std::string& text, const std::string& role = "user") {
+    return {.id = id,
+            .source_id = "source-" + id,
+            .role = role,
+            .text = text,
+            .timestamp = "2024",
+            .metadata = {}};
+}
+
+ImportedConversation conversation(const std::string& id, std::vector<ImportedMessage> messages) {
+    return {.id = id,
+            .source_id = "source-" + id,
+            .provider = "openai",
+            .account_id = "account",
+            .title = "Title",
+            .timestamp = 1'700'000'000,
+            .messages = std::move(messages),
+            .raw = {{"of", id}},
+            .warnings = {"one"}};
+}
+
+Json report(int conversations, int messages, int updated = 0, int conflicts = 0) {
+    return {{"newConversations", conversations},
+            {"newMessages", messages},
+            {"updatedMessages", updated},
+            {"conflicts", conflicts},
+            {"deduplicated", true}};
+}
+
+struct Imports : testing::Test {
+    Imports() {
+        for (const char* const id : {"garden", "house"})
+            save_record(db, Table::projects, {{"id", id}});
+        save_record(db, Table::import_jobs, {{"id", "job"}, {"status", "ready"}});
+    }
+    Json commit(const std::vector<ImportedConversation>& conversations, std::string_view project = "") {
+        for (const ImportedConversation& item : conversations)
+            stage_conversation(db, "job", item);
+        return commit_import(db, "job", project, cancelled);
+    }
+    std::string project_of(const char* id) { return load_organization(db, id)->at("projectId"); }
+    int staged() { return staged_samples(db, "job", 0)["total"]; }
+
+    TestWorkspace test;
+    store::Workspace::Guard guard = test.lock();
+    Connection& db = *guard;
+    std::atomic<bool> cancelled = false;
+};
+
+TEST_F(Imports, BringConversationsWithTheirMessagesAndSources) {
+    EXPECT_EQ(commit({conversation("b", {message("1", "hello")}),
+                      conversation("a", {message("2", ""), message("3", "")})}),
+              report(2, 3));
+    EXPECT_EQ(*load_header(db, "b"), (Json{{"id", "b"},
+                                           {"sourceId", "source-b"},
+                                           {"title", "Title"},
+                                           {"timestamp", 1'700'000'000},
+                                           {"currentNode", nullptr},
+                                           {"accountId", "account"},
+                                           {"provider", "openai"},
+                                           {"type", "imported"},
+                                           {"warnings", {"one"}}}));
+    EXPECT_EQ(load_messages(db, "b")["messages"], (Json{{{"id", "1"},
+                                                         {"sourceId", "source-1"},
+                                                         {"parentId", nullptr},
+                                                         {"role", "user"},
+                                                         {"text", "hello"},
+                                                         {"timestamp", "2024"},
+                                                         {"metadata", nullptr}}}));
+    const Record job = load_record(db, Table::import_jobs, "job");
+    EXPECT_EQ(job->at("status"), "completed");
+    EXPECT_EQ(job->at("report"), report(2, 3));
+    EXPECT_EQ(*load_record(db, Table::source_imports, "job"), *job);
+    EXPECT_EQ(staged(), 0);
+    EXPECT_EQ(accounts_with_conversations(db, "openai"), std::vector<std::string>{"account"});
+}
+
+TEST_F(Imports, MergeWithoutLosingWhatIsThere) {
+    commit({conversation("a",
+                         {message("1", "Hello"), message("2", "kept"), message("3", "same", "assistant")})});
+    EXPECT_EQ(commit({conversation(
+                  "a", {message("1", "Hello"), message("2", "kept"), message("3", "same", "assistant")})}),
+              report(0, 0));
+    EXPECT_EQ(commit({conversation("a", {message("1", "Hello there"), message("2", "changed"),
+                                         message("3", "same, longer"), message("4", "new")})}),
+              report(0, 1, 1, 2));
+    std::vector<std::string> texts;
+    const Json loaded = load_messages(db, "a");
+    for (const Json& item : loaded["messages"])
+        texts.push_back(item["text"]);
+    EXPECT_THAT(texts, testing::ElementsAre("Hello there", "kept", "same", "new"));
+    // A message that another conversation holds already stays there.
+    EXPECT_EQ(commit({conversation("b", {message("1", "mine")})}), report(1, 0));
+}
+
+TEST_F(Imports, FileConversationsIntoProjects) {
+    stage_conversation(db, "job", conversation("own", {}));
+    map_staged(db, "job", "own", "house");
+    stage_conversation(db, "job", conversation("none", {}));
+    map_staged(db, "job", "none", "");
+    commit({conversation("a", {})}, "garden");
+    EXPECT_EQ(project_of("own"), "house");
+    EXPECT_EQ(project_of("none"), "");
+    EXPECT_EQ(project_of("a"), "garden");
+    commit({conversation("a", {}), conversation("none", {})}, "house");
+    EXPECT_EQ(project_of("a"), "garden");
+    EXPECT_EQ(project_of("none"), "house");
+
+    EXPECT_EQ(failure_of([&] { commit({}, "moon"); }), "Destination project does not exist");
+    EXPECT_EQ(failure_of([&] { map_staged(db, "job", "a", ""); }), "Only a ready import can be mapped");
+    EXPECT_EQ(failure_of([&] { map_staged(db, "other", "a", ""); }), "Unknown import");
+}
+
+TEST_F(Imports, ChangeNothingWhenCancelledOrUnreadable) {
+    cancelled = true;
+    EXPECT_EQ(failure_of([&] { commit({conversation("a", {})}); }),
+              "Import cancelled; no history changes committed");
+    EXPECT_EQ(staged(), 1);
+    cancelled = false;
+    db.run("INSERT INTO staged(job_id,id,payload) VALUES('job','b',?1)", Blob{seal_payload({{"id", "b"}})});
+    EXPECT_EQ(failure_of([&] { commit({}); }), "Invalid staged data");
+    EXPECT_FALSE(conversation_exists(db, "a"));
+    EXPECT_EQ(staged(), 2);
+    EXPECT_EQ(load_record(db, Table::import_jobs, "job")->at("status"), "ready");
+}
+
+TEST_F(Imports, ShowTwentyStagedConversationsAtATime) {
+    for (int i = 10; i < 35; ++i)
+        stage_conversation(db, "job", conversation(std::to_string(i), {}));
+    stage_conversation(db, "job", conversation("10", {message("m", "")}));
+    stage_conversation(db, "other", conversation("10", {}));
+    const Json first = staged_samples(db, "job", 0);
+    EXPECT_EQ(first["total"], 25);
+    EXPECT_EQ(first["samples"].size(), 20);
+    EXPECT_EQ(first["samples"][0]["messages"].size(), 1);
+    EXPECT_EQ(staged_samples(db, "job", 20)["samples"][0]["id"], "30");
+    EXPECT_EQ(staged_samples(db, "job", 99), (Json{{"samples", Json::array()}, {"total", 25}}));
+    delete_staged(db, "job");
+    EXPECT_EQ(staged(), 0);
+    EXPECT_EQ(staged_samples(db, "other", 0)["total"], 1);
+}
+
+TEST_F(Imports, ExportWhatCanBeImportedAgain) {
+    commit({conversation("a", {message("1", "hello")})});
+    Json exported = export_conversation(db, "a");
+    EXPECT_EQ(exported["format"], "tavrel-conversations");
+    const Json& item = exported["conversations"][0];
+    EXPECT_EQ(item["id"], "source-a");
+    EXPECT_EQ(item["title"], "Title");
+    EXPECT_EQ(item["created_at"], 1'700'000'000);
+    EXPECT_EQ(item["source"], *load_header(db, "a"));
+    EXPECT_EQ(item["messages"], (Json{{{"id", "source-1"},
+                                       {"parent_uuid", nullptr},
+                                       {"role", "user"},
+                                       {"text", "hello"},
+                                       {"timestamp", "2024"},
+                                       {"source_metadata", nullptr}}}));
+    patch_organization(db, "a", {{"title", "Own"}});
+    EXPECT_EQ(export_conversation(db, "a")["conversations"][0]["title"], "Own");
+}
+
+}  // namespace
