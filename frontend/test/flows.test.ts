@@ -120,7 +120,7 @@ test("a failed question stays where it was written, with the reason beside it", 
   const question = page.getByRole("textbox", { name: "Your question" });
   await question.fill("Important words");
   await question.press("Enter");
-  await page.getByRole("alert").getByText("connect this account").waitFor();
+  await page.getByRole("alert").getByText("not connected").waitFor();
   expect(await question.inputValue()).toBe("Important words");
 });
 

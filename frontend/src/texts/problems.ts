@@ -40,6 +40,42 @@ export const sentences: Record<string, () => string> = {
   "Provide an account alias": () => t("Give the account a name.", "Pojmenujte účet."),
   "The project folder is unavailable. Choose an existing folder or leave it empty.": () =>
     t("The project folder can't be found. Choose an existing folder or leave it empty.", "Složka projektu nejde najít. Vyberte existující složku, nebo ji nechte prázdnou."),
+  "The workspace failed its startup integrity check; original data was not reset": () =>
+    t("Some of the stored data is damaged. Nothing was deleted. Tavrel can repair a copy and keeps the original.", "Část uložených dat je poškozená. Nic se nesmazalo. Tavrel může opravit kopii a originál zachová."),
+  "The database check could not finish": () =>
+    t("The stored data could not be checked to the end. Nothing was changed.", "Uložená data se nepodařilo zkontrolovat do konce. Nic se nezměnilo."),
+  "Workspace is already open or its lock is unavailable": () =>
+    t("Another Tavrel window uses this workspace. Close it there, then start Tavrel again.", "Tento pracovní prostor používá jiné okno Tavrelu. Zavřete ho tam a spusťte Tavrel znovu."),
+  "Tavrel was started from another app and sees a separate copy of its data": () =>
+    t("Another app started Tavrel with data of its own. Start Tavrel from the menu of your system instead.", "Tavrel spustila jiná aplikace s vlastními daty. Spusťte ho raději z nabídky systému."),
+  "No verified healthy backup is available; original data was kept": () =>
+    t("There is no sound backup to go back to. Your data was kept as it is.", "Není tu žádná zdravá záloha, ke které se vrátit. Vaše data zůstala, jak jsou."),
+  "No backup directory is available": () =>
+    t("There are no backups yet.", "Zatím tu nejsou žádné zálohy."),
+  "The source changed during recovery; original data was kept": () =>
+    t("The data changed while the copy was made. Try again; the original data was kept.", "Data se během vytváření kopie změnila. Zkuste to znovu; původní data zůstala."),
+  "No valid connected route. Check connections or configure the selected role and fallback.": () =>
+    t("No connected AI can answer this now. Check your accounts.", "Teď na to nemůže odpovědět žádná připojená AI. Zkontrolujte své účty."),
+  "Check and connect this account before sending": () =>
+    t("This account is not connected. Connect it, then send again.", "Tento účet není připojený. Připojte ho a odešlete znovu."),
+  "Message must contain 1–16000 characters": () =>
+    t("A message can have up to 16,000 characters. Put longer text into a file.", "Zpráva může mít nejvýše 16 000 znaků. Delší text vložte do souboru."),
+  "Choose a model for this connection": () =>
+    t("Choose a model for this account.", "Vyberte pro tento účet model."),
+  "This account is busy; wait for its current check or sign-in to finish": () =>
+    t("This account is being checked or signed in. Wait a moment.", "Tento účet se právě ověřuje nebo přihlašuje. Chvilku počkejte."),
+  "The official sign-in could not start": () =>
+    t("The program's sign-in could not start. Is it installed?", "Přihlášení programu se nepodařilo spustit. Je nainstalovaný?"),
+  "Sign-in timed out. Start again and paste the final authorization code, not the email verification code.": () =>
+    t("The sign-in took too long. Start again; the code to paste is the long one that the page shows at the end.", "Přihlášení trvalo příliš dlouho. Začněte znovu; vkládá se dlouhý kód, který stránka ukáže nakonec."),
+  "This is an email verification code. Enter it on the original browser sign-in page, finish authorization, then paste the long authorization code here.": () =>
+    t("That is the code from the e-mail. Enter it on the page in the browser; the long code comes after that.", "To je kód z e-mailu. Zadejte ho na stránce v prohlížeči; dlouhý kód přijde až potom."),
+  "Paste the final authorization code from the browser, not an email code or a web address.": () =>
+    t("Paste the long code that the page shows at the end.", "Vložte dlouhý kód, který stránka ukáže nakonec."),
+  "Finish or cancel active tasks and imports before restoring": () =>
+    t("Agents still work. Let them finish or stop them, then restore.", "Agenti ještě pracují. Nechte je dokončit práci, nebo je zastavte, a pak obnovujte."),
+  "The file no longer exists": () =>
+    t("The file is no longer there.", "Soubor už tam není."),
 };
 
 const missingHandle = /^state not managed for field/;
