@@ -1,0 +1,51 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "store/active_work.h"
+#include "store/profile.h"
+
+namespace providers {
+
+// One task while it runs. Its record has this one owner, the thread that runs it, which writes the whole of
+// it: what others saved into the row meanwhile would be lost.
+class Run {
+  public:
+    Run(store::Profile& profile, Json task, store::ActiveWork::Entry work);
+
+    store::Profile& profile() const { return profile_; }
+    const std::string& id() const { return id_; }
+    Json& task() { return task_; }
+    const Json& task() const { return task_; }
+    std::stop_token stop() const { return work_.stop(); }
+    bool is_stopped() const { return work_.stop().stop_requested(); }
+    std::string stop_reason() const { return work_.stop_reason(); }
+
+    // The answer grows here and reaches the record as `partialOutput` only when that is saved, so that a long
+    // answer in small pieces is never copied again and again.
+    void add_answer(std::string_view piece);
+    const std::string& answer() const { return answer_; }
+    void clear_answer();
+
+    // Shown at once; the record keeps the first 300.
+    void add_activity(const std::vector<Json>& entries);
+    void add_log(std::string line);  // the record keeps the first 200
+
+    void emit(Json payload) const;  // "quarn:task-progress" with the task's id
+
+    void save();       // now; fails as the store does
+    void save_soon();  // at most every two seconds, and a failure waits for the next time
+
+  private:
+    store::Profile& profile_;
+    Json task_;
+    std::string id_;
+    store::ActiveWork::Entry work_;
+    std::string answer_;
+    std::chrono::steady_clock::time_point saved_{};
+};
+
+}  // namespace providers

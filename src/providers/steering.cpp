@@ -1,0 +1,74 @@
+#include "providers/steering.h"
+
+#include <map>
+
+namespace providers {
+
+struct Mailbox::Box {
+    std::mutex mutex;
+    bool open = true;
+    std::deque<std::string> waiting;
+    std::vector<std::string> all;
+};
+
+namespace {
+
+std::mutex registry_mutex;
+
+template <class Box>
+std::map<std::string, std::shared_ptr<Box>, std::less<>>& registry() {
+    static std::map<std::string, std::shared_ptr<Box>, std::less<>> boxes;
+    return boxes;
+}
+
+}  // namespace
+
+Mailbox::Mailbox(std::string run_id) : box_(std::make_shared<Box>()), run_id_(std::move(run_id)) {
+    const std::lock_guard held{registry_mutex};
+    registry<Box>()[run_id_] = box_;  // a run that starts over replaces its earlier box
+}
+
+Mailbox::~Mailbox() {
+    close();
+}
+
+std::optional<std::string> Mailbox::take() {
+    const std::lock_guard held{box_->mutex};
+    if (box_->waiting.empty()) return std::nullopt;
+    std::string text = std::move(box_->waiting.front());
+    box_->waiting.pop_front();
+    return text;
+}
+
+std::vector<std::string> Mailbox::close() {
+    {
+        const std::lock_guard held{registry_mutex};
+        const auto found = registry<Box>().find(run_id_);
+        if (found != registry<Box>().end() && found->second == box_) registry<Box>().erase(found);
+    }
+    const std::lock_guard held{box_->mutex};
+    box_->open = false;
+    return box_->all;
+}
+
+std::size_t Mailbox::received() const {
+    const std::lock_guard held{box_->mutex};
+    return box_->all.size();
+}
+
+bool steer(std::string_view run_id, std::string_view text) {
+    std::shared_ptr<Mailbox::Box> box;
+    {
+        const std::lock_guard held{registry_mutex};
+        const auto found = registry<Mailbox::Box>().find(run_id);
+        if (found == registry<Mailbox::Box>().end()) return false;
+        box = found->second;
+    }
+    const std::lock_guard held{box->mutex};
+    if (!box->open) return false;
+    box->waiting.emplace_back(text);
+    box->all.emplace_back(text);
+    return true;
+}
+
+}  // namespace providers

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "providers/run.h"
+
+namespace providers {
+
+struct Turn {
+    std::string answer;
+    Json usage;
+};
+
+// Carries out one approved request with its account: a chat with a service or a whole run of an agent
+// program. What comes before the end is in the run's answer, activity and record. Fails with the sentence for
+// the user; "Run cancelled" when the run was stopped.
+Turn run_turn(Run& run);
+
+}  // namespace providers
