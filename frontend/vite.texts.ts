@@ -11,7 +11,10 @@ const source = fileURLToPath(new URL("src", import.meta.url));
 export type Translation = string | Record<string, string>;
 
 /** Every `texts.json`: each stands beside the code whose texts it translates. */
-export const textFiles = () => readdirSync(source, { recursive: true, encoding: "utf8" }).filter((path) => /(^|\/)texts\.json$/.test(path)).map((path) => join(source, path));
+export const textFiles = () =>
+  readdirSync(source, { recursive: true, encoding: "utf8" })
+    .filter((path) => /(^|\/)texts\.json$/.test(path))
+    .map((path) => join(source, path));
 
 export const readTexts = (file: string): Record<string, Translation[]> => JSON.parse(readFileSync(file, "utf8"));
 
@@ -21,7 +24,9 @@ function guide(language: string) {
   const categories = JSON.parse(readFileSync(join(source, "views/help/categories.json"), "utf8"));
   const files = readdirSync(topics).sort();
   return {
-    cats: Object.fromEntries(Object.entries<Record<string, string>>(categories).map(([id, names]) => [id, names[language]])),
+    cats: Object.fromEntries(
+      Object.entries<Record<string, string>>(categories).map(([id, names]) => [id, names[language]]),
+    ),
     a: Object.fromEntries(
       files.map((file) => {
         const { category, ...languages } = JSON.parse(readFileSync(join(topics, file), "utf8"));
@@ -45,7 +50,12 @@ export const languageModules: Plugin = {
     const files = textFiles();
     files.forEach((file) => this.addWatchFile(file));
     const column = translated.indexOf(language);
-    const table = Object.assign({}, ...files.map((file) => Object.fromEntries(Object.entries(readTexts(file)).map(([text, row]) => [text, row[column]]))));
+    const table = Object.assign(
+      {},
+      ...files.map((file) =>
+        Object.fromEntries(Object.entries(readTexts(file)).map(([text, row]) => [text, row[column]])),
+      ),
+    );
     return `export default ${JSON.stringify(table)}`;
   },
 };

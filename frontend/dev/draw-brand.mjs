@@ -31,7 +31,8 @@ function iconFile(images) {
   return Buffer.concat([directory, ...images.map(({ png }) => png)]);
 }
 
-for (const name of ["tavrel-symbol", "tavrel-app"]) await writeFile(new URL(`${name}.png`, brand), await render(name, 1024));
+for (const name of ["tavrel-symbol", "tavrel-app"])
+  await writeFile(new URL(`${name}.png`, brand), await render(name, 1024));
 const sizes = [16, 32, 48, 64];
 const images = [];
 for (const size of sizes) images.push({ size, png: await render("tavrel-app", size) });

@@ -66,7 +66,11 @@ function Gallery() {
   const [name, setName] = useState("");
   const [open, setOpen] = useState(false);
   const [chosen, setChosen] = useState("chat-1");
-  const options = ["Auto", "Fast", "Thorough"].map((label, index) => ({ value: "abc"[index]!, label, hint: index ? "Costs more" : undefined }));
+  const options = ["Auto", "Fast", "Thorough"].map((label, index) => ({
+    value: "abc"[index]!,
+    label,
+    hint: index ? "Costs more" : undefined,
+  }));
   return (
     <Page wide title="Components" lead="What every view is made of.">
       <Section title="Press">
@@ -104,12 +108,23 @@ function Gallery() {
       <Section title="Write and choose">
         <div style={{ display: "grid", gridTemplateColumns: "repeat(auto-fit, minmax(15rem, 1fr))", gap: 20 }}>
           <TextField label="Name" hint="Shown in the dock" value={name} onChange={setName} placeholder="Research" />
-          <TextField label="Key" type="password" problem="The service did not accept it" value="secret" onChange={() => undefined} />
+          <TextField
+            label="Key"
+            type="password"
+            problem="The service did not accept it"
+            value="secret"
+            onChange={() => undefined}
+          />
           <TextArea label="Instructions" value={name} onChange={setName} placeholder="What should it know?" />
           <div style={{ display: "grid", gap: 12, alignContent: "start", justifyItems: "start" }}>
             <SearchField label="Search chats" value={name} onChange={setName} />
             <Select label="Model" showLabel value={choice} options={options} onChange={setChoice} />
-            <Choices label="Speed" value={choice} options={options.map(({ hint: _, ...option }) => option)} onChange={setChoice} />
+            <Choices
+              label="Speed"
+              value={choice}
+              options={options.map(({ hint: _, ...option }) => option)}
+              onChange={setChoice}
+            />
           </div>
           <Toggle label="Start by itself" hint="Without asking each time" checked={on} onChange={setOn} />
         </div>
@@ -139,9 +154,11 @@ function Gallery() {
           </div>
         </Tabs>
         <div style={row}>
-          {["ada", "ben", "cleo", "dan", "eva", "finn", "gus", "hana", "ivo", "jana", "karl", "lea", "max", "nora"].map((id, index) => (
-            <Avatar key={id} id={id} size={48} working={index === 1} />
-          ))}
+          {["ada", "ben", "cleo", "dan", "eva", "finn", "gus", "hana", "ivo", "jana", "karl", "lea", "max", "nora"].map(
+            (id, index) => (
+              <Avatar key={id} id={id} size={48} working={index === 1} />
+            ),
+          )}
         </div>
         <div style={row}>
           {projectIcons.map(({ id, english }) => (
@@ -177,7 +194,15 @@ function Gallery() {
                 items={many}
                 identify={({ id }) => id}
                 render={({ id, title }) => (
-                  <Row leading={<Avatar id={id} size={30} />} title={title} detail="Yesterday's numbers" trailing="5 min" chosen={id === chosen} onPress={() => setChosen(id)} actions={<IconButton size="small" icon={Trash2} label="Delete" />} />
+                  <Row
+                    leading={<Avatar id={id} size={30} />}
+                    title={title}
+                    detail="Yesterday's numbers"
+                    trailing="5 min"
+                    chosen={id === chosen}
+                    onPress={() => setChosen(id)}
+                    actions={<IconButton size="small" icon={Trash2} label="Delete" />}
+                  />
                 )}
               />
             }
@@ -189,7 +214,17 @@ function Gallery() {
         </div>
       </Section>
       {open && (
-        <Dialog title="Delete the agent?" lead="Its chats stay." onClose={() => setOpen(false)} footer={<><Button onPress={() => setOpen(false)}>Cancel</Button><Button tone="danger">Delete</Button></>}>
+        <Dialog
+          title="Delete the agent?"
+          lead="Its chats stay."
+          onClose={() => setOpen(false)}
+          footer={
+            <>
+              <Button onPress={() => setOpen(false)}>Cancel</Button>
+              <Button tone="danger">Delete</Button>
+            </>
+          }
+        >
           <Select label="Model" showLabel value={choice} options={options} onChange={setChoice} />
         </Dialog>
       )}

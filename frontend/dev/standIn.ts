@@ -14,7 +14,9 @@ const now = () => Math.floor(Date.now() / 1000);
 
 const workspaceActions: Record<string, Answer> = {
   bootstrap: (_, { records, tasks }) => ({
-    ...Object.fromEntries(["accounts", "projects", "agents", "imports", "memory", "settings"].map((kind) => [kind, records[kind] ?? []])),
+    ...Object.fromEntries(
+      ["accounts", "projects", "agents", "imports", "memory", "settings"].map((kind) => [kind, records[kind] ?? []]),
+    ),
     tasks,
     taskIds: tasks.map(({ id }) => id),
     taskEpoch: "stand-in",
@@ -40,7 +42,10 @@ const workspaceActions: Record<string, Answer> = {
     (records.backups ??= []).unshift({ filename: `workspace-${now()}.zip`, bytes: 4_812_000, createdAt: now() });
     return { path: "" };
   },
-  backupPolicy: (_, { records }) => ({ policy: records.policy?.[0] ?? { enabled: true, intervalHours: 24, keep: 7 }, status: { status: "ok", at: now() - 7200 } }),
+  backupPolicy: (_, { records }) => ({
+    policy: records.policy?.[0] ?? { enabled: true, intervalHours: 24, keep: 7 },
+    status: { status: "ok", at: now() - 7200 },
+  }),
   saveBackupPolicy: (policy, { records }) => (records.policy = [policy])[0],
   previewBackup: () => ({ token: "seen" }),
   restoreBackup: () => ({ safetyBackup: "" }),
@@ -59,7 +64,11 @@ const commands: Record<string, Answer> = {
   },
   storage_space: ({ action }) => {
     const report = {
-      kinds: { browserCaches: { bytes: 412_000_000, items: 6 }, oldBackups: { bytes: 96_000_000, items: 4 }, oldRestorePoints: { bytes: 0, items: 0 } },
+      kinds: {
+        browserCaches: { bytes: 412_000_000, items: 6 },
+        oldBackups: { bytes: 96_000_000, items: 4 },
+        oldRestorePoints: { bytes: 0, items: 0 },
+      },
       freeable: 508_000_000,
       total: 1_840_000_000,
     };
@@ -96,7 +105,17 @@ def rest(total, paid):
 
 /** A run that writes its answer in small pieces, as agents do. */
 function run(prompt: string, { tasks, emit }: Workspace) {
-  const task = { id: crypto.randomUUID(), status: "running", prompt, createdAt: now(), output: "", conversationId: "", accountId: "", agentId: "", model: "" };
+  const task = {
+    id: crypto.randomUUID(),
+    status: "running",
+    prompt,
+    createdAt: now(),
+    output: "",
+    conversationId: "",
+    accountId: "",
+    agentId: "",
+    model: "",
+  };
   tasks.push(task);
   const pieces = answer.match(/[^]{1,6}/g) ?? [];
   const timer = setInterval(() => {
@@ -121,7 +140,8 @@ export function standIn(records: Record<string, any[]> = {}, special: Record<str
   const workspace: Workspace = {
     records,
     tasks: [],
-    emit: (event, payload) => listeners.forEach((listener) => listener.write(`data: ${JSON.stringify({ event, payload })}\n\n`)),
+    emit: (event, payload) =>
+      listeners.forEach((listener) => listener.write(`data: ${JSON.stringify({ event, payload })}\n\n`)),
   };
   const serve = ({ middlewares }: Pick<ViteDevServer, "middlewares">) => {
     middlewares.use("/bridge/events", (_, response) => {

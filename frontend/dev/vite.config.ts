@@ -1,18 +1,30 @@
-import { defineConfig, mergeConfig } from "vite";
+import { defineConfig, mergeConfig, type ProxyOptions } from "vite";
 import product from "../vite.config.ts";
 import { standIn } from "./standIn.ts";
 
-// With TAVREL_BACKEND (the address of `tavrel-headless --http`) the pages talk to the real back end.
-const backend = process.env.TAVREL_BACKEND;
+/** Calls go to a running `tavrel-headless --http`, whose printed address lets one visitor in. */
+async function realBackEnd(address: string): Promise<Record<string, ProxyOptions>> {
+  const { origin } = new URL(address);
+  const visit = await fetch(address, { redirect: "manual" });
+  const cookie = visit.headers.get("set-cookie")?.split(";")[0];
+  if (!cookie) throw new Error("This address was used before. Start tavrel-headless again and take its new one.");
+  return { "/bridge": { target: origin, changeOrigin: true, headers: { origin, cookie } } };
+}
 
-export default mergeConfig(
-  product,
-  defineConfig({
+export default defineConfig(async () => {
+  const address = process.env.TAVREL_BACKEND;
+  const host = { host: "127.0.0.1", port: Number(process.env.PORT ?? 1420), strictPort: true };
+  const proxy = address ? await realBackEnd(address) : undefined;
+  return mergeConfig(product, {
     root: new URL("..", import.meta.url).pathname,
-    plugins: backend ? [] : [standIn()],
+    plugins: address ? [] : [standIn()],
     // The built pages with the gallery of the components, apart from the product's own build.
-    build: { outDir: "../build/pages", emptyOutDir: true, rolldownOptions: { input: ["index.html", "dev/gallery.html"] } },
-    preview: { host: "127.0.0.1", port: Number(process.env.PORT ?? 1420), strictPort: true },
-    server: { host: "127.0.0.1", port: Number(process.env.PORT ?? 1420), strictPort: true, proxy: backend ? { "/bridge": { target: backend, changeOrigin: true } } : undefined },
-  }),
-);
+    build: {
+      outDir: "../build/pages",
+      emptyOutDir: true,
+      rolldownOptions: { input: ["index.html", "dev/gallery.html"] },
+    },
+    preview: { ...host, proxy },
+    server: { ...host, proxy },
+  });
+});

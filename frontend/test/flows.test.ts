@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
+import axe from "axe-core";
 import { type Browser, type Page, chromium } from "playwright-core";
 import { type Plugin, type PreviewServer, build, preview } from "vite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
@@ -45,7 +46,12 @@ afterAll(async () => {
 });
 
 async function open(records = {}, special: Parameters<typeof standIn>[1] = {}) {
-  server = await preview({ logLevel: "error", build: { outDir }, preview: { host: "127.0.0.1", port: 0 }, plugins: [underPolicy, standIn(records, special)] });
+  server = await preview({
+    logLevel: "error",
+    build: { outDir },
+    preview: { host: "127.0.0.1", port: 0 },
+    plugins: [underPolicy, standIn(records, special)],
+  });
   page = await browser.newPage({ viewport: { width: 800, height: 600 }, locale: "en-GB" });
   page.setDefaultTimeout(patience);
   faults = [];
@@ -54,7 +60,9 @@ async function open(records = {}, special: Parameters<typeof standIn>[1] = {}) {
   await page.goto(server.resolvedUrls!.local[0]!);
 }
 
-const connected = () => ({ accounts: [{ id: "a", alias: "Claude", method: "claude-code", provider: "anthropic", status: "connected" }] });
+const connected = () => ({
+  accounts: [{ id: "a", alias: "Claude", method: "claude-code", provider: "anthropic", status: "connected" }],
+});
 
 test("the first answer is two steps away, by keyboard alone", async () => {
   await open();
@@ -97,7 +105,12 @@ test("the palette leads to the settings, where language and colours change at on
 test("a workspace that does not open is repaired from the first page", async () => {
   const asked: string[] = [];
   await open(undefined, {
-    startup_database_status: () => ({ error: "The workspace failed its startup integrity check; original data was not reset", recoverable: true, locked: false, redirected: null }),
+    startup_database_status: () => ({
+      error: "The workspace failed its startup integrity check; original data was not reset",
+      recoverable: true,
+      locked: false,
+      redirected: null,
+    }),
     db_health: ({ action }) => {
       asked.push(action);
       if (action === "repair") throw new Error("The source changed during recovery; original data was kept");
@@ -124,9 +137,30 @@ test("a failed question stays where it was written, with the reason beside it", 
   expect(await question.inputValue()).toBe("Important words");
 });
 
+test("every page can be read and used by everybody, in light and dark", async () => {
+  await open(connected());
+  const places = [...readFileSync("src/frame/views.ts", "utf8").matchAll(/id: "([a-z]+)"/g)].map(([, id]) => id);
+  expect(places).toContain("settings");
+  const found: string[] = [];
+  for (const theme of ["light", "dark"]) {
+    await page.evaluate((name) => localStorage.setItem("quarn:theme", name), theme);
+    await page.reload();
+    for (const place of places) {
+      await page.evaluate((id) => (location.hash = `#/${id}`), place);
+      await page.locator("main").getByRole("heading").first().waitFor();
+      await page.evaluate(axe.source);
+      const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run());
+      for (const { id, nodes } of violations) found.push(`${theme} ${place}: ${id} ${nodes[0]?.html}`);
+    }
+  }
+  expect(found).toEqual([]);
+});
+
 test("the first page needs less than 250 KB of script", () => {
   const document = readFileSync(join(outDir, "index.html"), "utf8");
-  const scripts = [...document.matchAll(/(?:src|href)="(\/assets\/[^"]+\.js)"/g)].map(([, path]) => gzipSync(readFileSync(join(outDir, path!))).length);
+  const scripts = [...document.matchAll(/(?:src|href)="(\/assets\/[^"]+\.js)"/g)].map(
+    ([, path]) => gzipSync(readFileSync(join(outDir, path!))).length,
+  );
   expect(scripts.length).toBeGreaterThan(0);
   expect(scripts.reduce((sum, size) => sum + size)).toBeLessThan(250_000);
 });

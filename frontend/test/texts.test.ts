@@ -19,10 +19,16 @@ for (const { path, text } of code) {
 }
 
 const rows = Object.assign({}, ...textFiles().map(readTexts)) as ReturnType<typeof readTexts>;
-const holes = (text: string) => [...text.matchAll(/\{\d\}/g)].map(([hole]) => hole).sort().join();
+const holes = (text: string) =>
+  [...text.matchAll(/\{\d\}/g)]
+    .map(([hole]) => hole)
+    .sort()
+    .join();
 
 test("every text has its translations, in the texts.json beside the code", () => {
-  const missing = [...spoken].filter(([text]) => rows[text]?.length !== translated.length || rows[text].some((part) => !part));
+  const missing = [...spoken].filter(
+    ([text]) => rows[text]?.length !== translated.length || rows[text].some((part) => !part),
+  );
   expect(missing.map(([text, path]) => `${path}: ${text}`)).toEqual([]);
 });
 
@@ -31,7 +37,11 @@ test("no translation is left over from a text that is gone", () => {
 });
 
 test("translations keep the places for names and numbers", () => {
-  const wrong = Object.entries(rows).filter(([text, row]) => row.some((part) => (typeof part === "string" ? [part] : Object.values(part)).some((form) => holes(form) !== holes(text))));
+  const wrong = Object.entries(rows).filter(([text, row]) =>
+    row.some((part) =>
+      (typeof part === "string" ? [part] : Object.values(part)).some((form) => holes(form) !== holes(text)),
+    ),
+  );
   expect(wrong.map(([text]) => text)).toEqual([]);
 });
 

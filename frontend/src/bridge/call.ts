@@ -50,7 +50,10 @@ async function sendOverHttp(command: string, args: object): Promise<unknown> {
 
 type Given<Name extends CommandName> = {} extends Arguments<Name> ? [args?: Arguments<Name>] : [args: Arguments<Name>];
 
-export async function call<Name extends CommandName>(command: Name, ...[args = {} as Arguments<Name>]: Given<Name>): Promise<Result<Name>> {
+export async function call<Name extends CommandName>(
+  command: Name,
+  ...[args = {} as Arguments<Name>]: Given<Name>
+): Promise<Result<Name>> {
   const handler = shell();
   const answer = handler ? await sendToShell(handler, command, args) : await sendOverHttp(command, args);
   return answer as Result<Name>;

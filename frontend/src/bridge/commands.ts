@@ -90,7 +90,13 @@ export const commands = {
   import_chat_files: { path: "text" },
   connection_action: { action: "text", payload: "json" },
   browser_downloads: { action: "text", payload: "json" },
-  note_window_memory: { heapMb: "whole_number", limitMb: "whole_number", runs: "whole_number", runTextKb: "whole_number", elements: "whole_number" },
+  note_window_memory: {
+    heapMb: "whole_number",
+    limitMb: "whole_number",
+    runs: "whole_number",
+    runTextKb: "whole_number",
+    elements: "whole_number",
+  },
   environment_action: { action: "text", payload: "json" },
   local_tools_action: { action: "text", payload: "json" },
   inspect_attachments: { paths: "texts" },
@@ -119,8 +125,16 @@ interface Kinds {
 }
 
 type Table = typeof commands;
-type Required<Row> = { [Key in keyof Row as Row[Key] extends keyof Kinds ? Key : never]: Row[Key] extends keyof Kinds ? Kinds[Row[Key]] : never };
-type Optional<Row> = { [Key in keyof Row as Row[Key] extends `${keyof Kinds}?` ? Key : never]?: Row[Key] extends `${infer Kind extends keyof Kinds}?` ? Kinds[Kind] | null : never };
+type Required<Row> = {
+  [Key in keyof Row as Row[Key] extends keyof Kinds ? Key : never]: Row[Key] extends keyof Kinds
+    ? Kinds[Row[Key]]
+    : never;
+};
+type Optional<Row> = {
+  [
+    Key in keyof Row as Row[Key] extends `${keyof Kinds}?` ? Key : never
+  ]?: Row[Key] extends `${infer Kind extends keyof Kinds}?` ? Kinds[Kind] | null : never;
+};
 
 /** What commands answer. A view adds its own through declaration merging, beside the code that makes the call. */
 export interface Results {

@@ -15,7 +15,11 @@ function open(answer: (call: Call) => unknown) {
       },
     },
   } as Window["webkit"];
-  return { calls, saved: (key: string) => calls.filter(({ command, args }) => command === "save_entry" && args.key === key).map(({ args }) => args.value) };
+  return {
+    calls,
+    saved: (key: string) =>
+      calls.filter(({ command, args }) => command === "save_entry" && args.key === key).map(({ args }) => args.value),
+  };
 }
 
 beforeEach(() => {

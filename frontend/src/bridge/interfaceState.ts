@@ -40,7 +40,8 @@ function readLocal(): Entries {
   try {
     for (let index = 0; index < localStorage.length; index++) {
       const key = localStorage.key(index);
-      if (key?.startsWith(storagePrefix)) entries[key.slice(storagePrefix.length) as StateKey] = localStorage.getItem(key) ?? undefined;
+      if (key?.startsWith(storagePrefix))
+        entries[key.slice(storagePrefix.length) as StateKey] = localStorage.getItem(key) ?? undefined;
     }
   } catch {
     // A page without storage starts with the defaults.

@@ -31,7 +31,9 @@ export function sameMembers(left: unknown, right: unknown): boolean {
   if (Array.isArray(left) !== Array.isArray(right)) return false;
   const leftKeys = Object.keys(left);
   if (leftKeys.length !== Object.keys(right).length) return false;
-  return leftKeys.every((key) => Object.is((left as Record<string, unknown>)[key], (right as Record<string, unknown>)[key]));
+  return leftKeys.every((key) =>
+    Object.is((left as Record<string, unknown>)[key], (right as Record<string, unknown>)[key]),
+  );
 }
 
 export function useStore<Value>(store: Store<Value>): Value;

@@ -14,7 +14,13 @@ const current: Workspace = {
   taskIds: ["1", "2"],
   tasks: { 1: task("1"), 2: task("2") },
 };
-const snapshot = (part: Partial<Snapshot>): Snapshot => ({ tasks: [], taskEpoch: "e", taskGeneration: 2, tasksDelta: true, ...part });
+const snapshot = (part: Partial<Snapshot>): Snapshot => ({
+  tasks: [],
+  taskEpoch: "e",
+  taskGeneration: 2,
+  tasksDelta: true,
+  ...part,
+});
 
 test("an answer without changes leaves every list and task as it is", () => {
   const next = withSnapshot(current, snapshot({ restSame: true, taskIdsSame: true }));
@@ -23,7 +29,10 @@ test("an answer without changes leaves every list and task as it is", () => {
 });
 
 test("changed tasks replace the old ones, untouched tasks stay the same object, deleted ones go", () => {
-  const next = withSnapshot(current, snapshot({ restSame: true, tasks: [task("3"), task("2", "completed")], taskIds: ["2", "3"] }));
+  const next = withSnapshot(
+    current,
+    snapshot({ restSame: true, tasks: [task("3"), task("2", "completed")], taskIds: ["2", "3"] }),
+  );
   expect(Object.keys(next.tasks)).toEqual(["2", "3"]);
   expect(next.tasks[2]!.status).toBe("completed");
   const later = withSnapshot(next, snapshot({ restSame: true, tasks: [task("2", "failed")], taskIdsSame: true }));

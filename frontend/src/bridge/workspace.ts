@@ -1,6 +1,17 @@
 import { call } from "./call";
 import { listen } from "./events";
-import type { Account, Agent, Conversation, ImportJob, Memory, Message, Organization, Project, Setting, Task } from "./records";
+import type {
+  Account,
+  Agent,
+  Conversation,
+  ImportJob,
+  Memory,
+  Message,
+  Organization,
+  Project,
+  Setting,
+  Task,
+} from "./records";
 import { createStore, useStore } from "./store";
 
 /** The actions of `workspace_call`. A view adds its own through declaration merging. */
@@ -9,8 +20,14 @@ export interface WorkspaceActions {
   task: { payload: { id: string }; result: Task };
   save: { payload: { kind: SavedKind; value: object }; result: true };
   deleteEntity: { payload: { kind: string; id: string }; result: unknown };
-  search: { payload: object; result: { total: number; items: Conversation[]; related: unknown[]; indexing: boolean; indexFailed: boolean } };
-  conversation: { payload: { id: string }; result: { header: Conversation; organization: Organization; messages: Message[] } };
+  search: {
+    payload: object;
+    result: { total: number; items: Conversation[]; related: unknown[]; indexing: boolean; indexFailed: boolean };
+  };
+  conversation: {
+    payload: { id: string };
+    result: { header: Conversation; organization: Organization; messages: Message[] };
+  };
   newConversation: { payload: { accountId?: string; agentId?: string; projectId?: string }; result: { id: string } };
 }
 
@@ -58,14 +75,33 @@ export async function workspaceCall<Action extends keyof WorkspaceActions>(
   return (await call("workspace_call", { action, payload })) as WorkspaceActions[Action]["result"];
 }
 
-const empty: Workspace = { state: "loading", accounts: [], projects: [], agents: [], imports: [], memory: [], settings: [], taskIds: [], tasks: {} };
+const empty: Workspace = {
+  state: "loading",
+  accounts: [],
+  projects: [],
+  agents: [],
+  imports: [],
+  memory: [],
+  settings: [],
+  taskIds: [],
+  tasks: {},
+};
 
 export const workspace = createStore<Workspace>(empty);
 
 let cursor: Cursor = {};
 
 export function withSnapshot(current: Workspace, snapshot: Snapshot): Workspace {
-  const lists = snapshot.restSame ? {} : (({ accounts = [], projects = [], agents = [], imports = [], memory = [], settings = [] }) => ({ accounts, projects, agents, imports, memory, settings }))(snapshot);
+  const lists = snapshot.restSame
+    ? {}
+    : (({ accounts = [], projects = [], agents = [], imports = [], memory = [], settings = [] }) => ({
+        accounts,
+        projects,
+        agents,
+        imports,
+        memory,
+        settings,
+      }))(snapshot);
   const taskIds = snapshot.taskIds ?? current.taskIds;
   const tasksChanged = snapshot.tasks.length > 0 || snapshot.taskIds !== undefined || !snapshot.tasksDelta;
   if (!tasksChanged) return { ...current, ...lists, state: "ready", error: undefined };
@@ -86,7 +122,11 @@ async function load() {
     again = false;
     try {
       const snapshot = await workspaceCall("bootstrap", cursor);
-      cursor = { taskEpoch: snapshot.taskEpoch, taskGeneration: snapshot.taskGeneration, restDigest: snapshot.restDigest };
+      cursor = {
+        taskEpoch: snapshot.taskEpoch,
+        taskGeneration: snapshot.taskGeneration,
+        restDigest: snapshot.restDigest,
+      };
       workspace.set((current) => withSnapshot(current, snapshot));
     } catch (error) {
       workspace.set((current) => ({ ...current, state: current.state === "ready" ? "ready" : "failed", error }));

@@ -3,7 +3,14 @@ import "./Symbol.css";
 /** The brand's symbol: the person's strand and the agent's, running together. While something works, the agent's moves. */
 export function Symbol({ size = 32, working = false }: { size?: number; working?: boolean }) {
   return (
-    <svg className="symbol" data-working={working || undefined} width={size} height={size} viewBox="0 0 64 64" aria-hidden="true">
+    <svg
+      className="symbol"
+      data-working={working || undefined}
+      width={size}
+      height={size}
+      viewBox="0 0 64 64"
+      aria-hidden="true"
+    >
       <path className="symbol-you" d="M6.5 12.5H14a12 12 0 0 1 12 12v32" />
       <path className="symbol-agent" d="M57.5 12.5H50a12 12 0 0 0-12 12V40" pathLength="1" />
       <path className="symbol-agent symbol-dot" d="M38 56.5v.01" />

@@ -37,7 +37,8 @@ export const defaultTheme: Theme = "system";
 const prefersDark = window.matchMedia("(prefers-color-scheme: dark)");
 
 /** The set of colours that a theme stands for now. */
-export const shownTheme = (theme: string): string => (theme === "system" ? (prefersDark.matches ? "dark" : "light") : theme);
+export const shownTheme = (theme: string): string =>
+  theme === "system" ? (prefersDark.matches ? "dark" : "light") : theme;
 
 function apply() {
   const { look = defaultLook, theme = defaultTheme } = interfaceState.get();

@@ -34,11 +34,14 @@ const pairs = [
   ["on-deep-soft", "deep"],
 ] as [string, string][];
 
-test.each(Object.keys(themes).filter((theme) => theme !== "system"))("every text of the theme %s is readable on every surface", (theme) => {
-  const palette = palettes[theme]!;
-  const tooWeak = pairs.filter(([text, surface]) => contrast(palette[text]!, palette[surface]!) < 4.5);
-  expect(tooWeak).toEqual([]);
-});
+test.each(Object.keys(themes).filter((theme) => theme !== "system"))(
+  "every text of the theme %s is readable on every surface",
+  (theme) => {
+    const palette = palettes[theme]!;
+    const tooWeak = pairs.filter(([text, surface]) => contrast(palette[text]!, palette[surface]!) < 4.5);
+    expect(tooWeak).toEqual([]);
+  },
+);
 
 test("every look that can be chosen has its shapes", () => {
   const drawn = [...read("./looks.css").matchAll(/^\[data-look="(\w+)"\]/gm)].map(([, look]) => look);

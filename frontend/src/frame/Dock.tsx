@@ -9,7 +9,13 @@ import { type View, firstView, views } from "./views";
 
 function MenuButton({ onPress, ...rest }: { onPress?: (event: React.MouseEvent<HTMLButtonElement>) => unknown }) {
   return (
-    <button type="button" {...rest} className={css.brand} aria-label={t("Tavrel menu", "Nabídka Tavrel")} onClick={onPress}>
+    <button
+      type="button"
+      {...rest}
+      className={css.brand}
+      aria-label={t("Tavrel menu", "Nabídka Tavrel")}
+      onClick={onPress}
+    >
       <Symbol size={26} />
       <span>Tavrel</span>
     </button>
@@ -31,7 +37,13 @@ function mainMenu() {
 function Item({ view, chosen }: { view: View; chosen: boolean }) {
   const name = view.name();
   return (
-    <a href={address(view.id)} className={css.item} aria-current={chosen ? "page" : undefined} data-tip={name} data-tip-side="right">
+    <a
+      href={address(view.id)}
+      className={css.item}
+      aria-current={chosen ? "page" : undefined}
+      data-tip={name}
+      data-tip-side="right"
+    >
       <view.icon aria-hidden />
       <span>{name}</span>
     </a>

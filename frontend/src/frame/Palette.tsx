@@ -28,7 +28,10 @@ function Open() {
   const [search, setSearch] = useState("");
   const [at, setAt] = useState(0);
   const id = useId();
-  const found = find(allActions().filter((action) => action.id !== "palette"), search);
+  const found = find(
+    allActions().filter((action) => action.id !== "palette"),
+    search,
+  );
   const close = () => paletteOpen.set(false);
   const choose = (action: Action | undefined) => {
     if (!action) return;
@@ -79,14 +82,23 @@ function Open() {
       </label>
       <div role="listbox" id={id} className={css.list}>
         {found.map((action, index) => (
-          <div key={action.id} role="option" id={`${id}-${index}`} aria-selected={index === at} onPointerMove={() => setAt(index)} onClick={() => choose(action)}>
+          <div
+            key={action.id}
+            role="option"
+            id={`${id}-${index}`}
+            aria-selected={index === at}
+            onPointerMove={() => setAt(index)}
+            onClick={() => choose(action)}
+          >
             {action.icon && <action.icon aria-hidden />}
             <span>{action.label()}</span>
             {action.checked?.() && <small>{t("on", "zapnuto")}</small>}
             {action.shortcut && <Keys shortcut={action.shortcut} />}
           </div>
         ))}
-        {found.length === 0 && <p>{t("Nothing is called that. Try another word.", "Nic se tak nejmenuje. Zkuste jiné slovo.")}</p>}
+        {found.length === 0 && (
+          <p>{t("Nothing is called that. Try another word.", "Nic se tak nejmenuje. Zkuste jiné slovo.")}</p>
+        )}
       </div>
     </dialog>
   );

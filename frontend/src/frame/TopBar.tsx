@@ -16,7 +16,11 @@ function Running() {
   return (
     <span className={css.running} role="status">
       <Symbol size={18} working />
-      {counted(running, ["{0} agent at work", "{0} agents at work"], ["{0} agent pracuje", "{0} agenti pracují", "{0} agentů pracuje"])}
+      {counted(
+        running,
+        ["{0} agent at work", "{0} agents at work"],
+        ["{0} agent pracuje", "{0} agenti pracují", "{0} agentů pracuje"],
+      )}
     </span>
   );
 }

@@ -33,20 +33,18 @@ const everywhere: Action[] = [
     menu: true,
     run: () => paletteOpen.set((open) => !open),
   },
-  ...views.map(
-    (view, index): Action => ({
-      id: `go-${view.id}`,
-      label: () => t("Go to {0}", "Přejít na {0}", view.name()),
-      icon: view.icon,
-      shortcut: view.id === "settings" ? "Mod+," : view.id === "help" ? "F1" : index < 9 ? `Mod+${index + 1}` : undefined,
-      available: () => offered(view),
-      run: () => {
-        go(view.id);
-        // Whoever comes by keyboard goes on inside the page.
-        requestAnimationFrame(() => document.querySelector<HTMLElement>("main")?.focus());
-      },
-    }),
-  ),
+  ...views.map((view, index): Action => ({
+    id: `go-${view.id}`,
+    label: () => t("Go to {0}", "Přejít na {0}", view.name()),
+    icon: view.icon,
+    shortcut: view.id === "settings" ? "Mod+," : view.id === "help" ? "F1" : index < 9 ? `Mod+${index + 1}` : undefined,
+    available: () => offered(view),
+    run: () => {
+      go(view.id);
+      // Whoever comes by keyboard goes on inside the page.
+      requestAnimationFrame(() => document.querySelector<HTMLElement>("main")?.focus());
+    },
+  })),
   {
     id: "back",
     label: () => t("Back to the page before", "Zpět na předchozí stránku"),
@@ -108,13 +106,21 @@ export function runAction(action: Action) {
   }
 }
 
-export function matches(shortcut: string, event: Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">): boolean {
+export function matches(
+  shortcut: string,
+  event: Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">,
+): boolean {
   const keys = shortcut.split("+");
   const key = keys.at(-1)!.toLowerCase();
   const held = (name: string) => keys.includes(name);
   // On many keyboards the digits need Shift, so the place of the key decides.
   const pressed = /^\d$/.test(key) ? event.code === `Digit${key}` : event.key.toLowerCase() === key;
-  return pressed && held("Mod") === (event.ctrlKey || event.metaKey) && held("Shift") === event.shiftKey && held("Alt") === event.altKey;
+  return (
+    pressed &&
+    held("Mod") === (event.ctrlKey || event.metaKey) &&
+    held("Shift") === event.shiftKey &&
+    held("Alt") === event.altKey
+  );
 }
 
 export function followShortcuts(): () => void {

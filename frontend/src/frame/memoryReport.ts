@@ -7,7 +7,10 @@ const megabytes = (bytes = 0) => Math.round(bytes / 1_048_576);
 function report() {
   const { tasks } = workspace.get();
   const runs = Object.values(tasks);
-  const text = runs.reduce((sum, { output, partialOutput }) => sum + (output?.length ?? 0) + (partialOutput?.length ?? 0), 0);
+  const text = runs.reduce(
+    (sum, { output, partialOutput }) => sum + (output?.length ?? 0) + (partialOutput?.length ?? 0),
+    0,
+  );
   // Only some web views tell the size of their heap.
   const heap = (performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } }).memory;
   call("note_window_memory", {

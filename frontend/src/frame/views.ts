@@ -23,9 +23,28 @@ export interface View {
 
 /** Every view, in the order of the dock. The first one opens at the start. */
 export const views: View[] = [
-  { id: "reception", name: () => t("Reception", "Recepce"), icon: ConciergeBell, page: lazy(() => import("../views/reception")) },
-  { id: "help", name: () => t("Help", "Nápověda"), icon: CircleQuestionMark, page: lazy(() => import("../views/help")), foot: true, alone: true },
-  { id: "settings", name: () => t("Settings", "Nastavení"), icon: SlidersHorizontal, page: lazy(() => import("../views/settings")), foot: true, alone: true },
+  {
+    id: "reception",
+    name: () => t("Reception", "Recepce"),
+    icon: ConciergeBell,
+    page: lazy(() => import("../views/reception")),
+  },
+  {
+    id: "help",
+    name: () => t("Help", "Nápověda"),
+    icon: CircleQuestionMark,
+    page: lazy(() => import("../views/help")),
+    foot: true,
+    alone: true,
+  },
+  {
+    id: "settings",
+    name: () => t("Settings", "Nastavení"),
+    icon: SlidersHorizontal,
+    page: lazy(() => import("../views/settings")),
+    foot: true,
+    alone: true,
+  },
 ];
 
 export const firstView = views[0]!;

@@ -39,13 +39,25 @@ export const Avatar = memo(function Avatar({ id, picture, size = 36, working }: 
   const draw = spread(picture && !own ? picture : id);
   const hue = hues[draw % hues.length];
   return (
-    <span className={css.avatar} data-working={working || undefined} style={{ width: size, height: size, "--hue": hue } as React.CSSProperties} aria-hidden="true">
+    <span
+      className={css.avatar}
+      data-working={working || undefined}
+      style={{ width: size, height: size, "--hue": hue } as React.CSSProperties}
+      aria-hidden="true"
+    >
       {own ? (
         <img src={own} alt="" />
       ) : (
         <svg viewBox="0 0 40 40">
           <path className={css.body} d="M6 42a14 14 0 0 1 28 0Z" />
-          <rect className={css.head} x="11.5" y="8.5" width="17" height={draw & 64 ? 18 : 17} rx={draw & 128 ? 8.5 : 6.5} />
+          <rect
+            className={css.head}
+            x="11.5"
+            y="8.5"
+            width="17"
+            height={draw & 64 ? 18 : 17}
+            rx={draw & 128 ? 8.5 : 6.5}
+          />
           <g className={css.hair}>{tops[(draw >>> 8) % tops.length]}</g>
           <g className={css.eyes}>{eyes[(draw >>> 16) % eyes.length]}</g>
         </svg>

@@ -36,11 +36,28 @@ function usePress(onPress: Press | undefined) {
   return { press, working };
 }
 
-export function Button({ children, icon: Icon, tone = "normal", size = "normal", onPress, busy, type = "button", ...rest }: ButtonProps) {
+export function Button({
+  children,
+  icon: Icon,
+  tone = "normal",
+  size = "normal",
+  onPress,
+  busy,
+  type = "button",
+  ...rest
+}: ButtonProps) {
   const { press, working } = usePress(onPress);
   const waiting = busy || working;
   return (
-    <button {...rest} type={type} className={css.button} data-tone={tone} data-size={size} aria-busy={waiting || undefined} onClick={press}>
+    <button
+      {...rest}
+      type={type}
+      className={css.button}
+      data-tone={tone}
+      data-size={size}
+      aria-busy={waiting || undefined}
+      onClick={press}
+    >
       {waiting ? <Symbol size={16} working /> : Icon && <Icon aria-hidden />}
       <span className={css.label}>{children}</span>
     </button>
@@ -56,7 +73,16 @@ interface IconButtonProps extends Common {
   size?: "small" | "normal";
 }
 
-export function IconButton({ icon: Icon, label, shortcut, chosen, size = "normal", onPress, busy, ...rest }: IconButtonProps) {
+export function IconButton({
+  icon: Icon,
+  label,
+  shortcut,
+  chosen,
+  size = "normal",
+  onPress,
+  busy,
+  ...rest
+}: IconButtonProps) {
   const { press, working } = usePress(onPress);
   return (
     <button

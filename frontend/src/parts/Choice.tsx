@@ -51,7 +51,12 @@ export function Choices<Value extends string>({ label, value, options, onChange,
     <fieldset className={css[shape]} aria-label={label}>
       {options.map((option) => (
         <label key={option.value}>
-          <input type="radio" name={name} checked={option.value === value} onChange={() => follow(onChange(option.value))} />
+          <input
+            type="radio"
+            name={name}
+            checked={option.value === value}
+            onChange={() => follow(onChange(option.value))}
+          />
           {option.picture}
           <span className={css.words}>
             {option.label}
@@ -75,7 +80,12 @@ export function Tabs<Value extends string>({ label, value, tabs, onChange, child
   const id = useId();
   return (
     <>
-      <div role="tablist" aria-label={label} className={css.tabs} onKeyDown={(event) => rove(event, "[role=tab]", "horizontal")}>
+      <div
+        role="tablist"
+        aria-label={label}
+        className={css.tabs}
+        onKeyDown={(event) => rove(event, "[role=tab]", "horizontal")}
+      >
         {tabs.map((tab) => (
           <button
             key={tab.value}

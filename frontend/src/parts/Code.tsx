@@ -16,7 +16,9 @@ interface Props {
 }
 
 export const Code = memo(function Code({ text, language = "", growing }: Props) {
-  const [coloured, setColoured] = useState<ReactNode>(() => (growing || !language ? undefined : ready?.(text, language)));
+  const [coloured, setColoured] = useState<ReactNode>(() =>
+    growing || !language ? undefined : ready?.(text, language),
+  );
   const [wrapped, setWrapped] = useState(false);
   useEffect(() => {
     if (growing || !language) return setColoured(undefined);
@@ -31,7 +33,13 @@ export const Code = memo(function Code({ text, language = "", growing }: Props) 
     <figure className={css.block}>
       <figcaption>
         <span>{language}</span>
-        <IconButton size="small" icon={WrapText} label={t("Wrap lines", "Zalamovat řádky")} chosen={wrapped} onPress={() => setWrapped(!wrapped)} />
+        <IconButton
+          size="small"
+          icon={WrapText}
+          label={t("Wrap lines", "Zalamovat řádky")}
+          chosen={wrapped}
+          onPress={() => setWrapped(!wrapped)}
+        />
         <CopyButton text={text} />
       </figcaption>
       <pre tabIndex={0} data-wrapped={wrapped || undefined}>

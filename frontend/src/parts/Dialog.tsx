@@ -25,7 +25,10 @@ export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children 
   useLayoutEffect(() => {
     const opener = document.activeElement as HTMLElement | null;
     dialog.current?.showModal();
-    firstStops.map((stop) => dialog.current?.querySelector<HTMLElement>(stop)).find(Boolean)?.focus();
+    firstStops
+      .map((stop) => dialog.current?.querySelector<HTMLElement>(stop))
+      .find(Boolean)
+      ?.focus();
     return () => opener?.focus();
   }, []);
   return (

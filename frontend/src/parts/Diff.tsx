@@ -27,7 +27,14 @@ const FileChanges = memo(function FileChanges({ file, open }: { file: FileDiff; 
           <ins>+{file.added}</ins> <del>−{file.removed}</del>
         </span>
       </summary>
-      {file.binary && <p className={css.note}>{t("This file is not text, so its content is not shown.", "Tento soubor není textový, jeho obsah se nezobrazuje.")}</p>}
+      {file.binary && (
+        <p className={css.note}>
+          {t(
+            "This file is not text, so its content is not shown.",
+            "Tento soubor není textový, jeho obsah se nezobrazuje.",
+          )}
+        </p>
+      )}
       <div className={css.lines} tabIndex={0}>
         <table>
           <tbody>

@@ -12,7 +12,13 @@ interface Labelled {
   quiet?: boolean;
 }
 
-function Frame({ label, hint, problem, quiet, children }: Labelled & { children: (ids: { id: string; "aria-describedby"?: string; "aria-invalid"?: true }) => ReactNode }) {
+function Frame({
+  label,
+  hint,
+  problem,
+  quiet,
+  children,
+}: Labelled & { children: (ids: { id: string; "aria-describedby"?: string; "aria-invalid"?: true }) => ReactNode }) {
   const id = useId();
   const note = problem ?? hint;
   return (
@@ -20,7 +26,11 @@ function Frame({ label, hint, problem, quiet, children }: Labelled & { children:
       <label htmlFor={id} className={quiet ? "only-spoken" : undefined}>
         {label}
       </label>
-      {children({ id, "aria-describedby": note ? `${id}-note` : undefined, "aria-invalid": problem ? true : undefined })}
+      {children({
+        id,
+        "aria-describedby": note ? `${id}-note` : undefined,
+        "aria-invalid": problem ? true : undefined,
+      })}
       {note && (
         <p id={`${id}-note`} data-problem={problem ? true : undefined}>
           {note}
@@ -45,9 +55,20 @@ export function TextField({ label, hint, problem, quiet, onChange, end, type = "
     <Frame {...{ label, hint, problem, quiet }}>
       {(ids) => (
         <div className={css.box}>
-          <input {...rest} {...ids} type={secret && shown ? "text" : type} autoComplete={secret ? "off" : rest.autoComplete} onChange={(event) => onChange(event.target.value)} />
+          <input
+            {...rest}
+            {...ids}
+            type={secret && shown ? "text" : type}
+            autoComplete={secret ? "off" : rest.autoComplete}
+            onChange={(event) => onChange(event.target.value)}
+          />
           {secret && (
-            <IconButton size="small" icon={shown ? EyeOff : Eye} label={shown ? t("Hide", "Skrýt") : t("Show", "Zobrazit")} onPress={() => setShown(!shown)} />
+            <IconButton
+              size="small"
+              icon={shown ? EyeOff : Eye}
+              label={shown ? t("Hide", "Skrýt") : t("Show", "Zobrazit")}
+              onPress={() => setShown(!shown)}
+            />
           )}
           {end}
         </div>
@@ -56,7 +77,15 @@ export function TextField({ label, hint, problem, quiet, onChange, end, type = "
   );
 }
 
-export function SearchField({ label, value, onChange, ...rest }: { label: string; value: string; onChange: (value: string) => void } & Omit<ComponentProps<"input">, "onChange" | "className">) {
+export function SearchField({
+  label,
+  value,
+  onChange,
+  ...rest
+}: { label: string; value: string; onChange: (value: string) => void } & Omit<
+  ComponentProps<"input">,
+  "onChange" | "className"
+>) {
   return (
     <div className={css.box} data-search>
       <Search aria-hidden />

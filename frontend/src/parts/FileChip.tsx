@@ -1,4 +1,16 @@
-import { File, FileArchive, FileAudio, FileCode2, FileImage, FileSpreadsheet, FileText, FileVideo, Folder, type LucideIcon, X } from "lucide-react";
+import {
+  File,
+  FileArchive,
+  FileAudio,
+  FileCode2,
+  FileImage,
+  FileSpreadsheet,
+  FileText,
+  FileVideo,
+  Folder,
+  type LucideIcon,
+  X,
+} from "lucide-react";
 import { formatBytes, t } from "../texts";
 import css from "./FileChip.module.css";
 
@@ -6,7 +18,10 @@ const kinds: [LucideIcon, RegExp][] = [
   [FileImage, /\.(png|jpe?g|gif|webp|svg|bmp|avif|heic)$/i],
   [FileText, /\.(txt|md|pdf|docx?|odt|rtf)$/i],
   [FileSpreadsheet, /\.(csv|xlsx?|xlsb|ods)$/i],
-  [FileCode2, /\.(c|cc|cpp|h|hpp|cs|css|go|html?|java|jsx?|json|kt|lua|php|py|rb|rs|sh|sql|swift|toml|tsx?|xml|ya?ml)$/i],
+  [
+    FileCode2,
+    /\.(c|cc|cpp|h|hpp|cs|css|go|html?|java|jsx?|json|kt|lua|php|py|rb|rs|sh|sql|swift|toml|tsx?|xml|ya?ml)$/i,
+  ],
   [FileArchive, /\.(zip|gz|xz|zst|7z|rar|tar)$/i],
   [FileAudio, /\.(mp3|wav|flac|ogg|m4a)$/i],
   [FileVideo, /\.(mp4|mov|webm|mkv)$/i],

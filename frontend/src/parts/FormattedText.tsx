@@ -10,7 +10,10 @@ import { report } from "./Toast";
 
 const entity = /&(?:#\d+|#x[\da-f]+|\w+);/gi;
 
-const decode = (text: string) => (text.includes("&") ? text.replace(entity, (found) => new DOMParser().parseFromString(found, "text/html").body.textContent ?? found) : text);
+const decode = (text: string) =>
+  text.includes("&")
+    ? text.replace(entity, (found) => new DOMParser().parseFromString(found, "text/html").body.textContent ?? found)
+    : text;
 
 function decodePath(path: string) {
   try {
@@ -69,13 +72,17 @@ function drawInline(token: Token): ReactNode {
     case "checkbox":
       return <input type="checkbox" checked={token.checked} readOnly disabled />;
     default:
-      return "tokens" in token && token.tokens ? inline(token.tokens) : decode("text" in token ? String(token.text) : token.raw);
+      return "tokens" in token && token.tokens
+        ? inline(token.tokens)
+        : decode("text" in token ? String(token.text) : token.raw);
   }
 }
 
 function drawTable({ header, rows, align }: Tokens.Table) {
   const cells = (row: Tokens.TableCell[], tag: "th" | "td") =>
-    row.map((cell, index) => createElement(tag, { key: index, style: { textAlign: align[index] ?? undefined } }, ...inline(cell.tokens)));
+    row.map((cell, index) =>
+      createElement(tag, { key: index, style: { textAlign: align[index] ?? undefined } }, ...inline(cell.tokens)),
+    );
   return (
     <div className={css.table} tabIndex={0}>
       <table>
@@ -96,7 +103,9 @@ function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
   const entries = items.map((item, index) => (
     <li key={index} data-task={item.task || undefined}>
       {item.tokens.map((token, at) => (
-        <Fragment key={at}>{token.type === "text" || token.type === "checkbox" ? drawInline(token) : drawBlock(token, growing)}</Fragment>
+        <Fragment key={at}>
+          {token.type === "text" || token.type === "checkbox" ? drawInline(token) : drawBlock(token, growing)}
+        </Fragment>
       ))}
     </li>
   ));
@@ -111,7 +120,13 @@ function drawBlock(token: Token, growing: boolean): ReactNode {
     case "code":
       return <Code text={token.text} language={token.lang?.split(/[\s:{]/)[0]} growing={growing} />;
     case "blockquote":
-      return <blockquote>{token.tokens?.map((inner, index) => <Fragment key={index}>{drawBlock(inner, growing)}</Fragment>)}</blockquote>;
+      return (
+        <blockquote>
+          {token.tokens?.map((inner, index) => (
+            <Fragment key={index}>{drawBlock(inner, growing)}</Fragment>
+          ))}
+        </blockquote>
+      );
     case "list":
       return drawList(token as Tokens.List, growing);
     case "table":
@@ -137,5 +152,7 @@ export default function FormattedText({ text, growing = false, typed }: Markdown
   const read = useRef<ReadText>(undefined);
   if (read.current?.text !== text) read.current = readBlocks(text, growing ? read.current : undefined, typed);
   const { blocks } = read.current;
-  return blocks.map(({ token, start }, index) => <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} />);
+  return blocks.map(({ token, start }, index) => (
+    <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} />
+  ));
 }

@@ -1,6 +1,14 @@
 import css from "./Keys.module.css";
 
-const names: Record<string, string> = { Mod: "Ctrl", ArrowUp: "↑", ArrowDown: "↓", ArrowLeft: "←", ArrowRight: "→", Enter: "↵", Escape: "Esc" };
+const names: Record<string, string> = {
+  Mod: "Ctrl",
+  ArrowUp: "↑",
+  ArrowDown: "↓",
+  ArrowLeft: "←",
+  ArrowRight: "→",
+  Enter: "↵",
+  Escape: "Esc",
+};
 
 /** A shortcut such as "Mod+Shift+K", drawn as keys. */
 export function Keys({ shortcut }: { shortcut: string }) {

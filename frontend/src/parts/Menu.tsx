@@ -103,14 +103,24 @@ interface SelectProps<Value extends string> {
 
 const searchFrom = 10;
 
-export function Select<Value extends string>({ label, showLabel, value, options, onChange, bare, disabled }: SelectProps<Value>) {
+export function Select<Value extends string>({
+  label,
+  showLabel,
+  value,
+  options,
+  onChange,
+  bare,
+  disabled,
+}: SelectProps<Value>) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const [search, setSearch] = useState("");
   const id = useId();
   const chosen = options.find((option) => option.value === value);
   const close = () => (setAnchor(null), setSearch(""));
   const wanted = search.trim().toLowerCase();
-  const shown = wanted ? options.filter(({ label, hint }) => `${label} ${hint ?? ""}`.toLowerCase().includes(wanted)) : options;
+  const shown = wanted
+    ? options.filter(({ label, hint }) => `${label} ${hint ?? ""}`.toLowerCase().includes(wanted))
+    : options;
   const choose = (option: Option<Value>) => {
     close();
     const outcome = onChange(option.value);
@@ -140,7 +150,13 @@ export function Select<Value extends string>({ label, showLabel, value, options,
       </button>
       {anchor && (
         <Popover anchor={anchor} onClose={close} fitWidth>
-          <div onKeyDown={(event) => (event.target instanceof HTMLInputElement && !event.key.startsWith("Arrow") ? undefined : rove(event, "[role=option]"))}>
+          <div
+            onKeyDown={(event) =>
+              event.target instanceof HTMLInputElement && !event.key.startsWith("Arrow")
+                ? undefined
+                : rove(event, "[role=option]")
+            }
+          >
             {options.length >= searchFrom && (
               <input
                 className={css.search}

@@ -32,7 +32,17 @@ export function Page({ title, lead, actions, wide, children }: PageProps) {
   );
 }
 
-export function Section({ title, lead, actions, children }: { title: string; lead?: ReactNode; actions?: ReactNode; children: ReactNode }) {
+export function Section({
+  title,
+  lead,
+  actions,
+  children,
+}: {
+  title: string;
+  lead?: ReactNode;
+  actions?: ReactNode;
+  children: ReactNode;
+}) {
   return (
     <section className={css.section}>
       <header className={css.header}>
@@ -53,7 +63,17 @@ export function Card({ children }: { children: ReactNode }) {
 }
 
 /** One line of a card: what it is, and what can be done about it. */
-export function Entry({ title, detail, leading, children }: { title: ReactNode; detail?: ReactNode; leading?: ReactNode; children?: ReactNode }) {
+export function Entry({
+  title,
+  detail,
+  leading,
+  children,
+}: {
+  title: ReactNode;
+  detail?: ReactNode;
+  leading?: ReactNode;
+  children?: ReactNode;
+}) {
   return (
     <div className={css.entry}>
       {leading}

@@ -40,7 +40,8 @@ export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth,
     const element = surface.current;
     if (!element || !anchor) return;
     element.showPopover();
-    if (!element.contains(document.activeElement)) (element.querySelector<HTMLElement>("[data-first], input, button, [tabindex='0']") ?? element).focus();
+    if (!element.contains(document.activeElement))
+      (element.querySelector<HTMLElement>("[data-first], input, button, [tabindex='0']") ?? element).focus();
     const press = (event: PointerEvent) => {
       const target = event.target as Node;
       if (!element.contains(target) && !anchor.contains(target)) close.current();

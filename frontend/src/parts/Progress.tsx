@@ -15,7 +15,15 @@ export function Working({ label, small }: { label: string; small?: boolean }) {
 export function Progress({ label, value }: { label: string; value?: number }) {
   const percent = value === undefined ? undefined : Math.round(value * 100);
   return (
-    <div role="progressbar" aria-label={label} aria-valuenow={percent} aria-valuemin={0} aria-valuemax={100} className={css.bar} data-open={value === undefined || undefined}>
+    <div
+      role="progressbar"
+      aria-label={label}
+      aria-valuenow={percent}
+      aria-valuemin={0}
+      aria-valuemax={100}
+      className={css.bar}
+      data-open={value === undefined || undefined}
+    >
       <i style={{ width: percent === undefined ? undefined : `${percent}%` }} />
     </div>
   );

@@ -13,7 +13,15 @@ function source({ icon, name }: { icon?: string; name: string }): string {
 
 export const projectIcons = icons.map(({ id, label, labelEn }) => ({ id, czech: label, english: labelEn }));
 
-export const ProjectIcon = memo(function ProjectIcon({ icon, name, size = 36 }: { icon?: string; name: string; size?: number }) {
+export const ProjectIcon = memo(function ProjectIcon({
+  icon,
+  name,
+  size = 36,
+}: {
+  icon?: string;
+  name: string;
+  size?: number;
+}) {
   return (
     <span className={css.avatar} style={{ width: size, height: size, background: "none" }} aria-hidden="true">
       <img src={source({ icon, name })} alt="" />

@@ -25,7 +25,17 @@ function recall(key: string, fallback: number) {
 }
 
 /** A side pane and the main one, with a border that can be moved by pointer and by arrow keys. */
-export function SplitPanes({ id, label, side, children, end, width: usual = 300, min = 220, max = 560, narrow = "main" }: Props) {
+export function SplitPanes({
+  id,
+  label,
+  side,
+  children,
+  end,
+  width: usual = 300,
+  min = 220,
+  max = 560,
+  narrow = "main",
+}: Props) {
   const key = `tavrel:pane:${id}`;
   const [width, setWidth] = useState(() => recall(key, usual));
   const moving = useRef<{ x: number; width: number }>(undefined);
@@ -43,7 +53,8 @@ export function SplitPanes({ id, label, side, children, end, width: usual = 300,
       // The width is only forgotten at the next start.
     }
   };
-  const move = (event: PointerEvent) => moving.current && change(moving.current.width + (event.clientX - moving.current.x) * direction);
+  const move = (event: PointerEvent) =>
+    moving.current && change(moving.current.width + (event.clientX - moving.current.x) * direction);
   const press = (event: KeyboardEvent) => {
     const step = { ArrowLeft: -16, ArrowRight: 16 }[event.key];
     if (!step) return;

@@ -17,7 +17,8 @@ export function Tooltips() {
       clearTimeout(timer);
       setTarget((current) => (current === element ? current : undefined));
       const byKeyboard = event.type === "focusin";
-      if (element && (!byKeyboard || element.matches(":focus-visible"))) timer = setTimeout(() => setTarget(element), byKeyboard ? 0 : delay);
+      if (element && (!byKeyboard || element.matches(":focus-visible")))
+        timer = setTimeout(() => setTarget(element), byKeyboard ? 0 : delay);
     };
     const leave = () => {
       clearTimeout(timer);

@@ -1,5 +1,13 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { type KeyboardEvent, type ReactNode, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import css from "./VirtualList.module.css";
 
 export interface ListHandle {
@@ -27,7 +35,18 @@ interface Props<Item> {
 const nearEnd = 60;
 
 /** A list of any length: only what is in view exists in the page. */
-export function VirtualList<Item>({ label, items, identify, render, estimate = 52, gap = 2, rows: choosing, followEnd, onEnd, handle }: Props<Item>) {
+export function VirtualList<Item>({
+  label,
+  items,
+  identify,
+  render,
+  estimate = 52,
+  gap = 2,
+  rows: choosing,
+  followEnd,
+  onEnd,
+  handle,
+}: Props<Item>) {
   const scroller = useRef<HTMLDivElement>(null);
   const atEnd = useRef(true);
   const list = useVirtualizer({
@@ -56,7 +75,8 @@ export function VirtualList<Item>({ label, items, identify, render, estimate = 5
   useLayoutEffect(() => {
     if (!choosing) return;
     for (const row of scroller.current?.querySelectorAll<HTMLElement>("[data-index]") ?? []) {
-      for (const stop of row.querySelectorAll<HTMLElement>("button, a")) stop.tabIndex = Number(row.dataset.index) === reachable ? 0 : -1;
+      for (const stop of row.querySelectorAll<HTMLElement>("button, a"))
+        stop.tabIndex = Number(row.dataset.index) === reachable ? 0 : -1;
     }
   });
 
@@ -87,12 +107,25 @@ export function VirtualList<Item>({ label, items, identify, render, estimate = 5
       ref={scroller}
       className={css.scroller}
       onKeyDown={choosing ? press : undefined}
-      onFocus={({ target }) => choosing && setCurrent(Number(target.closest<HTMLElement>("[data-index]")?.dataset.index ?? current))}
-      onScroll={({ currentTarget: element }) => (atEnd.current = element.scrollHeight - element.scrollTop - element.clientHeight < nearEnd)}
+      onFocus={({ target }) =>
+        choosing && setCurrent(Number(target.closest<HTMLElement>("[data-index]")?.dataset.index ?? current))
+      }
+      onScroll={({ currentTarget: element }) =>
+        (atEnd.current = element.scrollHeight - element.scrollTop - element.clientHeight < nearEnd)
+      }
     >
       <div role="list" aria-label={label} className={css.list} style={{ height }}>
         {rows.map((row) => (
-          <div key={row.key} ref={list.measureElement} role="listitem" aria-setsize={items.length} aria-posinset={row.index + 1} data-index={row.index} className={css.item} style={{ transform: `translateY(${row.start}px)` }}>
+          <div
+            key={row.key}
+            ref={list.measureElement}
+            role="listitem"
+            aria-setsize={items.length}
+            aria-posinset={row.index + 1}
+            data-index={row.index}
+            className={css.item}
+            style={{ transform: `translateY(${row.start}px)` }}
+          >
             {render(items[row.index]!, row.index)}
           </div>
         ))}

@@ -13,7 +13,13 @@ interface Node {
 
 function draw(nodes: Node[]): ReactNode[] {
   return nodes.map((node, index) =>
-    node.type === "text" ? node.value : createElement("span", { key: index, className: node.properties?.className?.join(" ") }, ...draw(node.children ?? [])),
+    node.type === "text"
+      ? node.value
+      : createElement(
+          "span",
+          { key: index, className: node.properties?.className?.join(" ") },
+          ...draw(node.children ?? []),
+        ),
   );
 }
 

@@ -7,9 +7,15 @@ let typedAt = 0;
 
 /** Arrow keys, Home, End and typed letters move the focus among the items of a list, a menu or a row of tabs. */
 export function rove(event: KeyboardEvent<HTMLElement>, items: string, keys: "vertical" | "horizontal" = "vertical") {
-  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(items)].filter((item) => !item.hasAttribute("disabled"));
+  const all = [...event.currentTarget.querySelectorAll<HTMLElement>(items)].filter(
+    (item) => !item.hasAttribute("disabled"),
+  );
   const at = all.indexOf(document.activeElement as HTMLElement);
-  const step = event.key.endsWith(keys === "vertical" ? "Down" : "Right") || event.key.endsWith(keys === "vertical" ? "Up" : "Left") ? steps[event.key] : undefined;
+  const step =
+    event.key.endsWith(keys === "vertical" ? "Down" : "Right") ||
+    event.key.endsWith(keys === "vertical" ? "Up" : "Left")
+      ? steps[event.key]
+      : undefined;
   let to: HTMLElement | undefined;
   if (step) to = all[(Math.max(at, step > 0 ? -1 : 0) + step + all.length) % all.length];
   else if (event.key === "Home") to = all[0];

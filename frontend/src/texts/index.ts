@@ -28,7 +28,8 @@ const tables: Partial<Record<Language, () => Promise<{ default: Table }>>> = {
   pt: () => import("texts:pt"),
 };
 
-export const isLanguage = (code: string | undefined): code is Language => code !== undefined && Object.hasOwn(languages, code);
+export const isLanguage = (code: string | undefined): code is Language =>
+  code !== undefined && Object.hasOwn(languages, code);
 
 /** The stored choice, else the first language of the system that Tavrel speaks. */
 export function firstLanguage(readChoice: () => string | null, preferred: readonly string[]): Language {
@@ -69,26 +70,37 @@ function choose(english: string, czech: string, count = 0): string {
 }
 
 /** A text in the person's language. `{0}`, `{1}` … stand for the values. */
-export const t = (english: string, czech: string, ...values: (string | number)[]): string => fill(choose(english, czech), values);
+export const t = (english: string, czech: string, ...values: (string | number)[]): string =>
+  fill(choose(english, czech), values);
 
 /**
  * A text about a number of things, which `{0}` stands for. The plural English form is the key in the tables:
  * `counted(n, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"])`.
  */
-export function counted(count: number, [one, many]: [string, string], [single, few, more]: [string, string, string]): string {
+export function counted(
+  count: number,
+  [one, many]: [string, string],
+  [single, few, more]: [string, string, string],
+): string {
   const { language } = current.get();
   const english = language === "en" && count === 1 ? one : many;
   const czech = count === 1 ? single : count >= 2 && count <= 4 ? few : more;
   return fill(choose(english, czech, count), [formatNumber(count)]);
 }
 
-export const formatNumber = (value: number, options?: Intl.NumberFormatOptions) => new Intl.NumberFormat(currentLanguage(), options).format(value);
+export const formatNumber = (value: number, options?: Intl.NumberFormatOptions) =>
+  new Intl.NumberFormat(currentLanguage(), options).format(value);
 
 export function formatBytes(bytes: number): string {
   const units = ["byte", "kilobyte", "megabyte", "gigabyte", "terabyte"] as const;
   const power = bytes < 1 ? 0 : Math.min(units.length - 1, Math.floor(Math.log10(bytes) / 3));
   const maximumFractionDigits = power > 1 ? 1 : 0;
-  return formatNumber(bytes / 1000 ** power, { style: "unit", unit: units[power], unitDisplay: "short", maximumFractionDigits });
+  return formatNumber(bytes / 1000 ** power, {
+    style: "unit",
+    unit: units[power],
+    unitDisplay: "short",
+    maximumFractionDigits,
+  });
 }
 
 /** "now", "5 min ago", "yesterday", else the date. */
@@ -101,5 +113,9 @@ export function formatAgo(seconds: number, now = Date.now() / 1000): string {
   if (past < 7 * 86_400) return relative.format(-Math.floor(past / 86_400), "day");
   const date = new Date(seconds * 1000);
   const sameYear = date.getFullYear() === new Date(now * 1000).getFullYear();
-  return date.toLocaleDateString(currentLanguage(), { day: "numeric", month: "short", ...(sameYear ? {} : { year: "numeric" }) });
+  return date.toLocaleDateString(currentLanguage(), {
+    day: "numeric",
+    month: "short",
+    ...(sameYear ? {} : { year: "numeric" }),
+  });
 }

@@ -6,76 +6,158 @@ import { t } from ".";
  * for word; one that is missing here is shown as it came.
  */
 export const sentences: Record<string, () => string> = {
-  [noAnswer]: () => t("Tavrel is not answering. Your text stays here; try again in a moment.", "Tavrel neodpovídá. Váš text tu zůstává; zkuste to za chvíli znovu."),
+  [noAnswer]: () =>
+    t(
+      "Tavrel is not answering. Your text stays here; try again in a moment.",
+      "Tavrel neodpovídá. Váš text tu zůstává; zkuste to za chvíli znovu.",
+    ),
   "Windows data protection failed; local data was not reset": () =>
-    t("The sealed data could not be opened with your key. Nothing was changed.", "Zapečetěná data se nepodařilo otevřít vaším klíčem. Nic se nezměnilo."),
+    t(
+      "The sealed data could not be opened with your key. Nothing was changed.",
+      "Zapečetěná data se nepodařilo otevřít vaším klíčem. Nic se nezměnilo.",
+    ),
   "Cannot open Explorer": () => t("The file manager could not be opened.", "Správce souborů se nepodařilo otevřít."),
-  "Windows could not open the browser": () => t("The web browser could not be opened.", "Webový prohlížeč se nepodařilo otevřít."),
+  "Windows could not open the browser": () =>
+    t("The web browser could not be opened.", "Webový prohlížeč se nepodařilo otevřít."),
   "Windows directory unavailable": () => t("A system folder is not available.", "Systémová složka není dostupná."),
   "Select the official codex.exe or claude.exe, not a shell wrapper": () =>
-    t("Choose the official codex or claude program itself, not a script that starts it.", "Vyberte přímo oficiální program codex nebo claude, ne skript, který ho spouští."),
+    t(
+      "Choose the official codex or claude program itself, not a script that starts it.",
+      "Vyberte přímo oficiální program codex nebo claude, ne skript, který ho spouští.",
+    ),
   "Git for Windows is required for work-mode restore points": () =>
-    t("Restore points need git. Install git and try again.", "Body obnovy potřebují git. Nainstalujte git a zkuste to znovu."),
+    t(
+      "Restore points need git. Install git and try again.",
+      "Body obnovy potřebují git. Nainstalujte git a zkuste to znovu.",
+    ),
   "Programs and scripts are not started from the chat; use Show in Explorer": () =>
-    t("Programs and scripts are not started from the chat. Show the file in its folder instead.", "Programy a skripty se z chatu nespouštějí. Zobrazte soubor v jeho složce."),
+    t(
+      "Programs and scripts are not started from the chat. Show the file in its folder instead.",
+      "Programy a skripty se z chatu nespouštějí. Zobrazte soubor v jeho složce.",
+    ),
   "Backup cannot be decrypted by this Windows user; current data was not changed": () =>
-    t("This backup was sealed with another key and can't be opened here. Your data was not changed.", "Tato záloha je zapečetěná jiným klíčem a nejde tu otevřít. Vaše data se nezměnila."),
+    t(
+      "This backup was sealed with another key and can't be opened here. Your data was not changed.",
+      "Tato záloha je zapečetěná jiným klíčem a nejde tu otevřít. Vaše data se nezměnila.",
+    ),
   "Local database operation failed; data was not reset": () =>
-    t("The workspace could not be read or written just now. Nothing was lost; try again.", "Pracovní prostor teď nešlo přečíst nebo zapsat. Nic se neztratilo; zkuste to znovu."),
+    t(
+      "The workspace could not be read or written just now. Nothing was lost; try again.",
+      "Pracovní prostor teď nešlo přečíst nebo zapsat. Nic se neztratilo; zkuste to znovu.",
+    ),
   "Workspace needs an integrity check; no data was reset": () =>
-    t("The workspace has to be checked. Restart Tavrel; no data was changed.", "Pracovní prostor je potřeba zkontrolovat. Restartujte Tavrel; data se nezměnila."),
+    t(
+      "The workspace has to be checked. Restart Tavrel; no data was changed.",
+      "Pracovní prostor je potřeba zkontrolovat. Restartujte Tavrel; data se nezměnila.",
+    ),
   "Workspace recovery failed; restart and check the database": () =>
-    t("The workspace could not recover by itself. Restart Tavrel to check it.", "Pracovní prostor se nedokázal sám zotavit. Restartujte Tavrel, aby se zkontroloval."),
-  "Storage unavailable": () => t("The storage is not available. Restart Tavrel.", "Úložiště není dostupné. Restartujte Tavrel."),
-  "Could not read local database": () => t("Your preferences could not be read.", "Vaše předvolby se nepodařilo přečíst."),
+    t(
+      "The workspace could not recover by itself. Restart Tavrel to check it.",
+      "Pracovní prostor se nedokázal sám zotavit. Restartujte Tavrel, aby se zkontroloval.",
+    ),
+  "Storage unavailable": () =>
+    t("The storage is not available. Restart Tavrel.", "Úložiště není dostupné. Restartujte Tavrel."),
+  "Could not read local database": () =>
+    t("Your preferences could not be read.", "Vaše předvolby se nepodařilo přečíst."),
   "Could not save local data": () => t("Your preferences could not be saved.", "Vaše předvolby se nepodařilo uložit."),
   "This preference was saved by a newer Tavrel version; its data was kept": () =>
-    t("A newer Tavrel saved this preference. It was kept as it is.", "Tuto předvolbu uložila novější verze Tavrelu. Zůstala, jak je."),
+    t(
+      "A newer Tavrel saved this preference. It was kept as it is.",
+      "Tuto předvolbu uložila novější verze Tavrelu. Zůstala, jak je.",
+    ),
   "Database is from a newer Tavrel version": () =>
-    t("This workspace was last used with a newer Tavrel. Update Tavrel to open it.", "Tento pracovní prostor naposledy používala novější verze Tavrelu. Aktualizujte Tavrel, abyste ho otevřeli."),
+    t(
+      "This workspace was last used with a newer Tavrel. Update Tavrel to open it.",
+      "Tento pracovní prostor naposledy používala novější verze Tavrelu. Aktualizujte Tavrel, abyste ho otevřeli.",
+    ),
   "This link is not allowed": () => t("This link can't be opened from here.", "Tento odkaz odsud nejde otevřít."),
   "Cannot open the link": () => t("The link could not be opened.", "Odkaz se nepodařilo otevřít."),
-  "Workspace operation failed": () => t("That did not work. Nothing was changed; try again.", "To se nepodařilo. Nic se nezměnilo; zkuste to znovu."),
-  "Provide a name up to 120 characters": () => t("Give it a name of up to 120 characters.", "Zadejte název dlouhý nejvýše 120 znaků."),
+  "Workspace operation failed": () =>
+    t("That did not work. Nothing was changed; try again.", "To se nepodařilo. Nic se nezměnilo; zkuste to znovu."),
+  "Provide a name up to 120 characters": () =>
+    t("Give it a name of up to 120 characters.", "Zadejte název dlouhý nejvýše 120 znaků."),
   "Provide an account alias": () => t("Give the account a name.", "Pojmenujte účet."),
   "The project folder is unavailable. Choose an existing folder or leave it empty.": () =>
-    t("The project folder can't be found. Choose an existing folder or leave it empty.", "Složka projektu nejde najít. Vyberte existující složku, nebo ji nechte prázdnou."),
+    t(
+      "The project folder can't be found. Choose an existing folder or leave it empty.",
+      "Složka projektu nejde najít. Vyberte existující složku, nebo ji nechte prázdnou.",
+    ),
   "The workspace failed its startup integrity check; original data was not reset": () =>
-    t("Some of the stored data is damaged. Nothing was deleted. Tavrel can repair a copy and keeps the original.", "Část uložených dat je poškozená. Nic se nesmazalo. Tavrel může opravit kopii a originál zachová."),
+    t(
+      "Some of the stored data is damaged. Nothing was deleted. Tavrel can repair a copy and keeps the original.",
+      "Část uložených dat je poškozená. Nic se nesmazalo. Tavrel může opravit kopii a originál zachová.",
+    ),
   "The database check could not finish": () =>
-    t("The stored data could not be checked to the end. Nothing was changed.", "Uložená data se nepodařilo zkontrolovat do konce. Nic se nezměnilo."),
+    t(
+      "The stored data could not be checked to the end. Nothing was changed.",
+      "Uložená data se nepodařilo zkontrolovat do konce. Nic se nezměnilo.",
+    ),
   "Workspace is already open or its lock is unavailable": () =>
-    t("Another Tavrel window uses this workspace. Close it there, then start Tavrel again.", "Tento pracovní prostor používá jiné okno Tavrelu. Zavřete ho tam a spusťte Tavrel znovu."),
+    t(
+      "Another Tavrel window uses this workspace. Close it there, then start Tavrel again.",
+      "Tento pracovní prostor používá jiné okno Tavrelu. Zavřete ho tam a spusťte Tavrel znovu.",
+    ),
   "Tavrel was started from another app and sees a separate copy of its data": () =>
-    t("Another app started Tavrel with data of its own. Start Tavrel from the menu of your system instead.", "Tavrel spustila jiná aplikace s vlastními daty. Spusťte ho raději z nabídky systému."),
+    t(
+      "Another app started Tavrel with data of its own. Start Tavrel from the menu of your system instead.",
+      "Tavrel spustila jiná aplikace s vlastními daty. Spusťte ho raději z nabídky systému.",
+    ),
   "No verified healthy backup is available; original data was kept": () =>
-    t("There is no sound backup to go back to. Your data was kept as it is.", "Není tu žádná zdravá záloha, ke které se vrátit. Vaše data zůstala, jak jsou."),
-  "No backup directory is available": () =>
-    t("There are no backups yet.", "Zatím tu nejsou žádné zálohy."),
+    t(
+      "There is no sound backup to go back to. Your data was kept as it is.",
+      "Není tu žádná zdravá záloha, ke které se vrátit. Vaše data zůstala, jak jsou.",
+    ),
+  "No backup directory is available": () => t("There are no backups yet.", "Zatím tu nejsou žádné zálohy."),
   "The source changed during recovery; original data was kept": () =>
-    t("The data changed while the copy was made. Try again; the original data was kept.", "Data se během vytváření kopie změnila. Zkuste to znovu; původní data zůstala."),
+    t(
+      "The data changed while the copy was made. Try again; the original data was kept.",
+      "Data se během vytváření kopie změnila. Zkuste to znovu; původní data zůstala.",
+    ),
   "No valid connected route. Check connections or configure the selected role and fallback.": () =>
-    t("No connected AI can answer this now. Check your accounts.", "Teď na to nemůže odpovědět žádná připojená AI. Zkontrolujte své účty."),
+    t(
+      "No connected AI can answer this now. Check your accounts.",
+      "Teď na to nemůže odpovědět žádná připojená AI. Zkontrolujte své účty.",
+    ),
   "Check and connect this account before sending": () =>
-    t("This account is not connected. Connect it, then send again.", "Tento účet není připojený. Připojte ho a odešlete znovu."),
+    t(
+      "This account is not connected. Connect it, then send again.",
+      "Tento účet není připojený. Připojte ho a odešlete znovu.",
+    ),
   "Message must contain 1–16000 characters": () =>
-    t("A message can have up to 16,000 characters. Put longer text into a file.", "Zpráva může mít nejvýše 16 000 znaků. Delší text vložte do souboru."),
-  "Choose a model for this connection": () =>
-    t("Choose a model for this account.", "Vyberte pro tento účet model."),
+    t(
+      "A message can have up to 16,000 characters. Put longer text into a file.",
+      "Zpráva může mít nejvýše 16 000 znaků. Delší text vložte do souboru.",
+    ),
+  "Choose a model for this connection": () => t("Choose a model for this account.", "Vyberte pro tento účet model."),
   "This account is busy; wait for its current check or sign-in to finish": () =>
-    t("This account is being checked or signed in. Wait a moment.", "Tento účet se právě ověřuje nebo přihlašuje. Chvilku počkejte."),
+    t(
+      "This account is being checked or signed in. Wait a moment.",
+      "Tento účet se právě ověřuje nebo přihlašuje. Chvilku počkejte.",
+    ),
   "The official sign-in could not start": () =>
-    t("The program's sign-in could not start. Is it installed?", "Přihlášení programu se nepodařilo spustit. Je nainstalovaný?"),
+    t(
+      "The program's sign-in could not start. Is it installed?",
+      "Přihlášení programu se nepodařilo spustit. Je nainstalovaný?",
+    ),
   "Sign-in timed out. Start again and paste the final authorization code, not the email verification code.": () =>
-    t("The sign-in took too long. Start again; the code to paste is the long one that the page shows at the end.", "Přihlášení trvalo příliš dlouho. Začněte znovu; vkládá se dlouhý kód, který stránka ukáže nakonec."),
-  "This is an email verification code. Enter it on the original browser sign-in page, finish authorization, then paste the long authorization code here.": () =>
-    t("That is the code from the e-mail. Enter it on the page in the browser; the long code comes after that.", "To je kód z e-mailu. Zadejte ho na stránce v prohlížeči; dlouhý kód přijde až potom."),
+    t(
+      "The sign-in took too long. Start again; the code to paste is the long one that the page shows at the end.",
+      "Přihlášení trvalo příliš dlouho. Začněte znovu; vkládá se dlouhý kód, který stránka ukáže nakonec.",
+    ),
+  "This is an email verification code. Enter it on the original browser sign-in page, finish authorization, then paste the long authorization code here.":
+    () =>
+      t(
+        "That is the code from the e-mail. Enter it on the page in the browser; the long code comes after that.",
+        "To je kód z e-mailu. Zadejte ho na stránce v prohlížeči; dlouhý kód přijde až potom.",
+      ),
   "Paste the final authorization code from the browser, not an email code or a web address.": () =>
     t("Paste the long code that the page shows at the end.", "Vložte dlouhý kód, který stránka ukáže nakonec."),
   "Finish or cancel active tasks and imports before restoring": () =>
-    t("Agents still work. Let them finish or stop them, then restore.", "Agenti ještě pracují. Nechte je dokončit práci, nebo je zastavte, a pak obnovujte."),
-  "The file no longer exists": () =>
-    t("The file is no longer there.", "Soubor už tam není."),
+    t(
+      "Agents still work. Let them finish or stop them, then restore.",
+      "Agenti ještě pracují. Nechte je dokončit práci, nebo je zastavte, a pak obnovujte.",
+    ),
+  "The file no longer exists": () => t("The file is no longer there.", "Soubor už tam není."),
 };
 
 const missingHandle = /^state not managed for field/;
@@ -86,7 +168,10 @@ export function explain(problem: unknown): string {
   const words = sentences[message];
   if (words) return words();
   if (missingHandle.test(message))
-    return t("The workspace is not open, so this is not possible now.", "Pracovní prostor není otevřený, takže to teď nejde.");
+    return t(
+      "The workspace is not open, so this is not possible now.",
+      "Pracovní prostor není otevřený, takže to teď nejde.",
+    );
   if (problem instanceof Refusal || typeof problem === "string") return message;
   return t("Something went wrong: {0}", "Něco se pokazilo: {0}", message);
 }

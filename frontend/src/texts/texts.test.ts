@@ -31,7 +31,13 @@ test.each([
   ["pl", 5, "5 agentów pracuje"],
 ] as const)("numbers choose the form of the word: %s %i", async (language, count, expected) => {
   await setLanguage(language);
-  expect(counted(count, ["{0} agent at work", "{0} agents at work"], ["{0} agent pracuje", "{0} agenti pracují", "{0} agentů pracuje"])).toBe(expected);
+  expect(
+    counted(
+      count,
+      ["{0} agent at work", "{0} agents at work"],
+      ["{0} agent pracuje", "{0} agenti pracují", "{0} agentů pracuje"],
+    ),
+  ).toBe(expected);
 });
 
 test("a text that a table lacks stays English", async () => {

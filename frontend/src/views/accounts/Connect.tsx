@@ -37,7 +37,10 @@ function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
   return (
     <Dialog
       title={t("Connect with an API key", "Připojit klíčem API")}
-      lead={t("The key is sealed on this computer and sent to no one but the service.", "Klíč se zapečetí na tomto počítači a posílá se jen té službě.")}
+      lead={t(
+        "The key is sealed on this computer and sent to no one but the service.",
+        "Klíč se zapečetí na tomto počítači a posílá se jen té službě.",
+      )}
       onClose={() => onClose(false)}
       onSubmit={connect}
       footer={
@@ -46,7 +49,13 @@ function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
         </Button>
       }
     >
-      <Select label={t("Service", "Služba")} showLabel value={service} options={Object.entries(services).map(([value, label]) => ({ value, label }))} onChange={setService} />
+      <Select
+        label={t("Service", "Služba")}
+        showLabel
+        value={service}
+        options={Object.entries(services).map(([value, label]) => ({ value, label }))}
+        onChange={setService}
+      />
       <TextField type="password" label={t("API key", "Klíč API")} value={key} onChange={setKey} />
       {problem !== undefined && <Problem problem={problem} />}
     </Dialog>
@@ -55,7 +64,10 @@ function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
 
 /** The ways to connect an AI, those found on this computer first. */
 export function Connect({ onConnected }: { onConnected?: () => void }) {
-  const found = useAnswer(() => Promise.all(programs.map(({ method }) => workspaceCall("detectCli", { method }).catch(() => null))), []);
+  const found = useAnswer(
+    () => Promise.all(programs.map(({ method }) => workspaceCall("detectCli", { method }).catch(() => null))),
+    [],
+  );
   const [signingIn, setSigningIn] = useState<Account>();
   const [withKey, setWithKey] = useState(false);
   const [problem, setProblem] = useState<unknown>();
@@ -75,7 +87,9 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
     else setProblem(account.diagnostics ?? t("{0} did not answer.", "{0} neodpovídá.", program.name));
   };
 
-  const rows = programs.map((program, index) => ({ program, path: found.value?.[index] ?? null })).sort((left, right) => Number(Boolean(right.path)) - Number(Boolean(left.path)));
+  const rows = programs
+    .map((program, index) => ({ program, path: found.value?.[index] ?? null }))
+    .sort((left, right) => Number(Boolean(right.path)) - Number(Boolean(left.path)));
   return (
     <div className={css.connect}>
       {problem !== undefined && <Problem problem={problem} />}
@@ -92,7 +106,14 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
             )}
           </Entry>
         ))}
-        <Entry title={t("Another service", "Jiná služba")} detail={t("OpenAI, Anthropic, Mistral, OpenRouter and others, with your own API key", "OpenAI, Anthropic, Mistral, OpenRouter a další, s vlastním klíčem API")} leading={<KeyRound aria-hidden />}>
+        <Entry
+          title={t("Another service", "Jiná služba")}
+          detail={t(
+            "OpenAI, Anthropic, Mistral, OpenRouter and others, with your own API key",
+            "OpenAI, Anthropic, Mistral, OpenRouter a další, s vlastním klíčem API",
+          )}
+          leading={<KeyRound aria-hidden />}
+        >
           <Button icon={ChevronRight} onPress={() => setWithKey(true)}>
             {t("Use a key", "Použít klíč")}
           </Button>

@@ -36,7 +36,8 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           const { status, diagnostics } = await check(id);
           if (status === "connected") done.current(true);
           else setProblem(diagnostics ?? t("The account did not connect.", "Účet se nepřipojil."));
-        } else if (next.status === "failed" || next.status === "cancelled") setProblem(next.error ?? t("The sign-in was stopped.", "Přihlášení bylo zastaveno."));
+        } else if (next.status === "failed" || next.status === "cancelled")
+          setProblem(next.error ?? t("The sign-in was stopped.", "Přihlášení bylo zastaveno."));
         else timer = setTimeout(() => void follow("status"), pause);
       } catch (failure) {
         if (!gone) setProblem(failure);
@@ -60,7 +61,14 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   return (
     <Dialog
       title={t("Sign in to {0}", "Přihlásit se k {0}", account.alias)}
-      lead={waiting ? t("Your browser has opened the sign-in page. Finish it there and come back.", "V prohlížeči se otevřela přihlašovací stránka. Dokončete přihlášení tam a vraťte se.") : undefined}
+      lead={
+        waiting
+          ? t(
+              "Your browser has opened the sign-in page. Finish it there and come back.",
+              "V prohlížeči se otevřela přihlašovací stránka. Dokončete přihlášení tam a vraťte se.",
+            )
+          : undefined
+      }
       onClose={cancel}
       footer={
         waiting && (
@@ -71,7 +79,16 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={() => setTurn(turn + 1)} />}
-      {!problem && !waiting && <Working small label={state.status === "starting" ? t("Starting the sign-in…", "Přihlášení se spouští…") : t("Checking…", "Ověřuje se…")} />}
+      {!problem && !waiting && (
+        <Working
+          small
+          label={
+            state.status === "starting"
+              ? t("Starting the sign-in…", "Přihlášení se spouští…")
+              : t("Checking…", "Ověřuje se…")
+          }
+        />
+      )}
       {waiting && state.code && (
         <p className={css.code}>
           <span>{t("Enter this code on the page:", "Na stránce zadejte tento kód:")}</span>

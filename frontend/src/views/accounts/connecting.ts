@@ -40,7 +40,8 @@ export const programs: Program[] = [
     method: "claude-code",
     provider: "anthropic",
     name: "Claude",
-    detail: () => t("With your Claude subscription, through Claude Code", "S vaším předplatným Claude, přes Claude Code"),
+    detail: () =>
+      t("With your Claude subscription, through Claude Code", "S vaším předplatným Claude, přes Claude Code"),
     page: "https://claude.com/claude-code",
   },
   {
@@ -61,7 +62,8 @@ export const programs: Program[] = [
     method: "ollama",
     provider: "ollama",
     name: "Ollama",
-    detail: () => t("Models that run on this computer; nothing leaves it", "Modely, které běží na tomto počítači; nic ho neopustí"),
+    detail: () =>
+      t("Models that run on this computer; nothing leaves it", "Modely, které běží na tomto počítači; nic ho neopustí"),
     page: "https://ollama.com/download",
   },
 ];
@@ -105,7 +107,9 @@ export async function connectProgram({ method, provider, name }: Program): Promi
   const unfinished = accounts.find((account) => account.method === method && account.status !== "connected");
   if (unfinished) return check(unfinished.id);
   // The program's own sign-in can belong to one account only; a further one gets a place of its own.
-  const profile = accounts.some((account) => account.method === method && account.profile === "default") ? "isolated" : "default";
+  const profile = accounts.some((account) => account.method === method && account.profile === "default")
+    ? "isolated"
+    : "default";
   const id = freshId();
   await saveRecord("accounts", { id, alias: name, method, provider, profile });
   return check(id);

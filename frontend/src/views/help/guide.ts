@@ -49,4 +49,5 @@ const names: Record<string, () => string> = {
 };
 
 /** A step in pieces; every second one is the name of something in the window. */
-export const readStep = (step: string) => step.split(/\{(\w+)\}/).map((piece, index) => (index % 2 ? (names[piece]?.() ?? piece) : piece));
+export const readStep = (step: string) =>
+  step.split(/\{(\w+)\}/).map((piece, index) => (index % 2 ? (names[piece]?.() ?? piece) : piece));

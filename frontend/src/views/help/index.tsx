@@ -16,7 +16,15 @@ function Step({ text }: { text: string }) {
 
 function Steps({ topic, category }: { topic: Topic; category?: string }) {
   return (
-    <Page title={topic.t} lead={category} actions={<Button icon={ArrowLeft} onPress={() => go("help")}>{t("All topics", "Všechna témata")}</Button>}>
+    <Page
+      title={topic.t}
+      lead={category}
+      actions={
+        <Button icon={ArrowLeft} onPress={() => go("help")}>
+          {t("All topics", "Všechna témata")}
+        </Button>
+      }
+    >
       <ol className={css.steps}>
         {topic.s.map((step) => (
           <li key={step}>
@@ -51,9 +59,19 @@ function Topics({ guide }: { guide: Guide }) {
   return (
     <Page title={t("How can we help?", "S čím pomůžeme?")}>
       <div className={css.search}>
-        <SearchField autoFocus label={t("Search the guide", "Hledat v nápovědě")} value={search} onChange={setSearch} onKeyDown={(event) => event.key === "Enter" && found[0] && go("help", found[0][0])} />
+        <SearchField
+          autoFocus
+          label={t("Search the guide", "Hledat v nápovědě")}
+          value={search}
+          onChange={setSearch}
+          onKeyDown={(event) => event.key === "Enter" && found[0] && go("help", found[0][0])}
+        />
       </div>
-      {found.length === 0 && <p className={css.note}>{t("Nothing about that yet. Try another word.", "O tom tu zatím nic není. Zkuste jiné slovo.")}</p>}
+      {found.length === 0 && (
+        <p className={css.note}>
+          {t("Nothing about that yet. Try another word.", "O tom tu zatím nic není. Zkuste jiné slovo.")}
+        </p>
+      )}
       <div className={css.categories}>
         {Object.entries(guide.cats).map(([category, name]) => {
           const topics = found.filter(([, topic]) => topic.category === category);

@@ -54,7 +54,9 @@ function Answer({ task, onAgain }: { task: Task; onAgain: () => void }) {
       <h1>{task.prompt}</h1>
       {text && <Markdown text={text} growing={running} />}
       {running && !text && <Working small label={t("Thinking…", "Přemýšlí…")} />}
-      {task.status === "failed" && <Problem problem={task.error || t("The question was not answered.", "Otázka zůstala bez odpovědi.")} />}
+      {task.status === "failed" && (
+        <Problem problem={task.error || t("The question was not answered.", "Otázka zůstala bez odpovědi.")} />
+      )}
       <footer>
         {running ? (
           <Button icon={Square} onPress={() => call("cancel_run", { id: task.id })}>
@@ -79,9 +81,18 @@ function Answer({ task, onAgain }: { task: Task; onAgain: () => void }) {
 }
 
 const examples = () => [
-  t("Explain this message from my tax office in plain words: ", "Vysvětli mi srozumitelně tuto zprávu z finančního úřadu: "),
-  t("Write a friendly reminder to a customer who has not paid yet", "Napiš přátelskou upomínku zákazníkovi, který ještě nezaplatil"),
-  t("Plan a weekend in Vienna for four, with one rainy day", "Naplánuj víkend ve Vídni pro čtyři, s jedním deštivým dnem"),
+  t(
+    "Explain this message from my tax office in plain words: ",
+    "Vysvětli mi srozumitelně tuto zprávu z finančního úřadu: ",
+  ),
+  t(
+    "Write a friendly reminder to a customer who has not paid yet",
+    "Napiš přátelskou upomínku zákazníkovi, který ještě nezaplatil",
+  ),
+  t(
+    "Plan a weekend in Vienna for four, with one rainy day",
+    "Naplánuj víkend ve Vídni pro čtyři, s jedním deštivým dnem",
+  ),
 ];
 
 function Composer({ onAsked }: { onAsked: (task: Task) => void }) {
@@ -112,7 +123,10 @@ function Composer({ onAsked }: { onAsked: (task: Task) => void }) {
           autoFocus
           rows={2}
           label={t("Your question", "Vaše otázka")}
-          placeholder={t("Ask anything. The right AI answers, you choose nothing.", "Zeptejte se na cokoli. Odpoví ta správná AI, vy nic nevybíráte.")}
+          placeholder={t(
+            "Ask anything. The right AI answers, you choose nothing.",
+            "Zeptejte se na cokoli. Odpoví ta správná AI, vy nic nevybíráte.",
+          )}
           value={text}
           onChange={setDraft}
           onKeyDown={(event) => {
@@ -121,7 +135,14 @@ function Composer({ onAsked }: { onAsked: (task: Task) => void }) {
             void send();
           }}
         />
-        <IconButton icon={ArrowUp} label={t("Ask", "Zeptat se")} shortcut="Enter" disabled={!text.trim()} busy={sending} onPress={send} />
+        <IconButton
+          icon={ArrowUp}
+          label={t("Ask", "Zeptat se")}
+          shortcut="Enter"
+          disabled={!text.trim()}
+          busy={sending}
+          onPress={send}
+        />
       </div>
       {problem !== undefined && <Problem problem={problem} />}
       {!text && (

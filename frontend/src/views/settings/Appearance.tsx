@@ -35,16 +35,30 @@ export function Appearance() {
           shape="cards"
           label={t("Colours", "Barvy")}
           value={theme}
-          options={keys(themes).map((value) => ({ value, label: themes[value](), picture: <Miniature theme={value} look={look} /> }))}
+          options={keys(themes).map((value) => ({
+            value,
+            label: themes[value](),
+            picture: <Miniature theme={value} look={look} />,
+          }))}
           onChange={(value) => savePlain("theme", value)}
         />
       </Section>
-      <Section title={t("Shapes", "Tvary")} lead={t("How the window is put together. Every shape goes with every set of colours.", "Jak je okno poskládané. Každý tvar jde ke každé sadě barev.")}>
+      <Section
+        title={t("Shapes", "Tvary")}
+        lead={t(
+          "How the window is put together. Every shape goes with every set of colours.",
+          "Jak je okno poskládané. Každý tvar jde ke každé sadě barev.",
+        )}
+      >
         <Choices
           shape="cards"
           label={t("Shapes", "Tvary")}
           value={look}
-          options={keys(looks).map((value) => ({ value, label: looks[value](), picture: <Miniature theme={theme} look={value} /> }))}
+          options={keys(looks).map((value) => ({
+            value,
+            label: looks[value](),
+            picture: <Miniature theme={theme} look={value} />,
+          }))}
           onChange={(value) => savePlain("look", value)}
         />
       </Section>

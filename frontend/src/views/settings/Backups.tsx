@@ -23,7 +23,8 @@ declare module "../../bridge/workspace" {
   }
 }
 
-const moment = ({ createdAt }: Backup) => new Date(createdAt * 1000).toLocaleString(currentLanguage(), { dateStyle: "medium", timeStyle: "short" });
+const moment = ({ createdAt }: Backup) =>
+  new Date(createdAt * 1000).toLocaleString(currentLanguage(), { dateStyle: "medium", timeStyle: "short" });
 
 function Restore({ backup, onClose }: { backup: Backup; onClose: () => void }) {
   const preview = useAnswer(() => workspaceCall("previewBackup", { filename: backup.filename }), [backup.filename]);
@@ -51,7 +52,9 @@ function Restore({ backup, onClose }: { backup: Backup; onClose: () => void }) {
       }
     >
       {preview.problem !== undefined && <Problem problem={preview.problem} onRetry={preview.reload} />}
-      {!preview.value && !preview.problem && <Working small label={t("Checking the backup…", "Kontroluje se záloha…")} />}
+      {!preview.value && !preview.problem && (
+        <Working small label={t("Checking the backup…", "Kontroluje se záloha…")} />
+      )}
     </Dialog>
   );
 }
@@ -65,7 +68,10 @@ export function Backups() {
     notify(t("Backup made", "Záloha vytvořena"));
   };
   return (
-    <Section title={t("Copies", "Kopie")} actions={<Button onPress={backUp}>{t("Back up now", "Zálohovat hned")}</Button>}>
+    <Section
+      title={t("Copies", "Kopie")}
+      actions={<Button onPress={backUp}>{t("Back up now", "Zálohovat hned")}</Button>}
+    >
       {backups.problem !== undefined && <Problem problem={backups.problem} onRetry={backups.reload} />}
       {backups.value && (
         <Card>
@@ -76,7 +82,12 @@ export function Backups() {
               </Button>
             </Entry>
           ))}
-          {backups.value.length === 0 && <Entry title={t("No copies yet", "Zatím žádné kopie")} detail={t("Make the first one now; it takes a moment.", "Vytvořte první; chvilku to potrvá.")} />}
+          {backups.value.length === 0 && (
+            <Entry
+              title={t("No copies yet", "Zatím žádné kopie")}
+              detail={t("Make the first one now; it takes a moment.", "Vytvořte první; chvilku to potrvá.")}
+            />
+          )}
         </Card>
       )}
       {chosen && <Restore backup={chosen} onClose={() => setChosen(undefined)} />}

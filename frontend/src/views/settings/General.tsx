@@ -1,6 +1,14 @@
 import { call } from "../../bridge/call";
 import { chooseLanguage } from "../../frame/language";
-import { isAdvanced, setAdvanced, setCompactDock, togglePin, useAdvanced, useCompactDock, usePins } from "../../frame/modes";
+import {
+  isAdvanced,
+  setAdvanced,
+  setCompactDock,
+  togglePin,
+  useAdvanced,
+  useCompactDock,
+  usePins,
+} from "../../frame/modes";
 import { views } from "../../frame/views";
 import { Toggle } from "../../parts/Choice";
 import { Select } from "../../parts/Menu";
@@ -18,7 +26,13 @@ export function General() {
     <>
       <Section title={t("Language", "Jazyk")}>
         <Card>
-          <Entry title={t("Language of the window", "Jazyk okna")} detail={t("Agents answer in it too, unless you write to them in another one.", "Odpovídají v něm i agenti, pokud jim nepíšete jiným.")}>
+          <Entry
+            title={t("Language of the window", "Jazyk okna")}
+            detail={t(
+              "Agents answer in it too, unless you write to them in another one.",
+              "Odpovídají v něm i agenti, pokud jim nepíšete jiným.",
+            )}
+          >
             <Select
               label={t("Language", "Jazyk")}
               value={language}
@@ -32,17 +46,33 @@ export function General() {
         <Card>
           <Toggle
             label={t("Advanced mode", "Pokročilý režim")}
-            hint={t("Shows the pages and details that everyday work does not need.", "Zobrazí stránky a podrobnosti, které každodenní práce nepotřebuje.")}
+            hint={t(
+              "Shows the pages and details that everyday work does not need.",
+              "Zobrazí stránky a podrobnosti, které každodenní práce nepotřebuje.",
+            )}
             checked={advanced}
             onChange={() => setAdvanced(!isAdvanced())}
           />
-          <Toggle label={t("Narrow dock", "Úzký dok")} hint={t("Only the pictures of the pages, without their names.", "Jen obrázky stránek, bez jejich názvů.")} checked={compact} onChange={setCompactDock} />
+          <Toggle
+            label={t("Narrow dock", "Úzký dok")}
+            hint={t("Only the pictures of the pages, without their names.", "Jen obrázky stránek, bez jejich názvů.")}
+            checked={compact}
+            onChange={setCompactDock}
+          />
         </Card>
       </Section>
-      <Section title={t("Top bar", "Horní lišta")} lead={t("These pages are always one click away.", "Tyto stránky máte vždy na jedno kliknutí.")}>
+      <Section
+        title={t("Top bar", "Horní lišta")}
+        lead={t("These pages are always one click away.", "Tyto stránky máte vždy na jedno kliknutí.")}
+      >
         <Card>
           {views.map((view) => (
-            <Toggle key={view.id} label={view.name()} checked={pins.includes(view)} onChange={() => togglePin(view.id)} />
+            <Toggle
+              key={view.id}
+              label={view.name()}
+              checked={pins.includes(view)}
+              onChange={() => togglePin(view.id)}
+            />
           ))}
         </Card>
       </Section>

@@ -46,7 +46,14 @@ function Space() {
   return (
     <Section
       title={t("Space", "Místo")}
-      lead={report && t("Your workspace takes {0} on this computer.", "Váš pracovní prostor zabírá na tomto počítači {0}.", formatBytes(report.total))}
+      lead={
+        report &&
+        t(
+          "Your workspace takes {0} on this computer.",
+          "Váš pracovní prostor zabírá na tomto počítači {0}.",
+          formatBytes(report.total),
+        )
+      }
       actions={
         report &&
         report.freeable > 0 && (
@@ -76,11 +83,14 @@ const copies = [3, 7, 14, 30, 100];
 
 /** The offered numbers and the one in use, which an earlier version may have stored. */
 const numbers = (offered: number[], used: number, label: (value: number) => string) =>
-  [...new Set([...offered, used])].sort((left, right) => left - right).map((value) => ({ value: String(value), label: label(value) }));
+  [...new Set([...offered, used])]
+    .sort((left, right) => left - right)
+    .map((value) => ({ value: String(value), label: label(value) }));
 
 function Automatic() {
   const answer = useAnswer(() => workspaceCall("backupPolicy", {}), []);
-  if (answer.problem !== undefined && !answer.value) return <Problem problem={answer.problem} onRetry={answer.reload} />;
+  if (answer.problem !== undefined && !answer.value)
+    return <Problem problem={answer.problem} onRetry={answer.reload} />;
   if (!answer.value) return null;
   const { policy, status } = answer.value;
   const change = async (part: Partial<BackupPolicy>) => {
@@ -100,13 +110,17 @@ function Automatic() {
           <Select
             label={t("Interval", "Interval")}
             value={String(policy.intervalHours)}
-            options={numbers(intervals, policy.intervalHours, (hours) => formatNumber(hours, { style: "unit", unit: "hour", unitDisplay: "long" }))}
+            options={numbers(intervals, policy.intervalHours, (hours) =>
+              formatNumber(hours, { style: "unit", unit: "hour", unitDisplay: "long" }),
+            )}
             onChange={(hours) => change({ intervalHours: Number(hours) })}
           />
           <Select
             label={t("Copies to keep", "Kolik kopií ponechat")}
             value={String(policy.keep)}
-            options={numbers(copies, policy.keep, (keep) => counted(keep, ["{0} copy", "{0} copies"], ["{0} kopie", "{0} kopie", "{0} kopií"]))}
+            options={numbers(copies, policy.keep, (keep) =>
+              counted(keep, ["{0} copy", "{0} copies"], ["{0} kopie", "{0} kopie", "{0} kopií"]),
+            )}
             onChange={(keep) => change({ keep: Number(keep) })}
           />
         </Entry>
@@ -118,7 +132,13 @@ function Automatic() {
 export function Storage() {
   return (
     <>
-      <Section title={t("Backups", "Zálohy")} lead={t("Copies of your whole workspace, kept on this computer.", "Kopie celého pracovního prostoru, uložené na tomto počítači.")}>
+      <Section
+        title={t("Backups", "Zálohy")}
+        lead={t(
+          "Copies of your whole workspace, kept on this computer.",
+          "Kopie celého pracovního prostoru, uložené na tomto počítači.",
+        )}
+      >
         <Automatic />
       </Section>
       <Backups />
