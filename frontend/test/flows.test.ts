@@ -93,7 +93,7 @@ test("the palette leads to the settings, where language and colours change at on
   await page.keyboard.press("Enter");
   await page.getByRole("radio", { name: "Ocean" }).check({ force: true });
   await page.getByRole("tab", { name: "Language and pages" }).click();
-  await page.getByRole("button", { name: "Language: English" }).press("ArrowDown");
+  await page.getByRole("button", { name: "Language English" }).press("ArrowDown");
   await page.getByRole("option", { name: "Deutsch" }).press("Enter");
   await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
   await page.reload();

@@ -46,7 +46,7 @@ export const commands = {
   stats_action: { days: "whole_number" },
   update_check: {},
   begin_import: { path: "text", provider: "text", accountId: "text", sessionEntries: "texts" },
-  save_api_key: { id: "text", key: "text", verifiedIdentityGroup: "text?" },
+  save_api_key: { id: "text", key: "text" },
   usage_report: { since: "whole_number" },
   login_action: { action: "text", id: "text", code: "text?" },
   ideas_action: { action: "text", payload: "json" },

@@ -5,7 +5,7 @@ import { openLink } from "../bridge/links";
 import { Code } from "./Code";
 import css from "./Markdown.module.css";
 import type { MarkdownProps } from "./Markdown";
-import { type ReadText, readBlocks } from "./blocks";
+import { type Block, type ReadText, readBlocks } from "./blocks";
 import { report } from "./Toast";
 
 const entity = /&(?:#\d+|#x[\da-f]+|\w+);/gi;
@@ -115,8 +115,8 @@ function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
 function drawBlock(token: Token, growing: boolean): ReactNode {
   switch (token.type) {
     case "heading":
-      // The page has its own headings above those of a message.
-      return createElement(`h${Math.min(6, token.depth + 2)}`, { "data-depth": token.depth }, ...inline(token.tokens));
+      // The page's own title stands above the headings of a message.
+      return createElement(`h${Math.min(6, token.depth + 1)}`, { "data-depth": token.depth }, ...inline(token.tokens));
     case "code":
       return <Code text={token.text} language={token.lang?.split(/[\s:{]/)[0]} growing={growing} />;
     case "blockquote":
@@ -148,11 +148,37 @@ const DrawnBlock = memo(
   (before, after) => before.token.raw === after.token.raw && before.growing === after.growing,
 );
 
+const stretchLength = 24;
+
+interface StretchProps {
+  blocks: Block[];
+  growing: boolean;
+}
+
+/** Some blocks in a row. A long answer is made of these, so that new words concern only the last one. */
+const Stretch = memo(
+  ({ blocks, growing }: StretchProps) => (
+    <div className={css.stretch}>
+      {blocks.map(({ token, start }, index) => (
+        <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} />
+      ))}
+    </div>
+  ),
+  // Blocks are only ever replaced at the end.
+  (before, after) =>
+    before.growing === after.growing &&
+    before.blocks.length === after.blocks.length &&
+    before.blocks.at(-1) === after.blocks.at(-1),
+);
+
 export default function FormattedText({ text, growing = false, typed }: MarkdownProps) {
   const read = useRef<ReadText>(undefined);
   if (read.current?.text !== text) read.current = readBlocks(text, growing ? read.current : undefined, typed);
   const { blocks } = read.current;
-  return blocks.map(({ token, start }, index) => (
-    <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} />
-  ));
+  const stretches = [];
+  for (let from = 0; from < blocks.length; from += stretchLength) {
+    const last = from + stretchLength >= blocks.length;
+    stretches.push(<Stretch key={from} blocks={blocks.slice(from, from + stretchLength)} growing={growing && last} />);
+  }
+  return stretches;
 }

@@ -135,7 +135,7 @@ export function Select<Value extends string>({
         disabled={disabled}
         aria-haspopup="listbox"
         aria-expanded={anchor !== null}
-        aria-label={`${label}: ${chosen?.label ?? ""}`}
+        aria-label={`${label} ${chosen?.label ?? ""}`}
         onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
         onKeyDown={(event) => {
           if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
