@@ -11,6 +11,7 @@ import { Avatar } from "../src/parts/Avatar";
 import { Badge } from "../src/parts/Badge";
 import { Button, IconButton } from "../src/parts/Button";
 import { Choices, Tabs, Toggle } from "../src/parts/Choice";
+import { Composer } from "../src/parts/Composer";
 import { Dialog } from "../src/parts/Dialog";
 import { Diff } from "../src/parts/Diff";
 import { Empty } from "../src/parts/Empty";
@@ -126,6 +127,18 @@ function Gallery() {
               onChange={setChoice}
             />
           </div>
+          <Composer
+            label="Message"
+            placeholder="Write to Ada"
+            text={name}
+            onChange={setName}
+            onSend={() => setName("")}
+            onStop={() => undefined}
+            above={<FileChip path="/home/me/offer.pdf" onRemove={() => undefined} />}
+          >
+            <IconButton icon={Plus} label="Add files" />
+            <Select bare label="Model" value={choice} options={options} onChange={setChoice} />
+          </Composer>
           <Toggle label="Start by itself" hint="Without asking each time" checked={on} onChange={setOn} />
         </div>
       </Section>

@@ -82,7 +82,7 @@ const commands: Record<string, Answer> = {
   },
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);
-    return Object.assign(account, { status: "connected", models: ["default"], lastSuccess: now() });
+    return Object.assign(account, { status: "connected", models: ["sonnet", "opus", "haiku"], lastSuccess: now() });
   },
 };
 

@@ -154,7 +154,7 @@ test("every page can be read and used by everybody, in light and dark", async ()
     }
   }
   expect(found).toEqual([]);
-});
+}, 300_000);
 
 test("the first page needs less than 250 KB of script", () => {
   const document = readFileSync(join(outDir, "index.html"), "utf8");

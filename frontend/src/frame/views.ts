@@ -1,4 +1,4 @@
-import { CircleQuestionMark, ConciergeBell, type LucideIcon, SlidersHorizontal } from "lucide-react";
+import { CircleQuestionMark, ConciergeBell, type LucideIcon, Plug, SlidersHorizontal } from "lucide-react";
 import { type ComponentType, lazy } from "react";
 import { t } from "../texts";
 
@@ -28,6 +28,12 @@ export const views: View[] = [
     name: () => t("Reception", "Recepce"),
     icon: ConciergeBell,
     page: lazy(() => import("../views/reception")),
+  },
+  {
+    id: "accounts",
+    name: () => t("Accounts", "Účty"),
+    icon: Plug,
+    page: lazy(() => import("../views/accounts")),
   },
   {
     id: "help",

@@ -34,6 +34,8 @@ export const loadGuide = async (language: Language) => (await guides[language]()
 
 /** What the steps call things, in the words that stand on the buttons. */
 const names: Record<string, () => string> = {
+  accounts: () => t("Accounts", "Účty"),
+  addAccount: () => t("Add an account", "Přidat účet"),
   advanced: () => t("Advanced mode", "Pokročilý režim"),
   appearance: () => t("Appearance", "Vzhled"),
   backupNow: () => t("Back up now", "Zálohovat hned"),

@@ -1,16 +1,16 @@
-import { ArrowUp, MessageCircle, Plus, Square } from "lucide-react";
+import { MessageCircle, Plus, Square } from "lucide-react";
 import { useState } from "react";
 import { call } from "../../bridge/call";
-import { changeKept, useKept } from "../../bridge/interfaceState";
+import { useDraft } from "../../bridge/drafts";
 import { useAnswerText } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { views } from "../../frame/views";
-import { Button, IconButton } from "../../parts/Button";
+import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
+import { Composer } from "../../parts/Composer";
 import { Strands } from "../../parts/Empty";
-import { TextArea } from "../../parts/Field";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
@@ -23,9 +23,6 @@ declare module "../../bridge/commands" {
     cancel_run: null;
   }
 }
-
-const draftKey = "reception";
-const setDraft = (text: string) => changeKept("chatDrafts", (drafts) => ({ ...drafts, [draftKey]: text }));
 
 const over = ["completed", "failed", "cancelled", "interrupted", "rejected"];
 
@@ -95,18 +92,16 @@ const examples = () => [
   ),
 ];
 
-function Composer({ onAsked }: { onAsked: (task: Task) => void }) {
-  const stored = useKept("chatDrafts")?.[draftKey];
-  const text = typeof stored === "string" ? stored : "";
+function Question({ onAsked }: { onAsked: (task: Task) => void }) {
+  const [text, write] = useDraft("reception");
   const [problem, setProblem] = useState<unknown>();
   const [sending, setSending] = useState(false);
   const send = async () => {
-    if (!text.trim() || sending) return;
     setSending(true);
     setProblem(undefined);
     try {
       onAsked(await ask(text));
-      setDraft("");
+      write("");
     } catch (failure) {
       setProblem(failure);
     }
@@ -117,39 +112,24 @@ function Composer({ onAsked }: { onAsked: (task: Task) => void }) {
       <Strands />
       <h1>{t("What do you need?", "Co potřebujete?")}</h1>
       <div className={css.composer}>
-        <TextArea
-          quiet
-          bare
-          autoFocus
-          rows={2}
+        <Composer
           label={t("Your question", "Vaše otázka")}
           placeholder={t(
             "Ask anything. The right AI answers, you choose nothing.",
             "Zeptejte se na cokoli. Odpoví ta správná AI, vy nic nevybíráte.",
           )}
-          value={text}
-          onChange={setDraft}
-          onKeyDown={(event) => {
-            if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
-            event.preventDefault();
-            void send();
-          }}
+          text={text}
+          onChange={write}
+          onSend={send}
+          sending={sending}
         />
-        <IconButton
-          icon={ArrowUp}
-          label={t("Ask", "Zeptat se")}
-          shortcut="Enter"
-          disabled={!text.trim()}
-          busy={sending}
-          onPress={send}
-        />
+        {problem !== undefined && <Problem problem={problem} />}
       </div>
-      {problem !== undefined && <Problem problem={problem} />}
       {!text && (
         <ul role="list" className={css.examples}>
           {examples().map((example) => (
             <li key={example}>
-              <Button tone="quiet" onPress={() => setDraft(example)}>
+              <Button tone="quiet" onPress={() => write(example)}>
                 {example}
               </Button>
             </li>
@@ -163,5 +143,5 @@ function Composer({ onAsked }: { onAsked: (task: Task) => void }) {
 export function Ask() {
   const [asked, setAsked] = useState<Task>();
   const task = useWorkspace(({ tasks }) => (asked ? (tasks[asked.id] ?? asked) : undefined));
-  return task ? <Answer task={task} onAgain={() => setAsked(undefined)} /> : <Composer onAsked={setAsked} />;
+  return task ? <Answer task={task} onAgain={() => setAsked(undefined)} /> : <Question onAsked={setAsked} />;
 }

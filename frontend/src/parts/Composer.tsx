@@ -1,0 +1,78 @@
+import { ArrowUp, Square } from "lucide-react";
+import type { ClipboardEventHandler, ReactNode } from "react";
+import { t } from "../texts";
+import { IconButton } from "./Button";
+import css from "./Composer.module.css";
+import { TextArea } from "./Field";
+
+interface Props {
+  label: string;
+  placeholder?: string;
+  text: string;
+  onChange: (text: string) => void;
+  /** Enter sends; with Shift it begins a new line. */
+  onSend: () => unknown;
+  sending?: boolean;
+  /** Given while an agent works: the button then stops it as long as nothing is written. */
+  onStop?: () => unknown;
+  /** What goes along with the text, such as files. */
+  above?: ReactNode;
+  /** Choices for what is sent, in the row of the button. */
+  children?: ReactNode;
+  onPaste?: ClipboardEventHandler<HTMLTextAreaElement>;
+}
+
+/** Where a person writes to an agent. */
+export function Composer({
+  label,
+  placeholder,
+  text,
+  onChange,
+  onSend,
+  sending,
+  onStop,
+  above,
+  children,
+  onPaste,
+}: Props) {
+  const empty = !text.trim();
+  const send = () => (empty || sending ? undefined : onSend());
+  return (
+    <div className={css.composer} data-wide={children ? true : undefined}>
+      {above && <div className={css.above}>{above}</div>}
+      <TextArea
+        quiet
+        bare
+        autoFocus
+        rows={children ? 1 : 2}
+        label={label}
+        placeholder={placeholder}
+        value={text}
+        onChange={onChange}
+        onPaste={onPaste}
+        onKeyDown={(event) => {
+          if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          void send();
+        }}
+      />
+      <div className={css.row}>
+        {children}
+        <span className={css.send}>
+          {onStop && empty ? (
+            <IconButton icon={Square} label={t("Stop", "Zastavit")} onPress={onStop} />
+          ) : (
+            <IconButton
+              icon={ArrowUp}
+              label={t("Send", "Odeslat")}
+              shortcut="Enter"
+              disabled={empty}
+              busy={sending}
+              onPress={send}
+            />
+          )}
+        </span>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,140 @@
+import { MoreHorizontal, Pencil, Plus, RefreshCw, Trash2 } from "lucide-react";
+import { useState } from "react";
+import type { Account } from "../../bridge/records";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { Empty } from "../../parts/Empty";
+import { Initial } from "../../parts/Initial";
+import { Menu } from "../../parts/Menu";
+import { Card, Entry, Page } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { counted, formatAgo, t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { Connect } from "./Connect";
+import { EditAccount } from "./EditAccount";
+import { SignInDialog } from "./SignInDialog";
+import { check, programs, services, signsInHere } from "./connecting";
+
+const kindOf = ({ method, provider }: Account) =>
+  programs.find((program) => program.method === method)?.detail() ?? services[provider] ?? provider;
+
+function State({ account }: { account: Account }) {
+  if (account.status === "connected") return <Badge tone="good">{t("connected", "připojeno")}</Badge>;
+  return <Badge tone="warn">{t("not connected", "nepřipojeno")}</Badge>;
+}
+
+function detail(account: Account): string {
+  const models = account.models?.length ?? 0;
+  const parts = [kindOf(account)];
+  if (account.status === "connected") {
+    if (models > 0) parts.push(counted(models, ["{0} model", "{0} models"], ["{0} model", "{0} modely", "{0} modelů"]));
+    if (account.lastSuccess) parts.push(t("checked {0}", "ověřeno {0}", formatAgo(account.lastSuccess)));
+  } else if (account.diagnostics) parts.push(explain(account.diagnostics));
+  return parts.join(" · ");
+}
+
+function Remove({ account, onClose }: { account: Account; onClose: () => void }) {
+  const remove = async () => {
+    await workspaceCall("deleteEntity", { kind: "accounts", id: account.id });
+    await refreshWorkspace();
+    onClose();
+  };
+  return (
+    <Dialog
+      title={t("Remove {0}?", "Odebrat {0}?", account.alias)}
+      lead={t(
+        "Chats that it answered stay. Its key is deleted.",
+        "Chaty, ve kterých odpovídal, zůstanou. Jeho klíč se smaže.",
+      )}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="danger" onPress={remove}>
+            {t("Remove", "Odebrat")}
+          </Button>
+        </>
+      }
+    />
+  );
+}
+
+type Open = { what: "edit" | "remove" | "sign-in"; id: string };
+
+function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => void }) {
+  const { id, alias, method, status } = account;
+  const verify = async () => {
+    const checked = await check(id);
+    if (checked.status === "connected") notify(t("{0} answers", "{0} odpovídá", alias));
+    else if (signsInHere(method)) onOpen({ what: "sign-in", id });
+    else throw new Error(checked.diagnostics ?? t("{0} did not answer.", "{0} neodpovídá.", alias));
+  };
+  return (
+    <Entry leading={<Initial name={alias} />} title={alias} detail={detail(account)}>
+      <State account={account} />
+      {status !== "connected" && (
+        <Button size="small" tone="main" onPress={verify}>
+          {t("Connect", "Připojit")}
+        </Button>
+      )}
+      <Menu
+        placement="bottom-end"
+        items={[
+          { label: t("Check the connection", "Ověřit připojení"), icon: RefreshCw, onChoose: verify },
+          { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => onOpen({ what: "edit", id }) },
+          null,
+          { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: () => onOpen({ what: "remove", id }) },
+        ]}
+      >
+        <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", alias)} />
+      </Menu>
+    </Entry>
+  );
+}
+
+export default function Accounts() {
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  const [adding, setAdding] = useState(false);
+  const [open, setOpen] = useState<Open>();
+  const close = () => setOpen(undefined);
+  const account = accounts.find(({ id }) => id === open?.id);
+  const add = (
+    <Button icon={Plus} tone="main" onPress={() => setAdding(true)}>
+      {t("Add an account", "Přidat účet")}
+    </Button>
+  );
+  return (
+    <>
+      {accounts.length === 0 ? (
+        <Empty title={t("No AI yet", "Zatím žádná AI")} action={add}>
+          {t(
+            "An account lets an AI work for you: a subscription that you already pay, a key, or a model on this computer.",
+            "Účet dovolí AI pracovat pro vás: předplatné, které už platíte, klíč, nebo model na tomto počítači.",
+          )}
+        </Empty>
+      ) : (
+        <Page
+          title={t("Accounts", "Účty")}
+          lead={t("The AIs that work for you.", "AI, které pro vás pracují.")}
+          actions={add}
+        >
+          <Card>
+            {accounts.map((one) => (
+              <Line key={one.id} account={one} onOpen={setOpen} />
+            ))}
+          </Card>
+        </Page>
+      )}
+      {adding && (
+        <Dialog wide title={t("Add an account", "Přidat účet")} onClose={() => setAdding(false)}>
+          <Connect onConnected={() => setAdding(false)} />
+        </Dialog>
+      )}
+      {account && open?.what === "sign-in" && <SignInDialog account={account} onClose={close} />}
+      {account && open?.what === "edit" && <EditAccount account={account} onClose={close} />}
+      {account && open?.what === "remove" && <Remove account={account} onClose={close} />}
+    </>
+  );
+}
