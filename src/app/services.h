@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "accounts/check.h"
 #include "store/profile.h"
 #include "store/workspace.h"
 
@@ -19,6 +20,7 @@ struct Services {
     store::ActiveWork active;
     const std::unique_ptr<store::Workspace> workspace;
     store::Profile profile;
+    accounts::Accounts accounts;
 };
 
 }  // namespace app

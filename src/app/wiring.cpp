@@ -1,12 +1,25 @@
 // The one file that knows everybody: what two subsystems need of each other is handed over here.
+#include "accounts/services.h"
 #include "app/services.h"
 #include "app/session.h"
+#include "providers/sign_in_status.h"
 #include "store/health/startup_check.h"
 
 namespace app {
 
 Services::Services(Session& session)
     : workspace(health::open_workspace(session.folder())),
-      profile{session.folder(), *workspace, session.desktop, active, session.events} {}
+      profile{session.folder(), *workspace, session.desktop, active, session.events} {
+    const accounts::Discover ask_program = [folder = session.folder()](const Json& account, const auto&) {
+        return providers::discover_sign_in(folder, account);
+    };
+    accounts.ways = {
+        {"api", [](const Json& account, const auto& key) { return accounts::discover_service(account, key); }},
+        {"ollama", [](const Json& account, const auto&) { return accounts::discover_ollama(account); }},
+        {"zozeva", [](const Json&, const auto&) { return accounts::discover_zozeva(); }},
+        {"codex", ask_program},
+        {"claude-code", ask_program},
+    };
+}
 
 }  // namespace app

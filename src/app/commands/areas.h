@@ -7,6 +7,7 @@
 // One function for each area, in the file of its name.
 namespace app {
 
+std::vector<Command> account_commands();
 std::vector<Command> page_commands();
 
 }  // namespace app

@@ -1,0 +1,42 @@
+#include <fstream>
+#include <gtest/gtest.h>
+#include <iterator>
+
+#include "app/headless.h"
+#include "net/hosts.h"
+#include "standins/redirects.h"
+#include "standins/service.h"
+
+namespace {
+
+std::string content_of(const std::filesystem::path& file) {
+    std::ifstream bytes{file, std::ios::binary};
+    return {std::istreambuf_iterator{bytes}, {}};
+}
+
+}  // namespace
+
+TEST(AccountFlow, AKeyConnectsAnAccountAndLeavesNoTrace) {
+    constexpr const char* secret = "sk-very-secret-0123456789";
+    standins::Service service;
+    service.on("/v1beta/openai/models", Json::parse(R"({"data": [{"id": "models/gemini-large"}]})"));
+    standins::redirect(net::outside("gemini"), service.address());
+
+    Headless program;
+    const Json id = program.call("import_account", {{"provider", "gemini"}});
+    EXPECT_EQ(program.call("check_account", {{"id", id}})["diagnostics"], "Enter the API key");
+    program.call("save_api_key", {{"id", id}, {"key", secret}});
+    const Json account = program.call("check_account", {{"id", id}});
+    EXPECT_EQ(account["status"], "connected");
+    EXPECT_EQ(account["models"], Json::array({"gemini-large"}));
+    EXPECT_EQ(service.requests()[0].header("authorization"), std::string{"Bearer "} + secret);
+    EXPECT_EQ(program.refusal("check_account", {{"id", "nobody"}}), "Account not found");
+
+    EXPECT_EQ(account.dump().find(secret), std::string::npos);
+    program.end();
+    EXPECT_EQ(program.errors().find(secret), std::string::npos);
+    for (const auto& file : std::filesystem::recursive_directory_iterator(program.home())) {
+        if (!file.is_regular_file()) continue;
+        EXPECT_EQ(content_of(file).find(secret), std::string::npos) << file.path();
+    }
+}
