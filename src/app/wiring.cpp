@@ -14,7 +14,8 @@ Services::Services(Session& session)
         return providers::discover_sign_in(folder, account);
     };
     accounts.ways = {
-        {"api", [](const Json& account, const auto& key) { return accounts::discover_service(account, key); }},
+        {"api",
+         [](const Json& account, const auto& key) { return accounts::discover_service(account, key); }},
         {"ollama", [](const Json& account, const auto&) { return accounts::discover_ollama(account); }},
         {"zozeva", [](const Json&, const auto&) { return accounts::discover_zozeva(); }},
         {"codex", ask_program},

@@ -4,8 +4,10 @@
 
 #include "app/headless.h"
 #include "net/hosts.h"
+#include "standins/agent.h"
 #include "standins/redirects.h"
 #include "standins/service.h"
+#include "store/test_workspace.h"
 
 namespace {
 
@@ -39,4 +41,16 @@ TEST(AccountFlow, AKeyConnectsAnAccountAndLeavesNoTrace) {
         if (!file.is_regular_file()) continue;
         EXPECT_EQ(content_of(file).find(secret), std::string::npos) << file.path();
     }
+}
+
+TEST(AccountFlow, AnInstalledProgramSaysWhoIsSignedIn) {
+    const TestFolder programs;
+    AgentStandIn claude{programs.path, "claude"};
+    claude.play(R"(print {"loggedIn": true, "email": "eva@example.org"})");
+    Headless program{
+        {.home = {}, .environment = {{"PATH", programs.path.string() + ":/usr/bin:/bin"}}, .arguments = {}}};
+    const Json id = program.call("import_account", {{"provider", "anthropic"}});
+    const Json account = program.call("check_account", {{"id", id}});
+    EXPECT_EQ(account["status"], "connected");
+    EXPECT_EQ(account["identityEmail"], "eva@example.org");
 }
