@@ -17,6 +17,7 @@ struct Known {
     std::string agent;
     std::string project;
     std::string account;
+    std::string task;
     std::int64_t created = 0;
     std::int64_t at = 0;
 
@@ -30,6 +31,7 @@ struct TextMember {
 constexpr TextMember text_members[] = {
     {"kind", &Known::kind},     {"status", &Known::status},     {"conversationId", &Known::conversation},
     {"agentId", &Known::agent}, {"projectId", &Known::project}, {"accountId", &Known::account},
+    {"taskId", &Known::task},
 };
 
 struct TimeMember {
@@ -58,9 +60,9 @@ Known read_sealed(std::string_view sealed) {
 }
 
 void insert(Connection& db, Table table, std::int64_t row, const Known& known) {
-    db.run("INSERT OR REPLACE INTO temp.record_index VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9)",
+    db.run("INSERT OR REPLACE INTO temp.record_index VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9,?10)",
            static_cast<int>(table), row, known.kind, known.status, known.conversation, known.agent,
-           known.project, known.account, known.time());
+           known.project, known.account, known.task, known.time());
 }
 
 using Found = std::vector<std::pair<std::int64_t, Known>>;
@@ -123,7 +125,7 @@ void fill_if_needed(Connection& db, Table table) {
 void open_record_index(Connection& db) {
     db.script(
         "CREATE TABLE temp.record_index(place INTEGER,row INTEGER,kind TEXT,status TEXT,conversation TEXT,"
-        "agent TEXT,project TEXT,account TEXT,time INTEGER,PRIMARY KEY(place,row)) WITHOUT ROWID;"
+        "agent TEXT,project TEXT,account TEXT,task TEXT,time INTEGER,PRIMARY KEY(place,row)) WITHOUT ROWID;"
         "CREATE INDEX temp.record_status ON record_index(place,status);"
         "CREATE INDEX temp.record_kind ON record_index(place,kind);"
         "CREATE INDEX temp.record_conversation ON record_index(place,conversation);"
@@ -154,6 +156,7 @@ Selection select_records(Connection& db, Table table, const Choice& choice) {
     where("r.agent=?", choice.agent);
     where("r.project=?", choice.project);
     where("r.account=?", choice.account);
+    where("r.task=?", choice.task);
     if (choice.since > 0) where("r.time>=CAST(? AS INTEGER)", std::to_string(choice.since));
     std::string marks;
     for (const std::string_view status : choice.statuses) {

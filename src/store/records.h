@@ -47,6 +47,7 @@ struct Choice {
     std::string_view agent;
     std::string_view project;
     std::string_view account;
+    std::string_view task;
     std::int64_t since = 0;  // seconds: `createdAt`, or `at` where a record has none
 };
 std::vector<Record> find_records(Connection& db, Table table, const Choice& choice);
