@@ -1,0 +1,112 @@
+#include "runs/routing.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+using store::Record;
+using store::Table;
+
+bool is_claude_model(std::string_view model) {
+    static constexpr std::string_view names[] = {"opus", "haiku", "fable", "sonnet"};
+    return std::ranges::count(names, model) > 0 || model.starts_with("claude-");
+}
+
+bool is_openai_model(std::string_view model) {
+    return model == "o1" || model == "o3" || model == "o4-mini" || model.starts_with("gpt-");
+}
+
+bool is_gemini_model(std::string_view model) {
+    return model.starts_with("gemini-") && model.size() > 7;
+}
+
+struct Candidate {
+    std::string account;
+    std::string model;
+    std::string reason;
+};
+
+void add_configured(std::vector<Candidate>& candidates, const Json& routing, std::string_view role) {
+    const std::string_view choice = base::text(base::member(routing, "roles"), role);
+    const std::size_t colon = choice.find(':');
+    if (colon == std::string_view::npos) return;
+    candidates.push_back({std::string{choice.substr(0, colon)}, std::string{choice.substr(colon + 1)},
+                          fmt::format("Configured {} account/model", role)});
+}
+
+// In order of preference.
+std::vector<Candidate> candidates_for(std::string_view role, const Json& routing,
+                                      const std::vector<Record>& accounts) {
+    std::vector<Candidate> candidates;
+    add_configured(candidates, routing, role);
+    add_configured(candidates, routing, "fallback");
+    const auto add_accounts = [&](bool only_local, const char* reason) {
+        for (const Record& account : accounts) {
+            if (!only_local || base::is_text(*account, "method", "ollama"))
+                candidates.push_back({std::string{base::text(*account, "id")}, "", reason});
+        }
+    };
+    const std::string_view mode = base::text(routing, "mode");
+    if (mode == "economy")
+        add_accounts(true, "Economy prefers an available local account; no price or quota was assumed");
+    if (mode != "quality")
+        add_accounts(false,
+                     "Available connected account; choose explicit role preferences for a stricter route");
+    return candidates;
+}
+
+bool has_text(const Json& object, std::string_view list, std::string_view text) {
+    return std::ranges::count(base::array(object, list), Json(text)) > 0;
+}
+
+std::string default_model(const Json& account) {
+    const Json& models = base::array(account, "models");
+    if (base::is_text(account, "method", "gemini-cli") || models.empty() || !models[0].is_string()) return {};
+    return models[0].get<std::string>();
+}
+
+}  // namespace
+
+bool model_fits_method(std::string_view method, std::string_view name) {
+    const std::string model = base::lower(base::trim(name));
+    if (method == "claude-code") return !is_openai_model(model) && !is_gemini_model(model);
+    if (method == "codex") return !is_claude_model(model) && !is_gemini_model(model);
+    if (method == "gemini-cli") return !is_claude_model(model) && !is_openai_model(model);
+    return true;
+}
+
+Route route_account(store::Connection& db, std::string_view role, std::string_view wish,
+                    std::string_view model) {
+    if (wish != "auto") {
+        const Record account = store::load_record(db, Table::accounts, wish);
+        if (!account) throw Failure{"Choose an account"};
+        if (!model_fits_method(base::text(*account, "method"), model)) throw Failure{wrong_provider};
+        return {account, std::string{model}, "Explicit account selected by user"};
+    }
+
+    const Record routing = store::load_record(db, Table::settings, "routing");
+    const std::vector<Record> accounts = store::load_records(db, Table::accounts);
+    for (const Candidate& candidate : candidates_for(role, routing ? *routing : Json::object(), accounts)) {
+        const auto account = std::ranges::find_if(
+            accounts, [&](const Record& known) { return base::is_text(*known, "id", candidate.account); });
+        if (account == accounts.end() || !base::is_text(**account, "status", "connected") ||
+            !has_text(**account, "capabilities", "chat"))
+            continue;
+        std::string chosen{model.empty() ? std::string_view{candidate.model} : model};
+        if (chosen.empty()) chosen = default_model(**account);
+        const std::string_view method = base::text(**account, "method");
+        if (!model_fits_method(method, chosen)) continue;
+        if (method == "ollama" && !has_text(**account, "models", chosen)) continue;
+        return {*account, chosen, candidate.reason};
+    }
+    throw Failure{"No valid connected route. Check connections or configure the selected role and fallback."};
+}
+
+}  // namespace runs

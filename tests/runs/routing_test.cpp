@@ -1,0 +1,74 @@
+#include "runs/routing.h"
+
+#include <gtest/gtest.h>
+
+#include "base/failure.h"
+#include "store/records.h"
+#include "store/test_workspace.h"
+
+using namespace store;
+
+namespace {
+
+constexpr const char* no_route =
+    "No valid connected route. Check connections or configure the selected role and fallback.";
+
+struct Routing : testing::Test {
+    void add(const char* id, const char* method, const Json& models, const char* status = "connected") {
+        save_record(db, Table::accounts,
+                    {{"id", id},
+                     {"method", method},
+                     {"status", status},
+                     {"capabilities", {"chat"}},
+                     {"models", models}});
+    }
+    void prefer(const char* mode, const Json& roles) {
+        save_record(db, Table::settings, {{"id", "routing"}, {"mode", mode}, {"roles", roles}});
+    }
+    // "account model", or why there is none.
+    std::string route(const char* role, const char* account = "auto", const char* model = "") {
+        try {
+            const runs::Route route = runs::route_account(db, role, account, model);
+            return std::string{base::text(*route.account, "id")} + ' ' + route.model;
+        } catch (const Failure& failure) {
+            return failure.what();
+        }
+    }
+
+    TestWorkspace test;
+    store::Workspace::Guard guard = test.lock();
+    Connection& db = *guard;
+};
+
+TEST_F(Routing, TakesTheFirstAccountThatFits) {
+    EXPECT_EQ(route("planning"), no_route);
+    add("off", "codex", {"gpt-5"}, "not-configured");
+    add("codex", "codex", {"gpt-5", "gpt-4"});
+    add("claude", "claude-code", Json::array());
+    add("empty", "ollama", Json::array());
+    add("local", "ollama", {"llama"});
+    EXPECT_EQ(route("planning"), "codex gpt-5");
+    EXPECT_EQ(route("planning", "auto", "sonnet"), "claude sonnet");
+
+    prefer("economy", Json::object());
+    EXPECT_EQ(route("planning"), "local llama");
+    prefer("quality", Json::object());
+    EXPECT_EQ(route("planning"), no_route);
+    prefer("quality", {{"review", "off:gpt-5"}, {"fallback", "codex:"}, {"writing", "claude:opus"}});
+    EXPECT_EQ(route("review"), "codex gpt-5");
+    EXPECT_EQ(route("writing"), "claude opus");
+    EXPECT_EQ(route("writing", "auto", "haiku"), "claude haiku");
+}
+
+TEST_F(Routing, TakesTheAccountThatTheUserNamed) {
+    add("codex", "codex", {"gpt-5"}, "not-configured");
+    add("agent", "acp", Json::array());
+    EXPECT_EQ(route("planning", "codex", "gpt-4"), "codex gpt-4");
+    EXPECT_EQ(route("planning", "agent", "anything"), "agent anything");
+    EXPECT_EQ(route("planning", "nobody"), "Choose an account");
+    EXPECT_EQ(route("planning", "codex", " Sonnet "),
+              "The selected model belongs to another provider. Choose this account's model or its official "
+              "CLI default.");
+}
+
+}  // namespace
