@@ -9,5 +9,6 @@ namespace app {
 
 std::vector<Command> account_commands();
 std::vector<Command> page_commands();
+std::vector<Command> workspace_commands();
 
 }  // namespace app

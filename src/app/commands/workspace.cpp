@@ -1,0 +1,221 @@
+// The many small things that the page asks of the workspace go through one command: an action's name and what
+// it needs.
+#include <algorithm>
+#include <limits>
+#include <variant>
+
+#include "app/commands/areas.h"
+#include "app/services.h"
+#include "app/start.h"
+#include "base/failure.h"
+#include "chat/housekeeping.h"
+#include "chat/record_checks.h"
+#include "store/conversations.h"
+#include "store/deletion.h"
+#include "store/imports.h"
+#include "store/listing.h"
+#include "store/messages.h"
+#include "store/organization.h"
+#include "store/records.h"
+#include "store/snapshot.h"
+
+namespace app {
+
+namespace {
+
+using store::Connection;
+using store::Table;
+
+std::string text_of(const Json& payload, const char* key) {
+    return std::string{base::text(payload, key)};
+}
+
+std::string id_of(const Json& payload) {
+    return text_of(payload, "id");
+}
+
+std::string needed_text(const Json& payload, const char* key, const char* missing) {
+    const std::optional<std::string> text = base::optional_text(payload, key);
+    if (!text) throw Failure{missing};
+    return *text;
+}
+
+// Records
+
+Json task(Connection& db, const Json& payload) {
+    const store::Record record = store::load_record(db, Table::tasks, id_of(payload));
+    if (!record) throw Failure{"Unknown run"};
+    return *record;
+}
+
+Json task_events(Connection& db, const Json& payload) {
+    const std::string id = id_of(payload);
+    Json events = Json::array();
+    if (id.empty()) return events;
+    for (const store::Record& event : store::find_records(db, Table::task_events, {.task = id}))
+        events.push_back(*event);
+    return events;
+}
+
+Json hide_run(Connection& db, const Json& payload) {
+    chat::hide_run(db, id_of(payload));
+    return true;
+}
+
+Json save(Services& services, const Json& payload) {
+    if (base::is_text(payload, "kind", "projects"))
+        chat::check_project_folder(base::member(payload, "value"));
+    const auto db = services.workspace->lock();
+    chat::save_checked_record(*db, payload);
+    return true;
+}
+
+Json delete_entity(Services& services, const Json& payload) {
+    const std::string kind = needed_text(payload, "kind", "Missing entity type");
+    accounts::BusyAccounts::Permit account;  // a check of the account ends first
+    if (kind == "accounts")
+        account = services.accounts.busy.take(needed_text(payload, "id", "Missing account id"));
+    const auto db = services.workspace->lock();
+    store::delete_with_references(*db, kind, id_of(payload));
+    return true;
+}
+
+Json delete_memory(Connection& db, const Json& payload) {
+    base::or_say("Cannot delete note", [&] { store::delete_record(db, Table::memory, id_of(payload)); });
+    return true;
+}
+
+// The whole workspace
+
+Json bootstrap(Services& services, const Json& payload) {
+    store::Snapshot snapshot;
+    {
+        const auto db = services.workspace->lock();
+        snapshot = store::take_snapshot(*db, payload);
+        try {
+            record_start_time(*db);
+        } catch (const Failure&) {
+            // The page matters more than the note.
+        }
+    }
+    Json reply = store::write_snapshot(snapshot);
+    const std::filesystem::path& profile = services.profile.folder;
+    if (profile.parent_path().filename() == "workspaces")
+        reply["workspaceProfile"] = profile.filename().string();
+    return reply;
+}
+
+Json startup_times(Connection& db, const Json&) {
+    const store::Record times = store::load_record(db, Table::settings, "startup-times");
+    return times ? base::member(*times, "recent") : Json();
+}
+
+// Conversations
+
+Json search(Services& services, const Json& payload) {
+    const store::Search search = store::read_search(payload);
+    const store::Found found = store::find_conversations(*services.workspace->lock(), search);
+    return store::list_conversations(found, search);
+}
+
+Json conversation(Connection& db, const Json& payload) {
+    return store::load_messages(db, id_of(payload));
+}
+
+Json new_conversation(Connection& db, const Json& payload) {
+    const std::string account{base::text(payload, "accountId", "auto")};
+    return {{"id", chat::new_conversation(db, account, text_of(payload, "projectId"),
+                                          text_of(payload, "agentId"))}};
+}
+
+Json organize(Connection& db, const Json& payload) {
+    const std::string id = id_of(payload);
+    if (payload.is_object() && payload.contains("patch"))
+        return store::patch_organization(db, id, payload["patch"]);
+    store::replace_organization(db, id, base::member(payload, "value"));
+    return store::load_conversation(db, id);
+}
+
+Json assign_conversations(Connection& db, const Json& payload) {
+    const Json& ids = base::member(payload, "ids");
+    if (!ids.is_array() || !std::ranges::all_of(ids, [](const Json& id) { return id.is_string(); }))
+        throw Failure{"Invalid selection"};
+    store::assign_conversations(db, base::texts(payload, "ids"), text_of(payload, "projectId"));
+    return true;
+}
+
+Json delete_conversation(Services& services, const Json& payload) {
+    chat::delete_conversation(services.profile, id_of(payload));
+    return true;
+}
+
+Json export_preview(Connection& db, const Json& payload) {
+    return store::export_conversation(db, id_of(payload));
+}
+
+Json activity_overview(Connection& db, const Json&) {
+    return store::activity_overview(db);
+}
+
+// Imports
+
+Json preview(Connection& db, const Json& payload) {
+    constexpr std::int64_t most = std::numeric_limits<std::uint32_t>::max();
+    const std::int64_t offset = std::clamp<std::int64_t>(base::integer(payload, "offset"), 0, most);
+    return store::staged_samples(db, id_of(payload), static_cast<std::uint32_t>(offset));
+}
+
+Json map_import(Connection& db, const Json& payload) {
+    const std::string conversation = needed_text(payload, "conversationId", "Choose a conversation");
+    store::map_staged(db, id_of(payload), conversation, text_of(payload, "projectId"));
+    return true;
+}
+
+// Most actions run while the workspace is locked. One that also has something slower to do takes the services
+// and locks for itself.
+struct Action {
+    const char* name;
+    std::variant<Json (*)(Connection& db, const Json& payload),
+                 Json (*)(Services& services, const Json& payload)>
+        run;
+};
+
+const Action actions[] = {
+    {"activityOverview", activity_overview},
+    {"assignConversations", assign_conversations},
+    {"bootstrap", bootstrap},
+    {"conversation", conversation},
+    {"deleteConversation", delete_conversation},
+    {"deleteEntity", delete_entity},
+    {"deleteMemory", delete_memory},
+    {"exportPreview", export_preview},
+    {"hideRun", hide_run},
+    {"mapImport", map_import},
+    {"newConversation", new_conversation},
+    {"organize", organize},
+    {"preview", preview},
+    {"save", save},
+    {"search", search},
+    {"startupTimes", startup_times},
+    {"task", task},
+    {"taskEvents", task_events},
+};
+
+Json workspace_call(Services& services, const Arguments& arguments) {
+    const std::string& name = arguments.text("action");
+    const Json& payload = arguments.json("payload");
+    const Action* const action = std::ranges::find(actions, name, &Action::name);
+    if (action == std::end(actions)) throw Failure{"Unsupported workspace operation"};
+    if (const auto* const run = std::get_if<Json (*)(Services&, const Json&)>(&action->run))
+        return (*run)(services, payload);
+    const auto db = services.workspace->lock();
+    return std::get<Json (*)(Connection&, const Json&)>(action->run)(*db, payload);
+}
+
+}  // namespace
+
+std::vector<Command> workspace_commands() {
+    return {{"workspace_call", {{"action", Kind::text}, {"payload", Kind::json}}, workspace_call}};
+}
+
+}  // namespace app

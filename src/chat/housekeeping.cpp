@@ -1,0 +1,67 @@
+#include "chat/housekeeping.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "runs/routing.h"
+#include "store/conversations.h"
+#include "store/deletion.h"
+#include "store/records.h"
+
+namespace chat {
+
+namespace {
+
+using store::Table;
+
+// An id that can only be one folder below the place where it is looked for.
+bool is_folder_name(std::string_view id) {
+    return !id.empty() && id.find_first_of("/\\.") == std::string_view::npos;
+}
+
+void remove_files(const std::filesystem::path& attachments, const std::string& conversation,
+                  const std::vector<std::string>& tasks) {
+    static constexpr std::string_view shared[] = {"conversations", "imported", "staging"};
+    std::error_code ignored;  // what is left over is in nobody's way
+    if (is_folder_name(conversation)) {
+        std::filesystem::remove_all(attachments / "conversations" / conversation, ignored);
+        std::filesystem::remove_all(attachments / "imported" / conversation, ignored);
+    }
+    for (const std::string& task : tasks) {
+        if (is_folder_name(task) && std::ranges::count(shared, task) == 0)
+            std::filesystem::remove_all(attachments / task, ignored);
+    }
+}
+
+}  // namespace
+
+std::string new_conversation(store::Connection& db, std::string_view account, std::string_view project,
+                             std::string_view agent) {
+    const runs::Route route = runs::route_account(db, "planning", account, "");
+    return store::create_conversation(db, base::text(*route.account, "id"), project, agent);
+}
+
+void delete_conversation(const store::Profile& profile, const std::string& id) {
+    std::vector<std::string> tasks;
+    {
+        const auto db = profile.workspace.lock();
+        store::Savepoint savepoint{*db, "delete_chat"};
+        tasks = store::delete_conversation(*db, id);
+        store::delete_record(*db, Table::settings, "cli-session:" + id);
+        savepoint.release();
+    }
+    remove_files(profile.folder / "attachments", id, tasks);
+}
+
+void hide_run(store::Connection& db, std::string_view id) {
+    static constexpr std::string_view ended[] = {"failed", "blocked", "rejected", "cancelled", "interrupted"};
+    const store::Record stored = store::load_record(db, Table::tasks, id);
+    if (!stored) throw Failure{"Run not found"};
+    if (std::ranges::count(ended, base::text(*stored, "status")) == 0)
+        throw Failure{"Only a stopped or failed run can be hidden"};
+    Json run = *stored;
+    run["hidden"] = true;
+    store::save_record(db, Table::tasks, run);
+}
+
+}  // namespace chat

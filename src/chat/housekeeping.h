@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "store/profile.h"
+
+namespace chat {
+
+// A new chat with the account of that id, or with the one that "auto" gives.
+std::string new_conversation(store::Connection& db, std::string_view account, std::string_view project,
+                             std::string_view agent);
+
+// With everything that belongs to it, its files in the profile folder too.
+void delete_conversation(const store::Profile& profile, const std::string& id);
+
+// Takes a run that has ended without an answer out of the lists.
+void hide_run(store::Connection& db, std::string_view id);
+
+}  // namespace chat

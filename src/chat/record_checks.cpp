@@ -1,0 +1,152 @@
+#include "chat/record_checks.h"
+
+#include <algorithm>
+#include <array>
+
+#include "accounts/profile.h"
+#include "base/failure.h"
+#include "base/text.h"
+#include "chat/agent_checks.h"
+#include "chat/protected_settings.h"
+#include "store/records.h"
+
+namespace chat {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+bool is_text_up_to(std::string_view text, std::size_t most_characters) {
+    return !base::trim(text).empty() && base::count_characters(text) <= most_characters;
+}
+
+void check_name(const Json& record) {
+    if (!is_text_up_to(base::text(record, "name"), 120)) throw Failure{"Provide a name up to 120 characters"};
+}
+
+// An icon's name, or a picture.
+bool is_project_icon(std::string_view icon) {
+    if (!icon.starts_with("data:")) return icon.size() <= 40;
+    return icon.size() <= 1'500'000 && is_image_data(icon);
+}
+
+Json checked_project(Connection&, Json project) {
+    check_name(project);
+    if (!is_project_icon(base::text(project, "icon")))
+        throw Failure{"The project icon must be a PNG, JPEG, GIF or WebP picture up to 1 MB"};
+    return project;
+}
+
+Json checked_setting(Connection&, Json row) {
+    check_setting_is_open(row);
+    return row;
+}
+
+Json checked_note(Connection& db, Json note) {
+    if (!is_text_up_to(base::text(note, "text"), 40'000)) throw Failure{"A note needs 1–40000 characters"};
+    const std::string_view project = base::text(note, "projectId");
+    if (!project.empty() && !store::load_record(db, Table::projects, project))
+        throw Failure{"Choose an existing project for this note"};
+    if (base::flag(note, "generated") && base::array(note, "sources").empty())
+        throw Failure{"Generated memory requires source references"};
+    return note;
+}
+
+bool has_wide_rights(const Json& agent) {
+    return base::is_text(agent, "permission", "full") || base::is_text(agent, "permission", "ask");
+}
+
+// The user's own set-up of an agent program brings its tools along, so wider rights alone never switch it on.
+Json checked_agent(Connection& db, Json agent) {
+    check_name(agent);
+    check_agent(db, agent);
+    if (has_wide_rights(agent) && base::member(agent, "personalSetup").is_null()) {
+        const Record stored = store::load_record(db, Table::agents, base::text(agent, "id"));
+        if (!stored || !has_wide_rights(*stored)) agent["personalSetup"] = false;
+    }
+    return agent;
+}
+
+constexpr std::array connection_members = {"method",     "provider", "profile",
+                                           "executable", "endpoint", "execution"};
+constexpr std::array observed_members = {"status",
+                                         "lastSuccess",
+                                         "diagnostics",
+                                         "capabilities",
+                                         "models",
+                                         "extraModels",
+                                         "verifiedIdentityGroup",
+                                         "verifiedIdentityBinding",
+                                         "duplicateOf",
+                                         "identityEmail",
+                                         "identityEmailObservedAt",
+                                         "identityEmailConfiguration"};
+
+// What a check has found out stays with the account as long as it connects the same way.
+Json with_observations(Json account, const Record& stored) {
+    const bool is_same = stored && std::ranges::all_of(connection_members, [&](const char* member) {
+                             return base::member(*stored, member) == base::member(account, member);
+                         });
+    for (const char* const member : observed_members)
+        account[member] = is_same ? base::member(*stored, member) : Json();
+    if (!is_same) {
+        account["status"] = "not-configured";
+        account["diagnostics"] = "Configuration changed. Check connection.";
+        account["capabilities"] = account["models"] = account["extraModels"] = Json::array();
+    }
+    return account;
+}
+
+// The program's own sign-in of this user can belong to one account only.
+void check_default_login(Connection& db, const Json& account) {
+    const std::string_view method = base::text(account, "method");
+    const bool has_login = method == "claude-code" || method == "gemini-cli" || method == "codex";
+    if (!has_login || !base::is_text(account, "profile", "default")) return;
+    for (const Record& other : store::load_records(db, Table::accounts)) {
+        if (base::is_text(*other, "method", method) && base::is_text(*other, "profile", "default") &&
+            base::member(*other, "id") != account["id"])
+            throw Failure{
+                "The default CLI identity is already assigned to another account. Use an isolated profile "
+                "for a "
+                "separate login."};
+    }
+}
+
+Json checked_account(Connection& db, Json account) {
+    accounts::validate_account_profile(account);
+    check_default_login(db, account);
+    const Record stored = store::load_record(db, Table::accounts, base::text(account, "id"));
+    return with_observations(std::move(account), stored);
+}
+
+struct Kind {
+    Table table;
+    Json (*checked)(Connection& db, Json record);  // gives the record as it is stored
+};
+constexpr Kind kinds[] = {{Table::accounts, checked_account},
+                          {Table::projects, checked_project},
+                          {Table::settings, checked_setting},
+                          {Table::agents, checked_agent},
+                          {Table::memory, checked_note}};
+
+}  // namespace
+
+void save_checked_record(Connection& db, const Json& payload) {
+    const std::optional<std::string> name = base::optional_text(payload, "kind");
+    if (!name) throw Failure{"Missing entity type"};
+    const Kind* const kind =
+        std::ranges::find(kinds, *name, [](const Kind& known) { return store::name_of(known.table); });
+    if (kind == std::end(kinds)) throw Failure{"This record is managed by the application"};
+    store::save_record(db, kind->table, kind->checked(db, base::member(payload, "value")));
+}
+
+void check_project_folder(const Json& project) {
+    const std::string_view folder = base::text(project, "folder");
+    std::error_code error;
+    if (!folder.empty() && !std::filesystem::is_directory(folder, error))
+        throw Failure{"The project folder is unavailable. Choose an existing folder or leave it empty."};
+}
+
+}  // namespace chat

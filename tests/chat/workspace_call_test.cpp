@@ -1,0 +1,90 @@
+// The page's way to the workspace, through the real program.
+#include <gtest/gtest.h>
+
+#include "app/headless.h"
+#include "base/files.h"
+
+namespace {
+
+struct WorkspaceCall : testing::Test {
+    Json call(const char* action, const Json& payload = nullptr) {
+        return app.call("workspace_call", {{"action", action}, {"payload", payload}});
+    }
+    std::string refusal(const char* action, const Json& payload = nullptr) {
+        return app.refusal("workspace_call", {{"action", action}, {"payload", payload}});
+    }
+    std::string new_chat() {
+        return call("newConversation", {{"accountId", "home"}, {"projectId", "garden"}})["id"];
+    }
+    void add_account_and_project() {
+        call("save",
+             {{"kind", "accounts"},
+              {"value", {{"id", "home"}, {"alias", "Home"}, {"method", "ollama"}, {"provider", "ollama"}}}});
+        call("save", {{"kind", "projects"}, {"value", {{"id", "garden"}, {"name", "Garden"}}}});
+    }
+
+    Headless app;
+};
+
+TEST_F(WorkspaceCall, RefusesWhatItCannotDo) {
+    const std::tuple<const char*, Json, const char*> cases[] = {
+        {"", nullptr, "Unsupported workspace operation"},
+        {"Bootstrap", nullptr, "Unsupported workspace operation"},
+        {"task", "x", "Unknown run"},
+        {"hideRun", nullptr, "Run not found"},
+        {"search", nullptr, "Invalid search filters"},
+        {"deleteEntity", Json::array(), "Missing entity type"},
+        {"deleteEntity", {{"kind", "accounts"}, {"id", 5}}, "Missing account id"},
+        {"mapImport", nullptr, "Choose a conversation"},
+        {"assignConversations", {{"ids", {"a", 1}}}, "Invalid selection"},
+        {"assignConversations", nullptr, "Invalid selection"},
+        {"newConversation", nullptr,
+         "No valid connected route. Check connections or configure the selected role and fallback."},
+        {"organize", {{"id", "x"}, {"patch", nullptr}}, "Invalid conversation changes"},
+        {"save",
+         {{"kind", "projects"}, {"value", {{"id", "p"}, {"name", "P"}, {"folder", "/nowhere"}}}},
+         "The project folder is unavailable. Choose an existing folder or leave it empty."},
+    };
+    for (const auto& [action, payload, message] : cases)
+        EXPECT_EQ(refusal(action, payload), message) << action << payload;
+    for (const Json& offset : {Json{-5}, Json{3.5}, Json{"7"}, Json{10'000'000'000}})
+        EXPECT_EQ(call("preview", {{"id", "job"}, {"offset", offset[0]}})["total"], 0);
+}
+
+TEST_F(WorkspaceCall, CarriesAChatFromItsBeginningToItsEnd) {
+    add_account_and_project();
+    const std::string chat = new_chat();
+    const Json first = call("bootstrap");
+    EXPECT_EQ(first["accounts"][0]["status"], "not-configured");
+    EXPECT_EQ(first["projects"][0]["name"], "Garden");
+
+    call("organize", {{"id", chat}, {"patch", {{"title", "Roses"}}}});
+    EXPECT_EQ(call("search", {{"query", "rose"}, {"project", "garden"}})["items"][0]["title"], "Roses");
+    EXPECT_EQ(call("organize", {{"id", chat}, {"value", {{"title", "Tulips"}}}})["organization"],
+              (Json{{"title", "Tulips"}}));
+    call("assignConversations", {{"ids", {chat}}, {"projectId", "garden"}});
+    EXPECT_EQ(call("conversation", {{"id", chat}})["organization"]["projectId"], "garden");
+    EXPECT_EQ(call("activityOverview")["recent"][0]["id"], chat);
+    EXPECT_EQ(call("exportPreview", {{"id", chat}})["conversations"][0]["title"], "Tulips");
+
+    const Json next = call("bootstrap", {{"taskEpoch", first["taskEpoch"]},
+                                         {"taskGeneration", first["taskGeneration"]},
+                                         {"restDigest", call("bootstrap")["restDigest"]}});
+    EXPECT_EQ(next["restSame"], true);
+    EXPECT_EQ(call("startupTimes").size(), 1);
+
+    const auto attachments = app.folder() / "attachments";
+    const std::string kept = new_chat();
+    for (const std::string& folder : {"conversations/" + chat, "imported/" + chat, "conversations/" + kept})
+        base::make_private_folder(attachments / folder);
+    call("deleteConversation", {{"id", chat}});
+    EXPECT_EQ(refusal("deleteConversation", {{"id", chat}}), "Conversation not found");
+    EXPECT_FALSE(exists(attachments / "conversations" / chat));
+    EXPECT_FALSE(exists(attachments / "imported" / chat));
+    EXPECT_TRUE(exists(attachments / "conversations" / kept));
+
+    call("deleteEntity", {{"kind", "accounts"}, {"id", "home"}});
+    EXPECT_EQ(call("bootstrap")["accounts"].size(), 0);
+}
+
+}  // namespace
