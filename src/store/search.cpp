@@ -1,6 +1,7 @@
 #include "store/search.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "base/text.h"
 #include "store/search_work.h"
@@ -12,13 +13,34 @@ namespace {
 constexpr std::string_view searched_members[] = {"name", "description", "role",  "personality",
                                                  "text", "prompt",      "output"};
 
-void insert(Connection& db, std::string_view kind, std::string_view id, std::string_view text, bool keep) {
-    if (keep) {
-        db.run("INSERT INTO temp.search_entries(id,kind,text) VALUES(?1,?2,?3)", id, kind, text);
-    } else {
-        db.run("INSERT INTO temp.search_entries(id,kind) VALUES(?1,?2)", id, kind);
-    }
-    db.run("INSERT INTO temp.search_words(rowid,text) VALUES(last_insert_rowid(),?1)", text);
+// Which entry a row of words belongs to. Numbers are never used twice: the words of a message stay in the
+// index when its conversation goes, and lead to no entry then.
+struct WordRows {
+    std::vector<std::uint32_t> entry_of_row{0};
+    std::uint32_t last_entry = 0;
+};
+
+std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std::string_view id) {
+    Rows rows = db.query("SELECT number FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
+    if (!rows.next()) return std::nullopt;
+    return static_cast<std::uint32_t>(rows.integer(0));
+}
+
+std::int64_t add_words(Connection& db, std::uint32_t entry, std::string_view text) {
+    std::vector<std::uint32_t>& rows = db.derived<WordRows>().entry_of_row;
+    const auto row = static_cast<std::int64_t>(rows.size());
+    rows.push_back(entry);
+    db.run("INSERT INTO temp.search_words(rowid,text) VALUES(?1,?2)", row, text);
+    constexpr std::int64_t between_tidying = 16;
+    if (row % between_tidying == 0) tidy_index(db);
+    return row;
+}
+
+void add_entry(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {
+    const std::uint32_t entry = ++db.derived<WordRows>().last_entry;
+    const std::int64_t row = add_words(db, entry, text);
+    db.run("INSERT INTO temp.search_entries VALUES(?1,?2,?3,?4,?5)", static_cast<std::int64_t>(entry), id,
+           kind, row, text);
 }
 
 std::string match_expression(std::string_view query) {
@@ -46,13 +68,25 @@ std::string match_expression(std::string_view query) {
 }  // namespace
 
 // The index keeps no copy of the texts. To take an entry out, its text is needed again, so replaceable
-// entries keep theirs. A message's words stay until the index is built anew; only its entry loses the id.
+// entries keep theirs; all messages of a conversation share one entry without any.
+//
+// SQLite would merge the parts of the index whenever it has many, for a tenth of a second at a time. Instead
+// it is told to merge a little with every few texts. The index of two letters makes short beginnings as fast
+// as whole words.
 void open_search_index(Connection& db) {
     db.script(
-        "CREATE VIRTUAL TABLE temp.search_words USING fts5(text,content='',"
+        "CREATE VIRTUAL TABLE temp.search_words USING fts5(text,content='',prefix='2',"
         "tokenize='unicode61 remove_diacritics 2');"
-        "CREATE TABLE temp.search_entries(row INTEGER PRIMARY KEY,id TEXT,kind TEXT,text TEXT);"
+        "INSERT INTO temp.search_words(search_words,rank) VALUES('automerge',0);"
+        "INSERT INTO temp.search_words(search_words,rank) VALUES('crisismerge',1999);"
+        "CREATE TABLE temp.search_entries(number INTEGER PRIMARY KEY,id TEXT,kind TEXT,row INTEGER,text "
+        "TEXT);"
         "CREATE INDEX temp.search_entry_ids ON search_entries(id);");
+}
+
+void tidy_index(Connection& db) {
+    constexpr int pages = 16;
+    db.run("INSERT INTO temp.search_words(search_words,rank) VALUES('merge',?1)", pages);
 }
 
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {
@@ -62,16 +96,12 @@ void index_text(Connection& db, std::string_view kind, std::string_view id, std:
         if (same.next()) return;
     }
     forget_text(db, kind, id);
-    insert(db, kind, id, text, true);
+    add_entry(db, kind, id, text);
 }
 
 void index_text_if_missing(Connection& db, std::string_view kind, std::string_view id,
                            std::string_view text) {
-    {
-        Rows present = db.query("SELECT 1 FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
-        if (present.next()) return;
-    }
-    insert(db, kind, id, text, true);
+    if (!entry_of(db, kind, id)) add_entry(db, kind, id, text);
 }
 
 void forget_text(Connection& db, std::string_view kind, std::string_view id) {
@@ -83,12 +113,18 @@ void forget_text(Connection& db, std::string_view kind, std::string_view id) {
 }
 
 void index_message(Connection& db, std::string_view conversation, std::string_view text) {
-    insert(db, "message", conversation, text, false);
+    std::optional<std::uint32_t> entry = entry_of(db, "message", conversation);
+    if (!entry) {
+        entry = ++db.derived<WordRows>().last_entry;
+        db.run("INSERT INTO temp.search_entries(number,id,kind) VALUES(?1,?2,'message')",
+               static_cast<std::int64_t>(*entry), conversation);
+    }
+    add_words(db, *entry, text);
 }
 
 void forget_conversation_text(Connection& db, std::string_view conversation) {
     forget_text(db, "conversation", conversation);
-    db.run("UPDATE temp.search_entries SET id=NULL WHERE id=?1 AND kind='message'", conversation);
+    db.run("DELETE FROM temp.search_entries WHERE id=?1 AND kind='message'", conversation);
 }
 
 bool is_searched(Table table) {
@@ -114,16 +150,22 @@ void index_record(Connection& db, Table table, const Json& record) {
 }
 
 std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query) {
+    constexpr std::size_t most = 20'000;
     const std::string expression = match_expression(query);
     if (expression.empty()) return std::nullopt;
-    std::vector<std::string> ids;
-    Rows rows = db.query(
-        "SELECT DISTINCT id FROM temp.search_words w CROSS JOIN temp.search_entries e ON e.row=w.rowid "
-        "WHERE w.search_words MATCH ?1 AND id IS NOT NULL LIMIT 20000",
-        expression);
-    while (rows.next())
-        ids.push_back(rows.text_copy(0));
-    return ids;
+    const WordRows& known = db.derived<WordRows>();
+    std::vector<bool> is_found(known.last_entry + 1);
+    std::unordered_set<std::string> ids;
+    Rows rows = db.query("SELECT rowid FROM temp.search_words WHERE search_words MATCH ?1", expression);
+    while (ids.size() < most && rows.next()) {
+        const std::uint32_t entry = known.entry_of_row[static_cast<std::size_t>(rows.integer(0))];
+        if (is_found[entry]) continue;
+        is_found[entry] = true;
+        Rows id =
+            db.query("SELECT id FROM temp.search_entries WHERE number=?1", static_cast<std::int64_t>(entry));
+        if (id.next()) ids.insert(id.text_copy(0));
+    }
+    return std::vector<std::string>{ids.begin(), ids.end()};
 }
 
 IndexState index_state(Connection& db) {
@@ -142,6 +184,7 @@ void index_all_later(Connection& db) {
     db.script("DROP TABLE IF EXISTS temp.search_words; DROP TABLE IF EXISTS temp.search_entries;");
     open_search_index(db);
     db.derived<IndexWork>() = {};
+    db.derived<WordRows>() = {};
     db.search_wanted();
 }
 

@@ -1,0 +1,103 @@
+#include <gmock/gmock.h>
+
+#include "store/conversations.h"
+#include "store/messages.h"
+#include "store/records.h"
+#include "store/search_indexer.h"
+#include "test_workspace.h"
+
+using namespace store;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+std::vector<std::string> found(TestWorkspace& test, const char* query) {
+    return find_text(*test.lock(), query).value();
+}
+
+void wait_for_index(TestWorkspace& test) {
+    while (index_state(*test.lock()) == IndexState::building)
+        std::this_thread::yield();
+}
+
+TEST(Search, FindsByTheBeginningsOfAllWords) {
+    TestWorkspace test;
+    {
+        auto db = test.lock();
+        index_text(*db, "tasks", "tasks:1", "Research and Development of Crème, see report-2024.pdf");
+        index_text(*db, "tasks", "tasks:2", "Other research");
+    }
+    EXPECT_THAT(found(test, " rese  DEV "), ElementsAre("tasks:1"));
+    EXPECT_THAT(found(test, "Research & Development"), ElementsAre("tasks:1"));
+    EXPECT_THAT(found(test, "creme"), ElementsAre("tasks:1"));
+    EXPECT_THAT(found(test, "\"report-2024\""), ElementsAre("tasks:1"));
+    EXPECT_THAT(found(test, "report-2023"), ElementsAre());
+    EXPECT_THAT(found(test, "r"), UnorderedElementsAre("tasks:1", "tasks:2"));
+    EXPECT_THAT(found(test, "& \""), ElementsAre());
+    EXPECT_FALSE(find_text(*test.lock(), " \t "));
+    EXPECT_THAT(found(test, "research a b c d e f g h i j k l m n o"), ElementsAre());
+    EXPECT_THAT(found(test, "of of of of of of of of of of of of of of of missing"), ElementsAre("tasks:1"));
+
+    index_text(*test.lock(), "tasks", "tasks:1", "Changed");
+    EXPECT_THAT(found(test, "research"), ElementsAre("tasks:2"));
+    forget_text(*test.lock(), "tasks", "tasks:1");
+    EXPECT_THAT(found(test, "changed"), ElementsAre());
+    {
+        auto db = test.lock();
+        const Savepoint undone{*db, "test"};
+        index_text(*db, "tasks", "tasks:2", "Undone");
+    }
+    EXPECT_THAT(found(test, "research"), ElementsAre("tasks:2"));
+    EXPECT_THAT(found(test, "undone"), ElementsAre());
+}
+
+TEST(Search, IndexIsFilledAfterAStartBesideOtherWork) {
+    TestWorkspace test;
+    std::string chat;
+    {
+        auto db = test.lock();
+        save_record(*db, Table::tasks, {{"id", "1"}, {"prompt", "weather"}});
+        save_record(*db, Table::memory, {{"id", "2"}, {"text", "umbrella"}});
+        save_record(*db, Table::accounts, {{"id", "account"}, {"provider", "openai"}});
+        chat = create_conversation(*db, "account", "", "");
+        for (int i = 0; i < 2500; ++i)
+            append_message(*db, chat, "user", "message " + std::to_string(i), {});
+    }
+    test.open_again();
+    EXPECT_EQ(index_state(*test.lock()), IndexState::building);
+    EXPECT_THAT(found(test, "weather"), ElementsAre());
+    // What is written meanwhile is newer than what the index thread has read.
+    save_record(*test.lock(), Table::tasks, {{"id", "1"}, {"prompt", "sunshine"}});
+    {
+        const SearchIndexer indexer{*test.workspace};
+        wait_for_index(test);
+        EXPECT_THAT(found(test, "weather"), ElementsAre());
+        EXPECT_THAT(found(test, "sunshine"), ElementsAre("tasks:1"));
+        EXPECT_THAT(found(test, "umbrella"), ElementsAre("memory:2"));
+        EXPECT_THAT(found(test, "2499"), ElementsAre(chat));
+
+        {
+            auto db = test.lock();
+            forget_conversation_text(*db, chat);
+            EXPECT_THAT(find_text(*db, "2499").value(), ElementsAre());
+            index_all_later(*db);
+            EXPECT_EQ(index_state(*db), IndexState::building);
+        }
+        wait_for_index(test);
+        EXPECT_THAT(found(test, "2499"), ElementsAre(chat));
+    }
+}
+
+TEST(Search, IndexTellsWhatCouldNotBeRead) {
+    TestWorkspace test;
+    save_record(*test.lock(), Table::agents, {{"id", "1"}, {"name", "Ada"}});
+    test.lock()->run("INSERT INTO agents VALUES('2',?1)", Blob{"not sealed"});
+    test.open_again();
+    const SearchIndexer indexer{*test.workspace};
+    wait_for_index(test);
+    EXPECT_EQ(index_state(*test.lock()), IndexState::failed);
+    EXPECT_THAT(found(test, "ada"), ElementsAre("agents:1"));
+}
+
+}  // namespace
