@@ -1,0 +1,201 @@
+#include "runs/queue.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/redact.h"
+#include "base/time.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::size_t most_at_once = 6;
+
+struct Started {
+    Json task;
+    store::ActiveWork::Entry work;
+};
+
+// What is taken: agents, conversations and the folders of runs that change files.
+class Claims {
+  public:
+    explicit Claims(const std::vector<Json>& active) {
+        for (const Json& task : active) {
+            agents_.emplace(base::text(task, "agentId"));
+            conversations_.emplace(base::text(task, "conversationId"));
+            take_folder(task);
+        }
+        agents_.erase("");
+        conversations_.erase("");
+    }
+
+    // Takes both even if only one is free: a later task of the same agent waits behind an earlier one.
+    bool take(const Json& task) {
+        const bool agent = take_name(agents_, base::text(task, "agentId"));
+        const bool conversation = take_name(conversations_, base::text(task, "conversationId"));
+        return agent && conversation;
+    }
+    void give_back(const Json& task) {
+        agents_.erase(std::string{base::text(task, "agentId")});
+        conversations_.erase(std::string{base::text(task, "conversationId")});
+    }
+    bool is_folder_free(const Json& task) const { return !folders_.contains(folder_of(task)); }
+    void take_folder(const Json& task) {
+        if (const std::string folder = folder_of(task); !folder.empty()) folders_.insert(folder);
+    }
+
+  private:
+    static bool take_name(std::set<std::string>& taken, std::string_view name) {
+        return name.empty() || taken.emplace(name).second;
+    }
+    static std::string folder_of(const Json& task) {
+        if (!base::is_text(task, "executionMode", "work")) return {};
+        return std::string{base::text(task, "workingFolderCanonical")};
+    }
+    std::set<std::string> agents_, conversations_, folders_;
+};
+
+// Oldest first. Times are whole seconds, and then the order of the rows decides, so that a task comes after
+// those that it depends on.
+std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
+    std::stable_sort(tasks.begin(), tasks.end(), [](const Record& a, const Record& b) {
+        return base::number(*a, "createdAt") < base::number(*b, "createdAt");
+    });
+    return tasks;
+}
+
+enum class Dependencies { done, waiting, gone, failed };
+
+Dependencies dependencies_of(Connection& db, const Json& task) {
+    constexpr std::string_view failures[] = {"failed", "blocked", "rejected", "cancelled", "interrupted"};
+    Dependencies outcome = Dependencies::done;
+    for (const Json& id : base::array(task, "dependsOn")) {
+        const Record needed =
+            store::load_record(db, Table::tasks, id.is_string() ? id.get<std::string>() : "");
+        const std::string_view status = needed ? base::text(*needed, "status") : std::string_view{};
+        if (std::find(std::begin(failures), std::end(failures), status) != std::end(failures)) {
+            return Dependencies::failed;
+        }
+        if (!needed) {
+            outcome = Dependencies::gone;
+        } else if (status != "completed" && outcome == Dependencies::done) {
+            outcome = Dependencies::waiting;
+        }
+    }
+    return outcome;
+}
+
+void block(Connection& db, Json task) {
+    task["status"] = "blocked";
+    task["error"] = "A dependency did not complete. Review and request a new run.";
+    store::save_record(db, Table::tasks, task);
+}
+
+Json mark_running(Connection& db, Json task) {
+    task["status"] = "running";
+    Json& logs = task["logs"];
+    if (!logs.is_array()) throw Failure{"Invalid task log"};
+    logs.push_back("Provider started");
+    store::Savepoint savepoint{db, "queue_start"};
+    store::save_record(db, Table::tasks, task);
+    store::save_record(db, Table::task_events,
+                       {{"id", base::new_uuid()},
+                        {"taskId", base::text(task, "id")},
+                        {"status", "running"},
+                        {"at", base::now_seconds()}});
+    savepoint.release();
+    return task;
+}
+
+// What this pass started is in `started` even when a later step of it fails.
+void pass(Connection& db, store::ActiveWork& active, std::vector<Started>& started) {
+    std::vector<Json> running;
+    for (const std::string& id : active.keys(run_key(""))) {
+        const Record task = store::load_record(db, Table::tasks, id);
+        if (task && base::is_text(*task, "status", "running")) running.push_back(*task);
+    }
+    Claims claims{running};
+    for (const Record& queued :
+         in_order_of_creation(find_records(db, Table::tasks, {.statuses = {"queued"}}))) {
+        if (running.size() + started.size() >= most_at_once) return;
+        const Json& task = *queued;
+        if (!claims.take(task) || !claims.is_folder_free(task)) continue;
+        switch (dependencies_of(db, task)) {
+            case Dependencies::waiting:
+                continue;
+            case Dependencies::gone:  // it may never come, so nobody waits behind this one
+                claims.give_back(task);
+                continue;
+            case Dependencies::failed:
+                block(db, task);
+                claims.give_back(task);
+                continue;
+            case Dependencies::done:
+                break;
+        }
+        Json now_running = mark_running(db, task);
+        claims.take_folder(now_running);
+        started.push_back({now_running, active.begin(run_key(base::text(task, "id")))});
+    }
+}
+
+}  // namespace
+
+std::string run_key(std::string_view task_id) {
+    return "run:" + std::string{task_id};
+}
+
+Queue::Queue(store::Profile& profile, Worker worker) : profile_(profile), worker_(std::move(worker)) {}
+
+Queue::~Queue() {
+    std::list<std::jthread> threads;
+    {
+        const std::lock_guard held{mutex_};
+        closing_ = true;
+        threads.splice(threads.end(), threads_);
+        threads.splice(threads.end(), ended_);
+    }
+    for (const std::string& id : profile_.active.keys(run_key("")))
+        profile_.active.stop(run_key(id), "exit");
+}
+
+void Queue::start_next() {
+    {
+        const std::lock_guard held{mutex_};
+        if (closing_) return;
+    }
+    std::vector<Started> started;
+    try {
+        const auto db = profile_.workspace.lock();
+        pass(*db, profile_.active, started);
+    } catch (const std::exception& failure) {
+        profile_.events("quarn:task-progress",
+                        {{"status", "queue-error"}, {"error", base::redacted_summary(failure.what())}});
+    }
+    for (Started& one : started)
+        launch(std::move(one.task), std::move(one.work));
+}
+
+void Queue::launch(Json task, store::ActiveWork::Entry work) {
+    std::list<std::jthread> ended;
+    const std::lock_guard held{mutex_};
+    ended.splice(ended.end(), ended_);
+    if (closing_) return;  // the next start finds the row and says what became of it
+    threads_.emplace_front();
+    const auto own = threads_.begin();
+    *own = std::jthread{[this, own, task = std::move(task), work = std::move(work)]() mutable {
+        worker_(std::move(task), std::move(work));
+        const std::lock_guard lock{mutex_};
+        if (!closing_) ended_.splice(ended_.end(), threads_, own);
+    }};
+}
+
+}  // namespace runs

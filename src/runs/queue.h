@@ -1,0 +1,43 @@
+#pragma once
+
+#include <functional>
+#include <list>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "store/active_work.h"
+#include "store/profile.h"
+
+namespace runs {
+
+// Starts approved tasks, the oldest first: at most six at once, one for each agent, each conversation and,
+// where agents change files, each folder. Every started task has a thread of its own.
+class Queue {
+  public:
+    // Carries a started task to its end, with all that follows from it.
+    using Worker = std::function<void(Json task, store::ActiveWork::Entry work)>;
+
+    Queue(store::Profile& profile, Worker worker);
+    ~Queue();  // stops what runs and waits for it
+
+    // Called by whoever may have changed what can start. Never waits for what it starts; a failure reaches
+    // the front end as an event.
+    void start_next();
+
+  private:
+    void launch(Json task, store::ActiveWork::Entry work);
+
+    store::Profile& profile_;
+    Worker worker_;
+    std::mutex mutex_;
+    std::list<std::jthread> threads_;  // of runs under way
+    std::list<std::jthread> ended_;    // to be joined by the next caller
+    bool closing_ = false;
+};
+
+// The key under which a run counts as active work.
+std::string run_key(std::string_view task_id);
+
+}  // namespace runs

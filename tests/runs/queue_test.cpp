@@ -1,0 +1,151 @@
+#include "runs/queue.h"
+
+#include <gmock/gmock.h>
+
+#include "base/time.h"
+#include "runs/decision.h"
+#include "runs/test_profile.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+
+using namespace runs;
+using store::Table;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+// Runs that go on until they are let go or stopped.
+class Queues : public testing::Test {
+  protected:
+    void add(Json task) {
+        task.emplace("status", "queued");
+        task.emplace("createdAt", 100);
+        task.emplace("logs", Json::array());
+        const auto db = test.lock();
+        store::save_record(*db, Table::tasks, task);
+    }
+    std::string status(std::string_view id) {
+        const auto db = test.lock();
+        return std::string{base::text(*store::load_record(*db, Table::tasks, id), "status")};
+    }
+    std::vector<std::string> running() { return test.active.keys("run:"); }
+    void finish(const std::string& id) {
+        add({{"id", id}, {"status", "completed"}});
+        test.active.stop(run_key(id), "done");
+        while (test.active.contains(run_key(id)))
+            std::this_thread::yield();
+    }
+
+    TestProfile test;
+    Queue queue{test.profile, [this](const Json&, store::ActiveWork::Entry work) {
+                    std::mutex mutex;
+                    std::unique_lock held{mutex};
+                    std::condition_variable_any{}.wait(held, work.stop(), [] { return false; });
+                }};
+};
+
+TEST_F(Queues, StartSixAtOnceAndTheOldestNext) {
+    for (int i = 0; i < 8; ++i)
+        add({{"id", std::to_string(i)}, {"createdAt", 100 - i}});
+    queue.start_next();
+    EXPECT_THAT(running(), ElementsAre("2", "3", "4", "5", "6", "7"));
+    finish("5");
+    queue.start_next();
+    EXPECT_THAT(running(), ElementsAre("1", "2", "3", "4", "6", "7"));
+}
+
+TEST_F(Queues, KeepOneRunForEachAgentConversationAndWorkFolder) {
+    add({{"id", "a"}, {"agentId", "ada"}, {"conversationId", "1"}});
+    add({{"id", "b"}, {"agentId", "ben"}, {"conversationId", "1"}});  // holds its agent while it waits
+    add({{"id", "c"}, {"agentId", "ben"}, {"conversationId", "2"}});
+    add({{"id", "d"}, {"executionMode", "work"}, {"workingFolderCanonical", "/x"}});
+    add({{"id", "e"}, {"executionMode", "work"}, {"workingFolderCanonical", "/x"}});
+    add({{"id", "f"}, {"executionMode", "chat"}, {"workingFolderCanonical", "/x"}});
+    queue.start_next();
+    EXPECT_THAT(running(), ElementsAre("a", "d", "f"));
+}
+
+TEST_F(Queues, WaitForWhatATaskDependsOn) {
+    add({{"id", "done"}, {"status", "completed"}});
+    add({{"id", "stopped"}, {"status", "cancelled"}});
+    add({{"id", "first"}, {"agentId", "ada"}});
+    add({{"id", "second"}, {"agentId", "ada"}, {"dependsOn", {"first"}}});  // of the same second
+    add({{"id", "ready"}, {"dependsOn", {"done"}}});
+    add({{"id", "blocked"}, {"agentId", "ben"}, {"dependsOn", {"done", "stopped"}}});
+    add({{"id", "orphan"}, {"agentId", "cyd"}, {"dependsOn", {"removed"}}});
+    add({{"id", "after"}, {"agentId", "ben"}});
+    add({{"id", "after-orphan"}, {"agentId", "cyd"}});
+    queue.start_next();
+    EXPECT_THAT(running(), UnorderedElementsAre("first", "ready", "after", "after-orphan"));
+    EXPECT_EQ(status("blocked"), "blocked");
+    EXPECT_EQ(status("orphan"), "queued");
+}
+
+TEST_F(Queues, TellWhatStopsThem) {
+    add({{"id", "a"}, {"logs", "none"}});
+    queue.start_next();
+    EXPECT_THAT(test.events(), ElementsAre(Json{{"status", "queue-error"}, {"error", "Invalid task log"}}));
+}
+
+TEST_F(Queues, StartARequestOnceItIsApproved) {
+    add({{"id", "a"}, {"status", "waiting-approval"}, {"requestMessages", Json::array()}});
+    add({{"id", "old"}, {"status", "waiting-approval"}});
+    EXPECT_EQ(decide(test.profile, queue, "a", true)["status"], "queued");
+    EXPECT_THAT(running(), ElementsAre("a"));
+    const auto refusal = [&](const char* id, bool approve) {
+        return failure_of([&] { decide(test.profile, queue, id, approve); });
+    };
+    EXPECT_EQ(refusal("a", false), "Task has already been decided");
+    EXPECT_EQ(refusal("none", true), "Task not found");
+    EXPECT_EQ(refusal("old", true),
+              "This older request has no frozen context preview. Request a retry with new approval.");
+    EXPECT_EQ(decide(test.profile, queue, "old", false)["status"], "rejected");
+}
+
+TEST_F(Queues, StartWithoutAskingWhereTheRightsAllowIt) {
+    {
+        const auto db = test.lock();
+        store::save_record(*db, Table::agents, {{"id", "full"}, {"permission", "full"}});
+        store::save_record(*db, Table::agents,
+                           {{"id", "auto"}, {"permission", "ask"}, {"autoApprove", true}});
+        store::save_record(*db, Table::agents,
+                           {{"id", "asks"}, {"permission", "ask"}, {"autoApprove", "yes"}});
+    }
+    const std::pair<Json, const char*> cases[] = {
+        {{{"agentId", "full"}}, "queued"},
+        {{{"agentId", "auto"}}, "queued"},
+        {{{"agentId", "asks"}}, "waiting-approval"},
+        {{{"agentId", "gone"}}, "waiting-approval"},
+        {{{"executionMode", "chat"}}, "queued"},
+        {{{"executionMode", "chat"}, {"askDepth", 1}}, "waiting-approval"},
+        {{{"executionMode", "chat"}, {"askedBy", "ada"}}, "waiting-approval"},
+        {{{"executionMode", "work"}}, "waiting-approval"},
+    };
+    int number = 0;
+    for (const auto& [fields, status] : cases) {
+        Json task = fields;
+        task["id"] = std::to_string(++number);
+        task["status"] = "waiting-approval";
+        add(task);
+        EXPECT_EQ(start_if_allowed(test.profile, queue, task)["status"], status) << task;
+    }
+}
+
+TEST_F(Queues, AreLeftByWhatIsCancelled) {
+    add({{"id", "a"}, {"agentId", "ada"}});
+    add({{"id", "b"}, {"agentId", "ada"}});
+    add({{"id", "c"}, {"agentId", "ada"}});
+    queue.start_next();
+    cancel(test.profile, queue, "b", "user");
+    EXPECT_EQ(status("b"), "cancelled");
+    cancel(test.profile, queue, "a", "user");
+    while (test.active.contains("run:a"))
+        std::this_thread::yield();
+    queue.start_next();
+    EXPECT_THAT(running(), ElementsAre("c"));
+    EXPECT_EQ(failure_of([&] { cancel(test.profile, queue, "b", "user"); }),
+              "This task is not running or queued");
+}
+
+}  // namespace

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+
+#include "store/profile.h"
+#include "store/test_workspace.h"
+
+// A desktop that nobody sits at.
+class NoDesktop : public platform::Desktop {
+  public:
+    bool open(const std::string&) override { return false; }
+    bool reveal(const std::filesystem::path&) override { return false; }
+    using Desktop::notify;
+    void notify(const std::string&, const std::string&) override {}
+    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
+};
+
+// An open profile whose events are kept.
+class TestProfile : public TestWorkspace {
+  public:
+    // Waits until an event says that the task has this status.
+    Json wait_for(std::string_view id, std::string_view status) {
+        std::unique_lock held{mutex_};
+        Json found;
+        const auto has_come = [&] {
+            return std::any_of(events_.begin(), events_.end(), [&](const Json& event) {
+                if (!base::is_text(event, "id", id) || !base::is_text(event, "status", status)) return false;
+                found = event;
+                return true;
+            });
+        };
+        come_.wait_for(held, std::chrono::seconds{60}, has_come);
+        return found;
+    }
+    std::vector<Json> events() {
+        const std::lock_guard held{mutex_};
+        return events_;
+    }
+
+    NoDesktop desktop;
+    store::ActiveWork active;
+    store::Profile profile{folder.path, *workspace, desktop, active,
+                           [this](std::string_view, const Json& payload) {
+                               {
+                                   const std::lock_guard held{mutex_};
+                                   events_.push_back(payload);
+                               }
+                               come_.notify_all();
+                           }};
+
+  private:
+    std::mutex mutex_;
+    std::condition_variable come_;
+    std::vector<Json> events_;
+};
