@@ -281,6 +281,7 @@ class Exchange {
             return true;
         }
         enough_ = !request_.on_data(piece);
+        heard_ = Clock::now();  // the time that the receiver took is not the server's silence
         return !enough_;
     }
 

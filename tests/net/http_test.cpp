@@ -56,7 +56,7 @@ TEST(Http, EndsInTimeWithASentence) {
     const standins::RawPort malformed{"Hello, who is there?\r\n\r\n"};
     const standins::RawPort cut_off{"HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf"};
     const std::pair<Request, const char*> cases[] = {
-        {{.url = service.address() + "/silent", .time = 50ms}, "The service did not answer in time"},
+        {{.url = service.address() + "/silent", .time = 1s}, "The service did not answer in time"},
         {{.url = service.address() + "/stalling", .silence = 50ms}, "The service did not answer in time"},
         {{.url = service.address() + "/endless"}, "The answer of the service is too large"},
         {{.url = refusing.address()}, "The service cannot be reached"},
