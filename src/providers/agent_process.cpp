@@ -56,7 +56,7 @@ void make_neighbours_findable(platform::Environment& environment, const std::fil
 std::filesystem::path agent_home(const std::filesystem::path& profile_folder, const Json& account) {
     if (!uses_own_home(account)) {
         const AgentProgram& program = agent_program_of(account);
-        if (const auto named = platform::environment(program.home_variable.data())) return *named;
+        if (const auto named = platform::environment(program.home_variable)) return *named;
         return platform::home_folder() / program.home_folder;
     }
     const auto id = base::optional_text(account, "id");
@@ -80,7 +80,7 @@ platform::Program prepare_agent(const std::filesystem::path& profile_folder, con
     if (uses_own_home(account)) {
         const auto home = agent_home(profile_folder, account);
         base::or_say("Cannot create isolated CLI profile", [&] { base::make_private_folder(home); });
-        environment[std::string{agent_program_of(account).home_variable}] = home.string();
+        environment[agent_program_of(account).home_variable] = home.string();
     }
     return {.arguments = {path.string()}, .environment = std::move(environment)};
 }

@@ -18,7 +18,7 @@ struct AgentProgram {
     std::string_view name;            // what people call it
     std::string_view file;            // the program's file
     std::string_view provider;        // whose models answer
-    std::string_view home_variable;   // names the folder of its settings, sign-in and conversations
+    const char* home_variable;        // names the folder of its settings, sign-in and conversations
     std::string_view home_folder;     // that folder in the user's home when the variable is not set
     std::string_view instructions;    // the user's own instructions to it, a file in that folder
     std::string_view economy_model;   // for quick answers; empty: the newest small one that the account has
