@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "base/failure.h"
+#include "tools/approvals.h"
 #include "tools/server.h"
 
 namespace app {
@@ -27,7 +28,8 @@ constexpr auto modes = std::to_array<Mode>({
     {"--agents-mcp", 1, "Usage: --agents-mcp <folder>", without_tools<tools::agents_server>},
     {"--history-mcp", 2, "Usage: --history-mcp <workspace.sqlite3> <project id or *>",
      without_tools<tools::history_server>},
-    {"--approval-mcp", 2, "Usage: --approval-mcp <data dir> <run id>", without_tools<tools::approval_server>},
+    {"--approval-mcp", 2, "Usage: --approval-mcp <data dir> <run id>",
+     [](const Arguments& own) { tools::serve_approvals(own[0], own[1]); }},
     {"--projects-mcp", 3, "Usage: --projects-mcp <base> <allowed|names> <target or ->",
      without_tools<tools::projects_server>},
     {"--work-folder-mcp", 1, "Usage: --work-folder-mcp <work folder>",
