@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <thread>
 
 #include "accounts/check.h"
 #include "store/profile.h"
@@ -21,6 +22,7 @@ struct Services {
     const std::unique_ptr<store::Workspace> workspace;
     store::Profile profile;
     accounts::Accounts accounts;
+    std::jthread job_sweep;  // of what agent programs left behind
 };
 
 }  // namespace app

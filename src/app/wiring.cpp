@@ -2,6 +2,7 @@
 #include "accounts/services.h"
 #include "app/services.h"
 #include "app/session.h"
+#include "providers/agent_jobs.h"
 #include "providers/sign_in_status.h"
 #include "store/health/startup_check.h"
 
@@ -9,7 +10,8 @@ namespace app {
 
 Services::Services(Session& session)
     : workspace(health::open_workspace(session.folder())),
-      profile{session.folder(), *workspace, session.desktop, active, session.events} {
+      profile{session.folder(), *workspace, session.desktop, active, session.events},
+      job_sweep(providers::start_job_sweep(session.folder())) {
     const accounts::Discover ask_program = [folder = session.folder()](const Json& account, const auto&) {
         return providers::discover_sign_in(folder, account);
     };
