@@ -1,0 +1,54 @@
+// What the bridge adds to a command, beside handing a value to another thread and back.
+#include <cstdio>
+#include <cstdlib>
+#include <future>
+
+#include "app/access.h"
+#include "app/assets/assets.h"
+#include "app/bridge.h"
+#include "measure.h"
+
+namespace {
+
+class NoDesktop : public platform::Desktop {
+  public:
+    bool open(const std::string&) override { return false; }
+    bool reveal(const std::filesystem::path&) override { return false; }
+    void notify(const std::string&, const std::string&) override {}
+    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
+};
+
+template <class Hand>
+double median_of(Hand&& hand_over) {
+    std::vector<double> times;
+    for (int i = 0; i < 20'001; ++i) {
+        std::promise<void> answered;
+        times.push_back(bench::milliseconds([&] {
+            hand_over(answered);
+            answered.get_future().wait();
+        }));
+    }
+    std::nth_element(times.begin(), times.begin() + 10'000, times.end());
+    return times[10'000] * 1000;
+}
+
+}  // namespace
+
+int main() {
+    NoDesktop desktop;
+    app::Setup setup;
+    setup.status.error = "without a workspace";
+    app::Session session{std::move(setup), desktop, {}};
+    app::Bridge bridge{session};
+    app::Workers thread{1};
+    const auto call = [&](const char* command, const char* arguments) {
+        return median_of([&, arguments](std::promise<void>& answered) {
+            bridge.call(assets::origin, app::main_window, command, arguments,
+                        [&](const app::Answer&) { answered.set_value(); });
+        });
+    };
+    std::printf("another thread and back      %6.1f µs\n",
+                median_of([&](auto& answered) { thread.run([&] { answered.set_value(); }); }));
+    std::printf("a quick command              %6.1f µs\n", call("app_version", "{}"));
+    std::printf("a command on its own thread  %6.1f µs\n", call("startup_database_status", "{}"));
+}
