@@ -40,15 +40,19 @@ int main() {
     setup.status.error = "without a workspace";
     app::Session session{std::move(setup), desktop, {}};
     app::Bridge bridge{session};
-    app::Workers thread{1};
-    const auto call = [&](const char* command, const char* arguments) {
-        return median_of([&, arguments](std::promise<void>& answered) {
-            bridge.call(assets::origin, app::main_window, command, arguments,
+    const auto call = [&](const char* command) {
+        return median_of([&, command](std::promise<void>& answered) {
+            bridge.call(assets::origin, app::main_window, command, "{}",
                         [&](const app::Answer&) { answered.set_value(); });
         });
     };
-    std::printf("another thread and back      %6.1f µs\n",
-                median_of([&](auto& answered) { thread.run([&] { answered.set_value(); }); }));
-    std::printf("a quick command              %6.1f µs\n", call("app_version", "{}"));
-    std::printf("a command on its own thread  %6.1f µs\n", call("startup_database_status", "{}"));
+    const auto hand_over = [](app::Workers& workers) {
+        return median_of([&](auto& answered) { workers.run([&] { answered.set_value(); }); });
+    };
+    app::Workers one{1};
+    app::Workers many;
+    std::printf("a quick command              %6.1f µs, the way to its thread alone %6.1f µs\n",
+                call("app_version"), hand_over(one));
+    std::printf("a command on its own thread  %6.1f µs, the way to its thread alone %6.1f µs\n",
+                call("startup_database_status"), hand_over(many));
 }
