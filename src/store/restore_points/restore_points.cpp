@@ -143,6 +143,7 @@ Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path
     }
     Restored restored{changes.size(), record(store, now, before_restoring)};
     if (keep) keep(restored.safety_point);
+    store.sync();
 
     store.git(store.own_tree(), {"read-tree", "--reset", id});
     placement.fetch({});

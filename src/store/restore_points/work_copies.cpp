@@ -209,6 +209,7 @@ Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder
     refuse_conflicts(conflicts);
 
     Restored applied{count, record(store, coverage, before_applying)};
+    store.sync();
     placement.fetch(tree.index);
     placement.remove();
     placement.write();
