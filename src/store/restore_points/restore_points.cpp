@@ -120,8 +120,7 @@ Changes list_restore_point_changes(const fs::path& profile, const fs::path& fold
 }
 
 Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path& folder,
-                                         const std::string& id,
-                                         const std::function<void(const std::string&)>& keep) {
+                                         const std::string& id, const KeepSafetyPoint& keep) {
     check_restore_point_id(id);
     Store store{profile, folder};
     verify(store, id);
