@@ -26,7 +26,7 @@ bool needs_browser(const Json& task);
 // What the agent asked for at the end of a completed run.
 struct FollowUp {
     enum Kind { tools, go_on, browser, plugin } kind;
-    std::string plugin;  // its name
+    std::string name;  // of the plugin
 };
 std::optional<FollowUp> read_follow_up(const Json& task);
 
