@@ -2,12 +2,11 @@
 
 #include <algorithm>
 #include <array>
-#include <simdjson.h>
 
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/parallel.h"
-#include "platform/seal.h"
+#include "store/quick_record.h"
 
 namespace store {
 
@@ -32,39 +31,29 @@ void mark_as_summary(Json& task, bool has_diff) {
     task["trimmed"] = true;
 }
 
-// The summary straight from the stored text, without building a tree of the long members that it leaves out.
-// Null where the text has to be read in full.
-Json read_summary(std::string& text, std::size_t& bytes) {
-    thread_local simdjson::ondemand::parser parser;
-    text.reserve(text.size() + simdjson::SIMDJSON_PADDING);
-    simdjson::ondemand::document document;
-    simdjson::ondemand::object task;
-    if (parser.iterate(text).get(document) || document.get_object().get(task)) return nullptr;
-    Json summary = Json::object();
-    bool has_diff = false;
-    for (auto field : task) {
-        std::string_view name;
-        std::string_view value;
-        if (field.unescaped_key().get(name) || simdjson::to_json_string(field.value()).get(value))
-            return nullptr;
-        if (name == "diff") has_diff = value.size() > 2 && value.front() == '"';
-        if (std::ranges::count(left_out, name) > 0) continue;
-        summary[std::string{name}] = Json::parse(value, nullptr, false);
-        bytes += name.size() + value.size() + 4;
+// About as much as it takes in memory.
+std::size_t size_of(const Json& value) {
+    std::size_t size = 16;
+    if (value.is_string()) return size + value.get_ref<const std::string&>().size();
+    if (value.is_structured()) {
+        for (const Json& item : value)
+            size += size_of(item);
     }
-    if (base::is_text(summary, "status", "waiting-approval")) return nullptr;
-    mark_as_summary(summary, has_diff);
+    return size;
+}
+
+// Most of a task is left out of its summary, so no tree is built of that.
+Json open_summary(std::string_view sealed) {
+    const QuickRecord task{sealed};
+    if (task.text("status") == "waiting-approval") return open_payload(sealed);
+    Json summary = task.without(left_out);
+    mark_as_summary(summary, !task.text("diff").empty());
     return summary;
 }
 
 void open_summary(KnownTask& task, std::string_view sealed) {
-    task.summary_bytes = 0;
-    std::string text = platform::open_sealed(sealed);
-    Json summary = read_summary(text, task.summary_bytes);
-    if (summary.is_null()) {
-        summary = summarize_task(open_payload(sealed));
-        task.summary_bytes = text.size();
-    }
+    Json summary = open_summary(sealed);
+    task.summary_bytes = size_of(summary);
     task.conversation = base::text(summary, "conversationId");
     task.context_conversation = base::text(summary, "contextConversationId");
     task.summary = std::make_shared<const Json>(std::move(summary));
