@@ -1,6 +1,7 @@
 // Staging and committing a large history into a new workspace: import_history FOLDER [conversations]
 // [messages]
 
+#include "base/ids.h"
 #include "measure.h"
 #include "store/imports.h"
 #include "store/workspace.h"
@@ -19,7 +20,7 @@ int main(int count, char** arguments) {
         store::ImportedConversation conversation{
             .id = id, .source_id = id, .provider = "openai", .account_id = "a"};
         for (int i = 0; i < messages; ++i) {
-            const std::string message = id + '-' + std::to_string(i);
+            const std::string message = base::sha256_hex(id + '-' + std::to_string(i));
             conversation.messages.push_back({.id = message,
                                              .source_id = message,
                                              .role = i % 2 ? "assistant" : "user",

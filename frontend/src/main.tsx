@@ -7,13 +7,11 @@ import { createRoot } from "react-dom/client";
 import { followPageEnd, loadInterfaceState, savingProblem } from "./bridge/interfaceState";
 import { followAppearance } from "./design/appearance";
 import { App } from "./frame/App";
-import { followLanguage, keepLanguage, startLanguage } from "./frame/language";
+import { followLanguage, startLanguage } from "./frame/language";
 
 followAppearance();
 followPageEnd();
-loadInterfaceState()
-  .then(keepLanguage)
-  .catch((problem) => savingProblem.set(problem));
+loadInterfaceState().catch((problem) => savingProblem.set(problem));
 await startLanguage();
 followLanguage();
 createRoot(document.getElementById("root")!).render(<App />);

@@ -5,7 +5,6 @@
 #include <cstddef>
 #include <deque>
 #include <functional>
-#include <list>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -24,19 +23,15 @@ class Workers {
     bool wait_until(std::chrono::steady_clock::time_point deadline);  // whether nothing is left to do
 
   private:
-    struct Worker {
-        std::condition_variable wake;
-        std::function<void()> work;
-        std::thread thread;
-    };
-    void serve(Worker& worker);
+    void work();
 
     const std::size_t most_;
     std::mutex mutex_;
+    std::condition_variable arrived_;
     std::condition_variable finished_;
-    std::list<Worker> workers_;
-    std::vector<Worker*> idle_;                  // the last one has the warmest cache and goes first
-    std::deque<std::function<void()>> waiting_;  // while all are busy and no more may be
+    std::deque<std::function<void()>> waiting_;
+    std::vector<std::thread> threads_;
+    std::size_t idle_ = 0;
     bool ending_ = false;
 };
 

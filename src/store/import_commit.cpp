@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/parallel.h"
 #include "store/conversations.h"
 #include "store/imports.h"
 #include "store/organization.h"
@@ -49,25 +50,75 @@ Json header_of(const Json& staged) {
     return header;
 }
 
+// All that does not need the database is done beforehand, for some conversations at a time on all processors:
+// meanwhile everybody else waits for the lock.
+struct Prepared {
+    explicit Prepared(std::string_view sealed_row)
+        : staged(open_payload(sealed_row)), header(header_of(staged)) {
+        const Json& raw = base::member(staged, "raw");
+        source_hash = base::sha256_hex(id() + ':' + base::write_json(raw));
+        source = seal_payload(raw);
+        sealed_header = seal_payload(header);
+        for (const Json& message : staged["messages"])
+            messages.push_back(seal_payload(message_of(message)));
+    }
+    const std::string& id() const { return header["id"].get_ref<const std::string&>(); }
+
+    const Json staged;
+    const Json header;
+    std::string source_hash;
+    std::string source;  // sealed, as the rest
+    std::string sealed_header;
+    std::vector<std::string> messages;
+};
+
+// The next staged conversations in the order of their ids.
+class StagedRows {
+  public:
+    StagedRows(Connection& db, std::string_view job) : db_(db), job_(job) {}
+
+    std::vector<std::unique_ptr<Prepared>> next() {
+        constexpr std::size_t most_rows = 32;
+        constexpr std::size_t enough_bytes = 1 << 20;
+        std::vector<std::string> sealed;
+        std::size_t bytes = 0;
+        Rows rows =
+            db_.query("SELECT id,payload FROM staged WHERE job_id=?1 AND id>?2 ORDER BY id", job_, last_);
+        while (sealed.size() < most_rows && bytes < enough_bytes && rows.next()) {
+            last_ = rows.text(0);
+            sealed.push_back(rows.text_copy(1));
+            bytes += sealed.back().size();
+        }
+        std::vector<std::unique_ptr<Prepared>> prepared(sealed.size());
+        base::in_parallel(sealed.size(),
+                          [&](std::size_t i) { prepared[i] = std::make_unique<Prepared>(sealed[i]); });
+        return prepared;
+    }
+
+  private:
+    Connection& db_;
+    std::string_view job_;
+    std::string last_;
+};
+
 // Merges one staged conversation after the other into the workspace.
 class Merge {
   public:
     Merge(Connection& db, std::string_view project) : db_(db), project_(project) {}
 
-    void add(const Json& staged) {
-        const Json header = header_of(staged);
-        const std::string& id = header["id"].get_ref<const std::string&>();
-        keep_source(id, base::member(staged, "raw"));
-        const bool is_new = insert_conversation(id, header);
+    void add(const Prepared& conversation) {
+        const std::string& id = conversation.id();
+        db_.run("INSERT OR IGNORE INTO source_records(hash,conversation_id,payload) VALUES(?1,?2,?3)",
+                conversation.source_hash, id, Blob{conversation.source});
+        const bool is_new = insert_conversation(conversation);
         std::uint64_t new_messages = 0;
-        std::int64_t position = 0;
-        for (const Json& message : staged["messages"])
-            new_messages += add_message(id, position++, message_of(message));
+        for (std::size_t i = 0; i < conversation.messages.size(); ++i)
+            new_messages += add_message(id, i, conversation.staged["messages"][i], conversation.messages[i]);
         report_.new_conversations += is_new;
         report_.new_messages += new_messages;
         if (!is_new && new_messages > 0)
-            db_.run("UPDATE conversations SET payload=?2 WHERE id=?1", id, Blob{seal_payload(header)});
-        file(id, is_new, base::optional_text(staged, "destinationProject"));
+            db_.run("UPDATE conversations SET payload=?2 WHERE id=?1", id, Blob{conversation.sealed_header});
+        file(id, is_new, base::optional_text(conversation.staged, "destinationProject"));
         if (is_new || new_messages > 0) index_conversation(db_, id);
     }
 
@@ -80,23 +131,19 @@ class Merge {
     }
 
   private:
-    void keep_source(const std::string& id, const Json& raw) {
-        const std::string text = base::write_json(raw);
-        db_.run("INSERT OR IGNORE INTO source_records(hash,conversation_id,payload) VALUES(?1,?2,?3)",
-                base::sha256_hex(id + ":" + text), id, Blob{seal_payload(raw)});
-    }
-
-    bool insert_conversation(const std::string& id, const Json& header) {
-        db_.run("INSERT OR IGNORE INTO conversations(id,account_id,provider,payload) VALUES(?1,?2,?3,?4)", id,
-                base::text(header, "accountId"), base::text(header, "provider"), Blob{seal_payload(header)});
+    bool insert_conversation(const Prepared& conversation) {
+        db_.run("INSERT OR IGNORE INTO conversations(id,account_id,provider,payload) VALUES(?1,?2,?3,?4)",
+                conversation.id(), base::text(conversation.header, "accountId"),
+                base::text(conversation.header, "provider"), Blob{conversation.sealed_header});
         return db_.changed_rows() > 0;
     }
 
     // True for a new message.
-    bool add_message(const std::string& conversation, std::int64_t position, const Json& message) {
+    bool add_message(const std::string& conversation, std::size_t position, const Json& message,
+                     const std::string& sealed) {
         const std::string_view id = base::text(message, "id");
         db_.run("INSERT OR IGNORE INTO messages(id,conversation_id,position,payload) VALUES(?1,?2,?3,?4)", id,
-                conversation, position, Blob{seal_payload(message)});
+                conversation, position, Blob{sealed});
         if (db_.changed_rows() > 0) return true;
         merge_message(conversation, id, message);
         return false;
@@ -168,20 +215,18 @@ Json commit_import(Connection& db, std::string_view job, std::string_view projec
     Savepoint savepoint{db, "commit_import"};
     const std::int64_t before = last_message_row(db);
     Merge merge{db, project};
-    std::string last;
-    for (;;) {
+    StagedRows staged{db, job};
+    const auto check_wish = [&] {
         if (cancelled) throw Failure{"Import cancelled; no history changes committed"};
-        Json staged;
-        {
-            Rows rows = db.query(
-                "SELECT id,payload FROM staged WHERE job_id=?1 AND id>?2 ORDER BY id LIMIT 1", job, last);
-            if (!rows.next()) break;
-            last = rows.text(0);
-            staged = open_payload(rows.text(1));
+    };
+    check_wish();
+    for (auto rows = staged.next(); !rows.empty(); rows = staged.next()) {
+        for (const auto& conversation : rows) {
+            merge.add(*conversation);
+            // One by one, so that the file can use the space again at once.
+            db.run("DELETE FROM staged WHERE job_id=?1 AND id=?2", job, conversation->id());
+            check_wish();
         }
-        merge.add(staged);
-        // Row by row, so that the file can use the space again at once.
-        db.run("DELETE FROM staged WHERE job_id=?1 AND id=?2", job, last);
     }
     const Json report = merge.report();
     complete_job(db, job, report);

@@ -2,22 +2,13 @@
 
 #include <gmock/gmock.h>
 
-#include "base/failure.h"
+#include "failure_of.h"
 #include "test_workspace.h"
 
 using namespace store;
 using testing::ElementsAre;
 
 namespace {
-
-std::string failure_of(const std::function<void()>& work) {
-    try {
-        work();
-    } catch (const Failure& failure) {
-        return failure.what();
-    }
-    return "";
-}
 
 TEST(Records, AreReadBackAsTheyWereSavedAndKeepTheirPlace) {
     TestWorkspace test;

@@ -35,8 +35,7 @@ const storagePrefix = "quarn:";
 const mirrored: readonly StateKey[] = ["lang", "look", "theme"];
 const pause = 200;
 
-/** What the page itself remembers. */
-export function readLocal(): Entries {
+function readLocal(): Entries {
   const entries: Entries = {};
   try {
     for (let index = 0; index < localStorage.length; index++) {

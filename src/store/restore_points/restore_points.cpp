@@ -120,7 +120,8 @@ Changes list_restore_point_changes(const fs::path& profile, const fs::path& fold
 }
 
 Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path& folder,
-                                         const std::string& id, const KeepSafetyPoint& keep) {
+                                         const std::string& id,
+                                         const std::function<void(const std::string&)>& keep) {
     check_restore_point_id(id);
     Store store{profile, folder};
     verify(store, id);
@@ -142,7 +143,6 @@ Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path
     }
     Restored restored{changes.size(), record(store, now, before_restoring)};
     if (keep) keep(restored.safety_point);
-    store.sync();
 
     store.git(store.own_tree(), {"read-tree", "--reset", id});
     placement.fetch({});

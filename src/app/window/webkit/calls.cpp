@@ -19,11 +19,10 @@ struct Promise {
     Promise(const Promise&) = delete;
     Promise& operator=(const Promise&) = delete;
 
-    void settle(Answer answer, LongTexts& texts) const {
+    void settle(const Answer& answer) const {
         if (answer.failed)
             return webkit_script_message_reply_return_error_message(reply, answer.text.c_str());
-        const Object<JSCValue> text{
-            jsc_value_new_string(context.get(), texts.keep(std::move(answer.text)).c_str())};
+        const Object<JSCValue> text{jsc_value_new_string(context.get(), answer.text.c_str())};
         webkit_script_message_reply_return_value(reply, text.get());
     }
 };
@@ -32,8 +31,7 @@ struct Promise {
 // answered, to be dropped.
 class Reply {
   public:
-    Reply(Promise* promise, Program& program, LongTexts& texts)
-        : promise_(promise), program_(program), texts_(texts) {}
+    Reply(Promise* promise, Program& program) : promise_(promise), program_(program) {}
     ~Reply() {
         if (promise_) program_.post([promise = promise_] { delete promise; });
     }
@@ -41,9 +39,8 @@ class Reply {
     Reply& operator=(const Reply&) = delete;
 
     void answer(Answer answer) {
-        program_.post([promise = std::exchange(promise_, nullptr), answer = std::move(answer),
-                       &texts = texts_]() mutable {
-            promise->settle(std::move(answer), texts);
+        program_.post([promise = std::exchange(promise_, nullptr), answer = std::move(answer)] {
+            promise->settle(answer);
             delete promise;
         });
     }
@@ -51,7 +48,6 @@ class Reply {
   private:
     Promise* promise_;
     Program& program_;
-    LongTexts& texts_;
 };
 
 std::string text_of(JSCValue* value) {
@@ -70,15 +66,14 @@ bool is_own_address(const char* address) {
     return text.starts_with(assets::origin) && text.substr(assets::origin.size()).starts_with('/');
 }
 
-void answer_calls(WebKitUserContentManager* content, WebKitWebView* view, Program& program,
-                  LongTexts& texts) {
+void answer_calls(WebKitUserContentManager* content, WebKitWebView* view, Program& program) {
     on<gboolean(JSCValue*, WebKitScriptMessageReply*)>(
         content, "script-message-with-reply-received::tavrel",
-        [view, &program, &texts](JSCValue* message, WebKitScriptMessageReply* given) {
+        [view, &program](JSCValue* message, WebKitScriptMessageReply* given) {
             const Object<JSCValue> name{jsc_value_object_get_property(message, "command")};
             const Object<JSCValue> arguments{jsc_value_object_get_property(message, "args")};
             auto command = text_of(name.get());
-            const auto reply = std::make_shared<Reply>(new Promise{message, given}, program, texts);
+            const auto reply = std::make_shared<Reply>(new Promise{message, given}, program);
             if (is_own_address(webkit_web_view_get_uri(view)))
                 program.call(std::move(command), json_of(arguments.get()),
                              [reply](Answer answer) { reply->answer(std::move(answer)); });
