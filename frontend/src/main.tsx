@@ -7,11 +7,13 @@ import { createRoot } from "react-dom/client";
 import { followPageEnd, loadInterfaceState, savingProblem } from "./bridge/interfaceState";
 import { followAppearance } from "./design/appearance";
 import { App } from "./frame/App";
-import { followLanguage, startLanguage } from "./frame/language";
+import { followLanguage, keepLanguage, startLanguage } from "./frame/language";
 
 followAppearance();
 followPageEnd();
-loadInterfaceState().catch((problem) => savingProblem.set(problem));
+loadInterfaceState()
+  .then(keepLanguage)
+  .catch((problem) => savingProblem.set(problem));
 await startLanguage();
 followLanguage();
 createRoot(document.getElementById("root")!).render(<App />);

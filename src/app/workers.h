@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <deque>
 #include <functional>
+#include <list>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -23,15 +24,19 @@ class Workers {
     bool wait_until(std::chrono::steady_clock::time_point deadline);  // whether nothing is left to do
 
   private:
-    void work();
+    struct Worker {
+        std::condition_variable wake;
+        std::function<void()> work;
+        std::thread thread;
+    };
+    void serve(Worker& worker);
 
     const std::size_t most_;
     std::mutex mutex_;
-    std::condition_variable arrived_;
     std::condition_variable finished_;
-    std::deque<std::function<void()>> waiting_;
-    std::vector<std::thread> threads_;
-    std::size_t idle_ = 0;
+    std::list<Worker> workers_;
+    std::vector<Worker*> idle_;                  // the last one has the warmest cache and goes first
+    std::deque<std::function<void()>> waiting_;  // while all are busy and no more may be
     bool ending_ = false;
 };
 

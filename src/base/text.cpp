@@ -106,11 +106,19 @@ std::string lower(std::string_view text) {
 }
 
 std::string_view trim(std::string_view text) {
+    return trim_start(trim_end(text));
+}
+
+std::string_view trim_start(std::string_view text) {
     while (!text.empty()) {
         std::string_view rest = text;
         if (!is_space(next_character(rest))) break;
         text = rest;
     }
+    return text;
+}
+
+std::string_view trim_end(std::string_view text) {
     while (!text.empty()) {
         std::size_t start = text.size() - 1;
         while (start > 0 && continues(text[start]))

@@ -24,6 +24,8 @@ std::string lower(std::string_view text);
 std::string ascii_lower(std::string_view text);
 
 std::string_view trim(std::string_view text);
+std::string_view trim_start(std::string_view text);
+std::string_view trim_end(std::string_view text);
 std::size_t count_characters(std::string_view text);
 
 std::string_view first_characters(std::string_view text, std::size_t most);

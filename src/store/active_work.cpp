@@ -3,7 +3,9 @@
 namespace store {
 
 ActiveWork::Entry::Entry(Entry&& other) noexcept
-    : owner_(std::exchange(other.owner_, nullptr)), key_(std::move(other.key_)), source_(std::move(other.source_)) {}
+    : owner_(std::exchange(other.owner_, nullptr)),
+      key_(std::move(other.key_)),
+      source_(std::move(other.source_)) {}
 
 ActiveWork::Entry::~Entry() {
     if (!owner_) return;
@@ -16,13 +18,30 @@ ActiveWork::Entry::~Entry() {
 std::string ActiveWork::Entry::stop_reason() const {
     const std::lock_guard held{owner_->mutex_};
     const auto found = owner_->work_.find(key_);
-    return found != owner_->work_.end() && found->second.source == source_ ? found->second.reason : std::string{};
+    return found != owner_->work_.end() && found->second.source == source_ ? found->second.reason
+                                                                           : std::string{};
+}
+
+ActiveWork::Entry ActiveWork::enter(std::string key) {
+    Work& work = work_[key] = Work{};
+    return Entry{*this, std::move(key), work.source};
 }
 
 ActiveWork::Entry ActiveWork::begin(std::string key) {
     const std::lock_guard held{mutex_};
-    Work& work = work_[key] = Work{};
-    return Entry{*this, std::move(key), work.source};
+    return enter(std::move(key));
+}
+
+std::optional<ActiveWork::Entry> ActiveWork::try_begin(std::string key) {
+    const std::lock_guard held{mutex_};
+    if (work_.contains(key)) return std::nullopt;
+    return enter(std::move(key));
+}
+
+std::optional<ActiveWork::Entry> ActiveWork::begin_alone(std::string key) {
+    const std::lock_guard held{mutex_};
+    if (!work_.empty()) return std::nullopt;
+    return enter(std::move(key));
 }
 
 bool ActiveWork::stop(std::string_view key, std::string reason) {
@@ -53,7 +72,8 @@ std::vector<std::string> ActiveWork::keys(std::string_view prefix) const {
 }
 
 void ActiveWork::stop_all(std::string reason) {
-    for (const std::string& key : keys()) stop(key, reason);
+    for (const std::string& key : keys())
+        stop(key, reason);
 }
 
 }  // namespace store

@@ -10,8 +10,8 @@
 
 namespace store {
 
-// The long work that this process is doing: runs ("run:<task id>"), restores, imports, team runs. It is the only
-// record of which "running" rows are alive. Whoever needs the database too takes its lock first.
+// The long work that this process is doing: runs ("run:<task id>"), restores, imports, team runs. It is the
+// only record of which "running" rows are alive. Whoever needs the database too takes its lock first.
 class ActiveWork {
   public:
     // While it lives the work counts as active. It belongs to the thread that does the work.
@@ -32,8 +32,10 @@ class ActiveWork {
         std::stop_source source_;
     };
 
-    Entry begin(std::string key);                          // replaces an earlier entry of that key
-    bool stop(std::string_view key, std::string reason);   // false: no such work
+    Entry begin(std::string key);                         // replaces an earlier entry of that key
+    std::optional<Entry> try_begin(std::string key);      // nothing while that key is active
+    std::optional<Entry> begin_alone(std::string key);    // nothing while anything at all is
+    bool stop(std::string_view key, std::string reason);  // false: no such work
     bool contains(std::string_view key) const;
     std::vector<std::string> keys(std::string_view prefix = {}) const;  // without the prefix
     void stop_all(std::string reason);
@@ -43,6 +45,8 @@ class ActiveWork {
         std::stop_source source;
         std::string reason;
     };
+    Entry enter(std::string key);  // under the lock
+
     mutable std::mutex mutex_;
     std::map<std::string, Work, std::less<>> work_;
 };

@@ -1,8 +1,10 @@
 #include "store/connection.h"
 
+#include <fcntl.h>
 #include <utility>
 
 #include "base/failure.h"
+#include "base/files.h"
 
 namespace store {
 
@@ -44,6 +46,8 @@ std::string_view Rows::text(int column) const {
 }
 
 Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(file) {
+    // A new database is the user's alone; SQLite gives the files beside it the same mode.
+    if (mode == read_write) base::Descriptor{::open(file.c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
     const int access = mode == read_only ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
     const int opened = sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, nullptr);
     // What a connection keeps in tables of its own never reaches a disk.

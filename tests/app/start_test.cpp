@@ -4,9 +4,12 @@
 #include <fstream>
 #include <gtest/gtest.h>
 
+#include "../store/test_workspace.h"
 #include "app/headless.h"
+#include "platform/child.h"
 #include "platform/file_lock.h"
 #include "platform/folders.h"
+#include "platform/line_reader.h"
 #include "store/records.h"
 
 namespace {
@@ -104,6 +107,50 @@ TEST(Start, NoticesAPackageThatSharesItsFilesAway) {
     EXPECT_TRUE(fs::is_empty(program.folder()));  // the probe is gone, and no lock was taken
     program.end();
     fs::remove_all(home);
+}
+
+TEST(Start, KeepsTheTimesOfTheNewestTen) {
+    TestWorkspace test;
+    const auto db = test.lock();
+    Json recent = Json::array({"something else"});
+    for (int i = 1; i < 10; ++i)
+        recent.push_back({{"ms", i}});
+    store::save_record(*db, store::Table::settings,
+                       {{"id", "startup-times"}, {"kind", "startup-times"}, {"recent", recent}});
+    app::begin_process();
+    app::record_start_time(*db);
+    app::record_start_time(*db);  // only the first counts
+
+    const Json times = store::load_record(*db, store::Table::settings, "startup-times")->at("recent");
+    ASSERT_EQ(times.size(), 10u);
+    EXPECT_EQ(times[0]["ms"], 1);
+    EXPECT_EQ(times[9]["version"], "0.2.98");
+    EXPECT_LT(times[9]["ms"], 60'000);
+}
+
+// The window's own program: a second start must reach the first before it needs a display.
+TEST(Start, ASecondStartNeedsNoDisplay) {
+    const TestFolder home;
+    platform::Child server{{.arguments = {"Xvfb", "-displayfd", "1", "-nolisten", "tcp"}}};
+    platform::LineReader numbers{server.output(), 100};
+    std::string_view display;
+    ASSERT_EQ(numbers.next(display, std::chrono::minutes{1}), platform::LineReader::line);
+
+    platform::Program program{.arguments = {platform::own_program().parent_path() / "tavrel"}};
+    program.environment = {{"HOME", home.path}, {"XDG_DATA_HOME", home.path}, {"PATH", "/usr/bin:/bin"}};
+    platform::Program with_display = program;
+    with_display.environment->emplace("DISPLAY", ":" + std::string{display});
+    platform::Child first{with_display};
+    while (!fs::exists(home.path / "com.quarnworkspace.desktop/show.socket") &&
+           !first.wait_for(std::chrono::milliseconds{20})) {
+    }
+    const platform::Outcome second = platform::run_program(program);
+    EXPECT_EQ(second.status, 0) << second.errors;
+
+    first.stop();
+    const platform::Outcome third = platform::run_program(program);  // nobody is there any more
+    EXPECT_EQ(third.status, 101);
+    EXPECT_TRUE(third.errors.starts_with("Could not start Tavrel: ")) << third.errors;
 }
 
 }  // namespace

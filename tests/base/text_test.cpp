@@ -18,6 +18,8 @@ TEST(Text, CollapsesWhiteSpaceOfEveryScript) {
     EXPECT_EQ(collapse("ab  cd ef", 5), "ab cd");
     EXPECT_EQ(collapse("ab  cd ef", 3), "ab ");
     EXPECT_EQ(trim("\xE2\x80\x83 x \xC2\xA0"), "x");
+    EXPECT_EQ(trim_start("\t x "), "x ");
+    EXPECT_EQ(trim_end(" x \n"), " x");
 }
 
 TEST(Text, KnowsLettersAndCaseBeyondAscii) {

@@ -327,8 +327,9 @@ TEST_F(Project, IsAskedForAPointThatIsNone) {
 }
 
 TEST_F(Project, PacksManyLooseObjectsAndKeepsThem) {
+    // The files go into one pack at once, their folders do not.
     for (int i = 0; i < 401; ++i)
-        write("f" + std::to_string(i), std::to_string(i));
+        write("d" + std::to_string(i) + "/file", std::to_string(i));
     const auto before = content_of(folder);
     const auto id = create();
     finish_maintenance();

@@ -28,3 +28,15 @@ TEST(ActiveWork, KeepsTheNewerEntryOfAKey) {
     EXPECT_TRUE(active.stop("run:a", "user"));
     EXPECT_TRUE(newer.stop().stop_requested());
 }
+
+TEST(ActiveWork, RefusesWhatExcludesEachOther) {
+    ActiveWork active;
+    {
+        const auto merge = active.try_begin("merge:a");
+        EXPECT_TRUE(merge);
+        EXPECT_FALSE(active.try_begin("merge:a"));
+        EXPECT_TRUE(active.try_begin("merge:b"));
+        EXPECT_FALSE(active.begin_alone("restore:a"));
+    }
+    EXPECT_TRUE(active.begin_alone("restore:a"));
+}

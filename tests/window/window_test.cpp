@@ -60,6 +60,17 @@ TEST(Window, ShowsThePageAndAnswersIt) {
             return heard.every(({ number, text }, place) => number === place && text === payloads[0].text);)"),
                   true);
 
+        // Long texts take another road, both ways.
+        EXPECT_EQ(page.run(R"(
+            const text = "č\"".repeat(1 << 20);
+            const send = (command) => fetch("ipc://localhost/call/" + command, { method: "POST", body: JSON.stringify({ text }) });
+            const answer = await send("echo");
+            const refusal = await send("nothing");
+            const address = await window.webkit.messageHandlers.tavrel.postMessage({ command: "echo", args: { text } });
+            const kept = await fetch(address);
+            return [(await answer.json()).text === text, refusal.status, await refusal.text(), (await kept.json()).text === text];)"),
+                  (Json{true, 400, "Command nothing not found", true}));
+
         // Nothing leads away, and nothing from elsewhere gets in.
         EXPECT_EQ(page.run(R"(
             location.href = "https://example.org/";

@@ -22,10 +22,23 @@ const shell = () => window.webkit?.messageHandlers?.tavrel;
 /** True in the app's own window, false in an ordinary browser. */
 export const inWindow = () => shell() !== undefined;
 
+/** Longer texts would make the window stand still as messages; they go as streams, both ways. */
+const longestMessage = 1 << 20;
+
+async function stream(address: string, body?: string): Promise<string> {
+  const response = await fetch(address, body === undefined ? {} : { method: "POST", body });
+  const text = await response.text();
+  if (!response.ok) throw new Error(text);
+  return text;
+}
+
 async function sendToShell(handler: ShellHandler, command: string, args: object): Promise<unknown> {
   let text: string;
   try {
-    text = await handler.postMessage({ command, args });
+    const given = JSON.stringify(args);
+    if (given.length > longestMessage) text = await stream(`ipc://localhost/call/${command}`, given);
+    else text = await handler.postMessage({ command, args });
+    if (text.startsWith("ipc:")) text = await stream(text);
   } catch (reason) {
     throw new Refusal(reason instanceof Error ? reason.message : String(reason));
   }

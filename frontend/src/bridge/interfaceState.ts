@@ -35,7 +35,8 @@ const storagePrefix = "quarn:";
 const mirrored: readonly StateKey[] = ["lang", "look", "theme"];
 const pause = 200;
 
-function readLocal(): Entries {
+/** What the page itself remembers. */
+export function readLocal(): Entries {
   const entries: Entries = {};
   try {
     for (let index = 0; index < localStorage.length; index++) {

@@ -1,4 +1,4 @@
-import { interfaceState, savePlain } from "../bridge/interfaceState";
+import { interfaceState, readLocal, savePlain } from "../bridge/interfaceState";
 import { saveRecord, workspace } from "../bridge/workspace";
 import { type Language, currentLanguage, firstLanguage, isLanguage, setLanguage } from "../texts";
 
@@ -24,13 +24,21 @@ export async function startLanguage() {
 /** Takes over the stored language once it is known, and stores the one in use when none is. */
 export function followLanguage() {
   let told = false;
-  interfaceState.subscribe(() => {
+  const takeOver = () => {
     const { lang } = interfaceState.get();
     if (isLanguage(lang) && lang !== currentLanguage()) void setLanguage(lang);
-  });
+  };
+  takeOver();
+  interfaceState.subscribe(takeOver);
   workspace.subscribe(() => {
     if (told || workspace.get().state !== "ready") return;
     told = true;
     tellWorkspace(currentLanguage()).catch(() => (told = false));
   });
+}
+
+/** A language that only the page remembers goes back to where the program and its backups find it. */
+export function keepLanguage() {
+  const remembered = readLocal().lang;
+  if (interfaceState.get().lang === undefined && isLanguage(remembered)) savePlain("lang", remembered);
 }

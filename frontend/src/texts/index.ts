@@ -44,11 +44,16 @@ export function firstLanguage(readChoice: () => string | null, preferred: readon
 
 const current = createStore<{ language: Language; table: Table }>({ language: "en", table: {} });
 
+let wanted: Language = "en";
+
 export async function setLanguage(language: Language): Promise<void> {
+  wanted = language;
   const table = await tables[language]?.().then(
     (module) => module.default,
     () => ({}),
   );
+  // Another one may have been chosen while this one was on its way.
+  if (wanted !== language) return;
   current.set({ language, table: table ?? {} });
   document.documentElement.lang = language;
 }

@@ -158,6 +158,26 @@ export const sentences: Record<string, () => string> = {
       "Agenti ještě pracují. Nechte je dokončit práci, nebo je zastavte, a pak obnovujte.",
     ),
   "The file no longer exists": () => t("The file is no longer there.", "Soubor už tam není."),
+  "The service is unreachable": () =>
+    t(
+      "The service can't be reached. Is this computer online?",
+      "Služba není dosažitelná. Je tento počítač připojený k internetu?",
+    ),
+  "The service refused this key": () =>
+    t(
+      "The service did not accept this key. Copy it again from its website.",
+      "Služba tento klíč nepřijala. Zkopírujte ho z jejího webu znovu.",
+    ),
+  "This does not look like an API key": () => t("This does not look like an API key.", "Tohle nevypadá jako klíč API."),
+  "CLI executable not found": () =>
+    t(
+      "Its program is not on this computer. Install it, then connect again.",
+      "Jeho program na tomto počítači není. Nainstalujte ho a připojte znovu.",
+    ),
+  "CLI status timed out": () =>
+    t("Its program did not answer in time. Try again.", "Jeho program včas neodpověděl. Zkuste to znovu."),
+  "Configuration changed. Check connection.": () =>
+    t("It was changed. Connect it again.", "Změnil se. Připojte ho znovu."),
 };
 
 const missingHandle = /^state not managed for field/;

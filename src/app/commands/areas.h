@@ -9,6 +9,7 @@ namespace app {
 
 std::vector<Command> account_commands();
 std::vector<Command> page_commands();
+std::vector<Command> run_commands();
 std::vector<Command> tool_commands();
 std::vector<Command> workspace_commands();
 

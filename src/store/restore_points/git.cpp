@@ -1,6 +1,8 @@
 #include "store/restore_points/git.h"
 
 #include <chrono>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include "base/failure.h"
 #include "base/files.h"
@@ -25,12 +27,11 @@ constexpr std::string_view excluded_names =
 // A project's .gitattributes must not change a byte of what is kept.
 constexpr std::string_view exact_bytes = "* -text -ident !filter !working-tree-encoding\n";
 
-// Names that other systems forbid are ordinary here. Big files are neither compared nor packed against each
-// other, and objects reach the disk before the index that names them.
+// Names that other systems forbid are ordinary here, and big files are not compared with each other.
 constexpr std::string_view settings =
     "[core]\n\trepositoryformatversion = 0\n\tfilemode = true\n\tbare = false\n\tlogAllRefUpdates = false\n"
     "\texcludesFile = /dev/null\n\tattributesFile = /dev/null\n\tprotectNTFS = false\n\tprotectHFS = false\n"
-    "\tbigFileThreshold = 32m\n\tfsync = committed,loose-object\n\tfsyncMethod = batch\n"
+    "\tbigFileThreshold = 32m\n\tcompression = 1\n"
     "[gc]\n\tauto = 0\n\tpackRefs = false\n"
     "[repack]\n\tupdateServerInfo = false\n"
     "[pack]\n\tthreads = 2\n"
@@ -45,12 +46,18 @@ platform::Environment clean_environment() {
 
 // A git that was killed leaves its locks behind. Whoever holds the store's lock knows that it is gone,
 // because git holds that lock too for as long as it runs.
-void remove_leftover_locks(const fs::path& store) {
+void remove_leftovers(const fs::path& store) {
     std::error_code ignored;
     fs::remove(store / "index.lock", ignored);
     fs::remove(store / "HEAD.lock", ignored);
     for (const auto& entry : fs::directory_iterator(store / "refs/heads", ignored)) {
         if (entry.path().extension() == ".lock") fs::remove(entry.path(), ignored);
+    }
+    // Half a pack can be as big as the project. Maintenance writes packs too, under a lock of its own.
+    const auto maintenance = platform::FileLock::try_take(store / "maintenance.lock");
+    if (!maintenance) return;
+    for (const auto& entry : fs::directory_iterator(store / "objects/pack", ignored)) {
+        if (entry.path().filename().string().starts_with("tmp_")) fs::remove(entry.path(), ignored);
     }
 }
 
@@ -116,7 +123,7 @@ Store::Store(const fs::path& profile, const fs::path& folder)
         base::make_private_folder(place_);
         lock_ = platform::FileLock::take(place_ / "tavrel.lock");
     });
-    remove_leftover_locks(place_);
+    remove_leftovers(place_);
 }
 
 bool Store::exists() const {
@@ -134,6 +141,15 @@ void Store::prepare() {
         write_when_different(place_ / "info/attributes", exact_bytes);
         write_when_different(place_ / "config", settings);
     });
+}
+
+void Store::sync() const {
+    sync_disk_of(place_);
+}
+
+void sync_disk_of(const fs::path& store) {
+    const base::Descriptor folder{::open(store.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (folder) ::syncfs(folder.get());
 }
 
 platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, std::string_view input,

@@ -44,6 +44,9 @@ class Store {
     platform::Outcome try_git(const Tree& tree, const Arguments& arguments, std::string_view input = {},
                               std::size_t most_output = std::string::npos) const;
 
+    // Git syncs its packs only. Before files are replaced, what they held must have reached the disk.
+    void sync() const;
+
   private:
     std::filesystem::path folder_;
     std::filesystem::path place_;
@@ -53,6 +56,7 @@ class Store {
 // Every call for one store has the same form, whatever the user's own git is set to.
 platform::Program git_program(const std::filesystem::path& store, const Tree& tree,
                               const Arguments& arguments);
+void sync_disk_of(const std::filesystem::path& store);
 [[noreturn]] void fail_with(const platform::Outcome& outcome);
 
 // Asks a project's own repository something; nothing when it has no answer.

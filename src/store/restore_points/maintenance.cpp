@@ -16,14 +16,14 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr unsigned most_loose_objects = 400;
+constexpr unsigned most_packs = 50;
 
 platform::Outcome run(const fs::path& store, const Arguments& arguments, const std::stop_token& stop) {
     return platform::run_program(git_program(store, {store, {}}, arguments), {},
                                  {.time = std::chrono::hours{24}, .output = 1 << 20, .stop = stop});
 }
 
-unsigned count_loose_objects(std::string_view report) {
-    constexpr std::string_view label = "count: ";
+unsigned read_count(std::string_view report, std::string_view label) {
     for (const auto line : base::lines(report)) {
         if (!line.starts_with(label)) continue;
         const auto number = base::trim(line.substr(label.size()));
@@ -35,11 +35,14 @@ unsigned count_loose_objects(std::string_view report) {
 }
 
 void maintain(const fs::path& store, const std::stop_token& stop) {
+    sync_disk_of(store);
     // One pass at a time, also among several running apps; the store itself stays free.
     const auto lock = platform::FileLock::try_take(store / "maintenance.lock");
     if (!lock) return;
     const auto report = run(store, {"count-objects", "-v"}, stop);
-    if (report.status != 0 || count_loose_objects(report.output) <= most_loose_objects) return;
+    const bool is_tidy = read_count(report.output, "count: ") <= most_loose_objects &&
+                         read_count(report.output, "packs: ") <= most_packs;
+    if (report.status != 0 || is_tidy) return;
     // Unlike "gc" this packs objects without a commit too, which would otherwise ask for the next pass at
     // once.
     run(store, {"repack", "--geometric=2", "-d", "-l", "-q"}, stop);

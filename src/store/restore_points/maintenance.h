@@ -4,8 +4,8 @@
 
 namespace restore_points {
 
-// Packs a store's loose objects in the background once many have gathered. Nothing is ever deleted, and
-// restore points can be made meanwhile.
+// Brings a new restore point to the disk and, once many loose objects have gathered, packs them. Nothing is
+// ever deleted, and restore points can be made meanwhile.
 void maintain_later(const std::filesystem::path& store);
 
 // Returns when nothing is left to do.

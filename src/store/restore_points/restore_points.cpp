@@ -120,8 +120,7 @@ Changes list_restore_point_changes(const fs::path& profile, const fs::path& fold
 }
 
 Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path& folder,
-                                         const std::string& id,
-                                         const std::function<void(const std::string&)>& keep) {
+                                         const std::string& id, const KeepSafetyPoint& keep) {
     check_restore_point_id(id);
     Store store{profile, folder};
     verify(store, id);
@@ -143,6 +142,7 @@ Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path
     }
     Restored restored{changes.size(), record(store, now, before_restoring)};
     if (keep) keep(restored.safety_point);
+    store.sync();
 
     store.git(store.own_tree(), {"read-tree", "--reset", id});
     placement.fetch({});

@@ -45,10 +45,12 @@ struct Restored {
     std::string safety_point;  // the folder as it was just before
 };
 
+using KeepSafetyPoint = std::function<void(const std::string& id)>;
+
 // Puts the folder back as it was. Its present state becomes a restore point first; `keep` gets its id before
 // any file changes, and stops everything by failing.
-Restored restore_folder_to_restore_point(
-    const std::filesystem::path& profile, const std::filesystem::path& folder, const std::string& id,
-    const std::function<void(const std::string& safety_point)>& keep = {});
+Restored restore_folder_to_restore_point(const std::filesystem::path& profile,
+                                         const std::filesystem::path& folder, const std::string& id,
+                                         const KeepSafetyPoint& keep = {});
 
 }  // namespace restore_points

@@ -27,6 +27,8 @@ constexpr std::uint64_t most_files = 5'000;
 constexpr int most_looks = 8;
 constexpr int most_attempts = 3;
 
+constexpr std::size_t most_loose_files = 50;
+
 Paths split_paths(std::string_view output) {
     Paths paths;
     for (const auto path : base::split(output, '\0')) {
@@ -70,9 +72,12 @@ class Staging {
     void take_in(Paths paths) {
         drop_unreadable(paths, [this](const auto& path) { return can_open(path); });
         for (int attempt = 1; !paths.empty(); ++attempt) {
-            const auto outcome =
-                store_.try_git(tree_, {"update-index", "--add", "--remove", "--replace", "-z", "--stdin"},
-                               join_paths(paths));
+            Arguments arguments{"update-index", "--add", "--remove", "--replace", "-z", "--stdin"};
+            // Many files go into one pack at once: faster than a file for each, and nothing to pack later.
+            if (attempt == 1 && paths.size() > most_loose_files) {
+                arguments.insert(arguments.begin(), {"-c", "core.bigFileThreshold=1"});
+            }
+            const auto outcome = store_.try_git(tree_, arguments, join_paths(paths));
             if (outcome.ending == platform::Outcome::ended && outcome.status == 0) return;
             // Either a file broke while it was read, or git has a trouble of its own, such as a full disk.
             const auto before = paths.size();

@@ -168,7 +168,7 @@ Changes list_work_copy_changes(const fs::path& profile, const fs::path& folder, 
 }
 
 Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder, const std::string& id,
-                                 const fs::path& copy) {
+                                 const fs::path& copy, const KeepSafetyPoint& keep) {
     check_restore_point_id(id);
     Store store{profile, folder};
     const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
@@ -209,6 +209,8 @@ Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder
     refuse_conflicts(conflicts);
 
     Restored applied{count, record(store, coverage, before_applying)};
+    if (keep) keep(applied.safety_point);
+    store.sync();
     placement.fetch(tree.index);
     placement.remove();
     placement.write();

@@ -18,9 +18,10 @@ Changes list_work_copy_changes(const std::filesystem::path& profile, const std::
                                const std::string& id, const std::filesystem::path& copy);
 
 // Changes nothing unless all of it can be applied; trying again after an interruption goes on where it
-// stopped. `safety_point` is the folder as it was before.
+// stopped. The safety point is the folder as it was before; `keep` gets it before any file changes.
 Restored apply_work_copy_changes(const std::filesystem::path& profile, const std::filesystem::path& folder,
-                                 const std::string& id, const std::filesystem::path& copy);
+                                 const std::string& id, const std::filesystem::path& copy,
+                                 const KeepSafetyPoint& keep = {});
 
 void remove_run_work_copy(const std::filesystem::path& copy);
 

@@ -65,7 +65,7 @@ function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
 /** The ways to connect an AI, those found on this computer first. */
 export function Connect({ onConnected }: { onConnected?: () => void }) {
   const found = useAnswer(
-    () => Promise.all(programs.map(({ method }) => workspaceCall("detectCli", { method }).catch(() => null))),
+    () => Promise.all(programs.map(({ method }) => workspaceCall("detectCli", { method }).catch(() => undefined))),
     [],
   );
   const [signingIn, setSigningIn] = useState<Account>();
@@ -88,7 +88,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
   };
 
   const rows = programs
-    .map((program, index) => ({ program, path: found.value?.[index] ?? null }))
+    .map((program, index) => ({ program, path: found.value?.[index] }))
     .sort((left, right) => Number(Boolean(right.path)) - Number(Boolean(left.path)));
   return (
     <div className={css.connect}>
@@ -97,7 +97,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
         {rows.map(({ program, path }) => (
           <Entry key={program.method} title={program.name} detail={program.detail()}>
             {path && <Badge tone="good">{t("on this computer", "na tomto počítači")}</Badge>}
-            {found.value && !path && program.method !== "ollama" ? (
+            {path === null && program.method !== "ollama" ? (
               <Button onPress={() => openLink(program.page)}>{t("Get it", "Získat")}</Button>
             ) : (
               <Button tone={path ? "main" : "normal"} onPress={() => connect(program)}>

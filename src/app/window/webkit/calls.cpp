@@ -19,10 +19,11 @@ struct Promise {
     Promise(const Promise&) = delete;
     Promise& operator=(const Promise&) = delete;
 
-    void settle(const Answer& answer) const {
+    void settle(Answer answer, LongTexts& texts) const {
         if (answer.failed)
             return webkit_script_message_reply_return_error_message(reply, answer.text.c_str());
-        const Object<JSCValue> text{jsc_value_new_string(context.get(), answer.text.c_str())};
+        const Object<JSCValue> text{
+            jsc_value_new_string(context.get(), texts.keep(std::move(answer.text)).c_str())};
         webkit_script_message_reply_return_value(reply, text.get());
     }
 };
@@ -31,7 +32,8 @@ struct Promise {
 // answered, to be dropped.
 class Reply {
   public:
-    Reply(Promise* promise, Program& program) : promise_(promise), program_(program) {}
+    Reply(Promise* promise, Program& program, LongTexts& texts)
+        : promise_(promise), program_(program), texts_(texts) {}
     ~Reply() {
         if (promise_) program_.post([promise = promise_] { delete promise; });
     }
@@ -39,8 +41,9 @@ class Reply {
     Reply& operator=(const Reply&) = delete;
 
     void answer(Answer answer) {
-        program_.post([promise = std::exchange(promise_, nullptr), answer = std::move(answer)] {
-            promise->settle(answer);
+        program_.post([promise = std::exchange(promise_, nullptr), answer = std::move(answer),
+                       &texts = texts_]() mutable {
+            promise->settle(std::move(answer), texts);
             delete promise;
         });
     }
@@ -48,6 +51,7 @@ class Reply {
   private:
     Promise* promise_;
     Program& program_;
+    LongTexts& texts_;
 };
 
 std::string text_of(JSCValue* value) {
@@ -66,14 +70,15 @@ bool is_own_address(const char* address) {
     return text.starts_with(assets::origin) && text.substr(assets::origin.size()).starts_with('/');
 }
 
-void answer_calls(WebKitUserContentManager* content, WebKitWebView* view, Program& program) {
+void answer_calls(WebKitUserContentManager* content, WebKitWebView* view, Program& program,
+                  LongTexts& texts) {
     on<gboolean(JSCValue*, WebKitScriptMessageReply*)>(
         content, "script-message-with-reply-received::tavrel",
-        [view, &program](JSCValue* message, WebKitScriptMessageReply* given) {
+        [view, &program, &texts](JSCValue* message, WebKitScriptMessageReply* given) {
             const Object<JSCValue> name{jsc_value_object_get_property(message, "command")};
             const Object<JSCValue> arguments{jsc_value_object_get_property(message, "args")};
             auto command = text_of(name.get());
-            const auto reply = std::make_shared<Reply>(new Promise{message, given}, program);
+            const auto reply = std::make_shared<Reply>(new Promise{message, given}, program, texts);
             if (is_own_address(webkit_web_view_get_uri(view)))
                 program.call(std::move(command), json_of(arguments.get()),
                              [reply](Answer answer) { reply->answer(std::move(answer)); });

@@ -19,24 +19,8 @@ void unpack(GTask* task, gpointer, gpointer data, GCancellable*) {
 }
 
 void answer(GObject* source, GAsyncResult* result, gpointer) {
-    auto* bytes = new std::string{
-        std::move(static_cast<Request*>(g_task_get_task_data(G_TASK(result)))->response.body)};
-    const auto& response = static_cast<Request*>(g_task_get_task_data(G_TASK(result)))->response;
-    const Object<GInputStream> stream{
-        g_memory_input_stream_new_from_data(bytes->data(), static_cast<gssize>(bytes->size()), nullptr)};
-    g_object_set_data_full(G_OBJECT(stream.get()), "bytes", bytes,
-                           [](gpointer body) { delete static_cast<std::string*>(body); });
-
-    const Object<WebKitURISchemeResponse> reply{
-        webkit_uri_scheme_response_new(stream.get(), static_cast<gint64>(bytes->size()))};
-    webkit_uri_scheme_response_set_status(reply.get(), static_cast<guint>(response.status), nullptr);
-    webkit_uri_scheme_response_set_content_type(reply.get(), response.type.c_str());
-    auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
-    soup_message_headers_append(headers, "Access-Control-Allow-Origin", std::string{assets::origin}.c_str());
-    if (!response.policy.empty())
-        soup_message_headers_append(headers, "Content-Security-Policy", response.policy.c_str());
-    webkit_uri_scheme_response_set_http_headers(reply.get(), headers);
-    webkit_uri_scheme_request_finish_with_response(WEBKIT_URI_SCHEME_REQUEST(source), reply.get());
+    auto& request = *static_cast<Request*>(g_task_get_task_data(G_TASK(result)));
+    respond(WEBKIT_URI_SCHEME_REQUEST(source), std::move(request.response));
 }
 
 void serve(WebKitURISchemeRequest* request, gpointer program) {
@@ -53,12 +37,36 @@ void serve(WebKitURISchemeRequest* request, gpointer program) {
 
 }  // namespace
 
+void respond(WebKitURISchemeRequest* request, assets::Response response) {
+    auto* bytes = new std::string{std::move(response.body)};
+    const Object<GInputStream> stream{
+        g_memory_input_stream_new_from_data(bytes->data(), static_cast<gssize>(bytes->size()), nullptr)};
+    g_object_set_data_full(G_OBJECT(stream.get()), "bytes", bytes,
+                           [](gpointer body) { delete static_cast<std::string*>(body); });
+
+    const Object<WebKitURISchemeResponse> reply{
+        webkit_uri_scheme_response_new(stream.get(), static_cast<gint64>(bytes->size()))};
+    webkit_uri_scheme_response_set_status(reply.get(), static_cast<guint>(response.status), nullptr);
+    webkit_uri_scheme_response_set_content_type(reply.get(), response.type.c_str());
+    auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+    soup_message_headers_append(headers, "Access-Control-Allow-Origin", std::string{assets::origin}.c_str());
+    if (!response.policy.empty())
+        soup_message_headers_append(headers, "Content-Security-Policy", response.policy.c_str());
+    webkit_uri_scheme_response_set_http_headers(reply.get(), headers);
+    webkit_uri_scheme_request_finish_with_response(request, reply.get());
+}
+
+void register_scheme(WebKitWebContext* context, const char* scheme, WebKitURISchemeRequestCallback serve,
+                     gpointer data) {
+    auto* security = webkit_web_context_get_security_manager(context);
+    webkit_security_manager_register_uri_scheme_as_secure(security, scheme);
+    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme);
+    webkit_web_context_register_uri_scheme(context, scheme, serve, data, nullptr);
+}
+
 void serve_pages(WebKitWebContext* context, Program& program) {
     const std::string scheme{assets::origin.substr(0, assets::origin.find(':'))};
-    auto* security = webkit_web_context_get_security_manager(context);
-    webkit_security_manager_register_uri_scheme_as_secure(security, scheme.c_str());
-    webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.c_str());
-    webkit_web_context_register_uri_scheme(context, scheme.c_str(), serve, &program, nullptr);
+    register_scheme(context, scheme.c_str(), serve, &program);
 }
 
 }  // namespace window

@@ -9,4 +9,9 @@ namespace window {
 // Serves the app's own pages under their own scheme.
 void serve_pages(WebKitWebContext* context, Program& program);
 
+// For schemes of the app's own: pages may fetch from them.
+void register_scheme(WebKitWebContext* context, const char* scheme, WebKitURISchemeRequestCallback serve,
+                     gpointer data);
+void respond(WebKitURISchemeRequest* request, assets::Response response);
+
 }  // namespace window

@@ -72,7 +72,7 @@ gboolean shorten_menu(WebKitContextMenu* menu) {
 }  // namespace
 
 WebKitShell::WebKitShell(const Settings& settings, Program& program)
-    : program_(program), storage_(settings.folder / "window") {
+    : program_(program), storage_(settings.folder / "window"), long_texts_(program) {
     desktop_.connect({.clicked =
                           [this](const std::string& token) {
                               if (!token.empty()) gtk_window_set_startup_id(window_, token.c_str());
@@ -93,10 +93,11 @@ void WebKitShell::create_view(const Settings& settings) {
     const Object<WebKitUserContentManager> content{webkit_user_content_manager_new()};
     const Object<WebKitSettings> options{create_settings()};
     serve_pages(context.get(), program_);
+    long_texts_.serve(context.get());
     view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
                                          "user-content-manager", content.get(), "settings", options.get(),
                                          "is-controlled-by-automation", settings.automation, nullptr));
-    answer_calls(content.get(), view_, program_);
+    answer_calls(content.get(), view_, program_, long_texts_);
     follow_dropped_files(view_, [this](std::string detail) { emit(std::move(detail)); });
 
     on<gboolean(WebKitPolicyDecision*, WebKitPolicyDecisionType)>(view_, "decide-policy", decide);
@@ -187,6 +188,7 @@ void WebKitShell::choose(const platform::FileDialog& dialog, Chosen chosen) {
 }
 
 void WebKitShell::load_changed(WebKitLoadEvent event) {
+    if (event == WEBKIT_LOAD_STARTED) long_texts_.forget();
     if (event != WEBKIT_LOAD_FINISHED) return events_.wait();
     events_.start(view_);
     program_.page_loaded();

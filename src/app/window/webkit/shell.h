@@ -7,6 +7,7 @@
 #include "app/window/webkit/desktop.h"
 #include "app/window/webkit/dialogs.h"
 #include "app/window/webkit/events.h"
+#include "app/window/webkit/long_texts.h"
 
 namespace window {
 
@@ -35,6 +36,7 @@ class WebKitShell final : public Shell {
     std::filesystem::path storage_;
     GtkWindow* window_ = nullptr;
     WebKitWebView* view_ = nullptr;
+    LongTexts long_texts_;
     Events events_;
     Dialogs dialogs_;
     Desktop desktop_;

@@ -1,5 +1,5 @@
 // Restore points of a large folder beside what plain git needs for the same files:
-//   bench_restore_points [files] [megabytes]
+//   protect_folder [files] [megabytes]
 
 #include "store/restore_points/restore_points.h"
 

@@ -1,0 +1,58 @@
+// What the bridge adds to a command, beside handing a value to another thread and back.
+#include <cstdio>
+#include <cstdlib>
+#include <future>
+
+#include "app/access.h"
+#include "app/assets/assets.h"
+#include "app/bridge.h"
+#include "measure.h"
+
+namespace {
+
+class NoDesktop : public platform::Desktop {
+  public:
+    bool open(const std::string&) override { return false; }
+    bool reveal(const std::filesystem::path&) override { return false; }
+    void notify(const std::string&, const std::string&) override {}
+    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
+};
+
+template <class Hand>
+double median_of(Hand&& hand_over) {
+    std::vector<double> times;
+    for (int i = 0; i < 20'001; ++i) {
+        std::promise<void> answered;
+        times.push_back(bench::milliseconds([&] {
+            hand_over(answered);
+            answered.get_future().wait();
+        }));
+    }
+    std::nth_element(times.begin(), times.begin() + 10'000, times.end());
+    return times[10'000] * 1000;
+}
+
+}  // namespace
+
+int main() {
+    NoDesktop desktop;
+    app::Setup setup;
+    setup.status.error = "without a workspace";
+    app::Session session{std::move(setup), desktop, {}};
+    app::Bridge bridge{session};
+    const auto call = [&](const char* command) {
+        return median_of([&, command](std::promise<void>& answered) {
+            bridge.call(assets::origin, app::main_window, command, "{}",
+                        [&](const app::Answer&) { answered.set_value(); });
+        });
+    };
+    const auto hand_over = [](app::Workers& workers) {
+        return median_of([&](auto& answered) { workers.run([&] { answered.set_value(); }); });
+    };
+    app::Workers one{1};
+    app::Workers many;
+    std::printf("a quick command              %6.1f µs, the way to its thread alone %6.1f µs\n",
+                call("app_version"), hand_over(one));
+    std::printf("a command on its own thread  %6.1f µs, the way to its thread alone %6.1f µs\n",
+                call("startup_database_status"), hand_over(many));
+}

@@ -1,0 +1,130 @@
+#include "runs/folder_commands.h"
+
+#include "base/failure.h"
+#include "base/json.h"
+#include "base/time.h"
+#include "store/records.h"
+#include "store/restore_points/restore_points.h"
+#include "store/restore_points/work_copies.h"
+
+namespace runs {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+Json load_task(store::Profile& profile, const std::string& id) {
+    auto db = profile.workspace.lock();
+    const auto record = store::load_record(*db, store::Table::tasks, id);
+    if (!record) throw Failure{"Task not found"};
+    return *record;
+}
+
+// Only these members: the record may have changed while git was at work.
+Json change_task(store::Profile& profile, const std::string& id, const Json& changes) {
+    auto db = profile.workspace.lock();
+    const auto record = store::load_record(*db, store::Table::tasks, id);
+    if (!record) throw Failure{"Task not found"};
+    Json task = *record;
+    task.merge_patch(changes);
+    store::save_record(*db, store::Table::tasks, task);
+    return task;
+}
+
+std::string text_or(const Json& task, const char* key, const char* message) {
+    auto text = base::optional_text(task, key);
+    if (!text) throw Failure{message};
+    return std::move(*text);
+}
+
+Json apply_copy(store::Profile& profile, const std::string& id, const Json& task, const std::string& copy) {
+    const auto checkpoint = text_or(task, "checkpoint", "This run has no restore point");
+    const auto folder = text_or(task, "workingFolderCanonical", "Missing work folder");
+    // An apply that was interrupted had changed files already; undoing goes back to before the first attempt.
+    auto before = base::optional_text(task, "mergeCheckpoint");
+    const auto keep = [&](const std::string& safety_point) {
+        if (before) return;
+        before = safety_point;
+        change_task(profile, id, {{"mergeCheckpoint", safety_point}});
+    };
+    const auto applied =
+        restore_points::apply_work_copy_changes(profile.folder, folder, checkpoint, copy, keep);
+    return {{"checkpoint", *before},
+            {"mergeCheckpoint", nullptr},
+            {"merged", true},
+            {"mergedFiles", applied.files}};
+}
+
+void check_direction(const Json& task, bool undo) {
+    const auto& reverted = base::member(task, "reverted");
+    const bool is_reverted = reverted.is_boolean() && reverted.get<bool>();
+    if (!base::is_text(task, "executionMode", "work") || is_reverted != undo) {
+        throw Failure{"This run has no matching folder restore to undo"};
+    }
+    if (base::member(task, "sandbox").is_string() && !base::flag(task, "merged")) {
+        throw Failure{"This run worked in a copy; its changes were never applied to the folder"};
+    }
+}
+
+}  // namespace
+
+Json merge_run(store::Profile& profile, const std::string& id, bool apply) {
+    const auto work = profile.active.try_begin("merge:" + id);
+    if (!work) throw Failure{"These changes are already being applied"};
+    const Json task = load_task(profile, id);
+    const auto copy = text_or(task, "sandbox", "This run has no work copy");
+    if (!base::flag(task, "pendingMerge")) throw Failure{"This run has no changes waiting"};
+
+    Json changes = apply ? apply_copy(profile, id, task, copy) : Json{{"discarded", true}};
+    changes["pendingMerge"] = false;
+    changes["mergedAt"] = base::now_seconds();
+    Json merged = change_task(profile, id, changes);
+    // Only now: the copy is all there is of the run's work until the record says otherwise.
+    restore_points::remove_run_work_copy(copy);
+    return merged;
+}
+
+Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
+    const auto work = profile.active.begin_alone("restore:" + id);
+    if (!work) throw Failure{"Wait until running tasks and imports finish"};
+    const Json task = load_task(profile, id);
+    check_direction(task, undo);
+    const auto target =
+        text_or(task, undo ? "undoRevertCheckpoint" : "checkpoint", "This run has no restore point");
+    const auto folder = text_or(task, "workingFolderCanonical", "Missing work folder");
+
+    const auto keep = [&](const std::string& safety_point) {
+        Json changes{{"lastRestoreCheckpoint", safety_point}};
+        if (!undo) changes["undoRevertCheckpoint"] = safety_point;
+        change_task(profile, id, changes);
+    };
+    try {
+        const auto restored =
+            restore_points::restore_folder_to_restore_point(profile.folder, folder, target, keep);
+        return change_task(
+            profile, id,
+            {{"reverted", !undo}, {"revertedAt", base::now_seconds()}, {"revertedFiles", restored.files}});
+    } catch (const Failure&) {
+        throw;
+    } catch (const std::exception&) {
+        throw Failure{"Folder restore failed; the safety restore point was kept"};
+    }
+}
+
+bool is_same_canonical_path(const fs::path& one, const fs::path& other) {
+    std::error_code error;
+    const auto first = fs::canonical(one, error);
+    if (error) return false;
+    const auto second = fs::canonical(other, error);
+    return !error && first == second;
+}
+
+bool run_uses_folder(const Json& task, const fs::path& folder) {
+    for (const auto name : {base::text(task, "workingFolderCanonical"), base::text(task, "sandbox"),
+                            base::text(base::member(task, "workingFolder"), "path")}) {
+        if (!name.empty() && is_same_canonical_path(name, folder)) return true;
+    }
+    return false;
+}
+
+}  // namespace runs

@@ -1,0 +1,133 @@
+#include "runs/request_text.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace runs {
+
+namespace {
+
+constexpr std::string_view request_heading = "Original request:";
+constexpr std::string_view report_heading = "What the previous run reported:";
+constexpr std::string_view mark_begin = "[[tavrel:";
+constexpr std::string_view citation_begin = ":codex-file-citation{";
+constexpr std::string_view fence = "```";
+
+bool contains(std::string_view text, std::string_view part) {
+    return text.find(part) != std::string_view::npos;
+}
+
+std::string last_lines(std::string_view text, std::size_t count) {
+    const std::vector<std::string_view> lines = base::lines(base::trim(text));
+    std::string tail;
+    for (std::size_t i = lines.size() - std::min(count, lines.size()); i < lines.size(); ++i)
+        tail.append(lines[i]).append("\n");
+    return tail;
+}
+
+// A mark may stand behind the last words of a line. One that is the text of a link is meant to be read.
+void cut_trailing_mark(std::string& line) {
+    const std::size_t start = line.find(mark_begin);
+    if (start == std::string::npos) return;
+    const std::string_view tail = base::trim_end(std::string_view{line}.substr(start));
+    if (!tail.ends_with("]]") || contains(tail, "](")) return;
+    line = base::trim_end(std::string_view{line}.substr(0, start));
+}
+
+void cut_citations(std::string& line) {
+    while (true) {
+        const std::size_t start = line.find(citation_begin);
+        const std::size_t end = line.find('}', start);
+        if (start == std::string::npos || end == std::string::npos) return;
+        const std::string_view before = base::trim_end(std::string_view{line}.substr(0, start));
+        const std::string_view after = base::trim_start(std::string_view{line}.substr(end + 1));
+        std::string joined{before};
+        if (!before.empty() && !after.empty()) joined += ' ';
+        line = joined.append(after);
+    }
+}
+
+}  // namespace
+
+std::string original_request(const Json& task) {
+    const std::string_view written = base::text(task, "chatPrompt");
+    if (!base::trim(written).empty()) return std::string{written};
+    const std::string_view prompt = base::text(task, "prompt");
+    const std::size_t heading = prompt.find(request_heading);
+    if (!prompt.starts_with("[Continuation ") || heading == std::string_view::npos)
+        return std::string{prompt};
+    const std::string_view rest = prompt.substr(heading + request_heading.size());
+    return std::string{base::trim(rest.substr(0, rest.find(report_heading)))};
+}
+
+std::string language_text(const Json& task) {
+    if (const auto text = base::optional_text(task, "languageText")) return *text;
+    return original_request(task);
+}
+
+bool needs_browser(const Json& task) {
+    static constexpr std::string_view words[] = {
+        "prohlíž",        "prohliz",    "browser",   "přihlas",    "prihlas",
+        "klikn",          "vyplň",      "vypln",     "formulář",   "formular",
+        "registr",        "log in",     "login",     "sign in",    "sign up",
+        "click",          "fill in",    "web form",  "screenshot", "snímek obrazovky",
+        "navegador",      "navigateur", "navigator", "przeglądar", "browse",
+        "anmeld",         "einlogg",    "klick",     "formulier",  "inloggen",
+        "iniciar sesión", "connexion",  "accedi",    "zaloguj"};
+    if (base::flag(task, "continued") || base::flag(task, "needsBrowser")) return true;
+    const std::string prompt = base::lower(base::text(task, "prompt"));
+    return std::ranges::any_of(words, [&](std::string_view word) { return contains(prompt, word); });
+}
+
+std::optional<FollowUp> read_follow_up(const Json& task) {
+    if (!base::is_text(task, "status", "completed") || base::member(task, "memorySummary").is_string() ||
+        base::member(task, "reviewOf").is_string())
+        return std::nullopt;
+    const std::string_view output = base::text(task, "output");
+    const std::string tail = last_lines(output, 3);
+    // A model without tools that calls one anyway writes the call into its answer.
+    if (base::flag(task, "quick") &&
+        (contains(tail, "[[tavrel:tools]]") || contains(output, "<invoke name=") ||
+         contains(output, "<function_calls>")))
+        return FollowUp{FollowUp::tools, {}};
+    if (contains(tail, "[[tavrel:continue]]")) return FollowUp{FollowUp::go_on, {}};
+    if (contains(tail, "[[tavrel:browser]]") && base::flag(task, "agentBrowser") &&
+        !base::flag(task, "needsBrowser"))
+        return FollowUp{FollowUp::browser, {}};
+
+    const bool may_load = base::is_text(task, "access", "full") || base::is_text(task, "access", "ask");
+    if (base::flag(task, "personalSetup") || !may_load) return std::nullopt;
+    constexpr std::string_view mark = "[[tavrel:plugin ";
+    const std::size_t start = tail.find(mark);
+    if (start == std::string::npos) return std::nullopt;
+    const std::string_view rest = std::string_view{tail}.substr(start + mark.size());
+    const std::string_view name = base::first_characters(base::trim(rest.substr(0, rest.find("]]"))), 120);
+    if (name.empty()) return std::nullopt;
+    return FollowUp{FollowUp::plugin, std::string{name}};
+}
+
+std::string without_marks(std::string_view answer) {
+    std::string kept;
+    bool in_posts = false;
+    for (const std::string_view original : base::lines(answer)) {
+        const std::string_view shown = base::trim(original);
+        if (in_posts) {
+            in_posts = !shown.starts_with(fence);
+            continue;
+        }
+        if (shown.starts_with("```tavrel-posts")) {
+            in_posts = !contains(shown.substr(fence.size()), fence);
+            continue;
+        }
+        if (shown.starts_with(mark_begin) && shown.ends_with("]]")) continue;
+        if (shown.starts_with(citation_begin) && shown.ends_with("}")) continue;
+        std::string line{original};
+        cut_trailing_mark(line);
+        cut_citations(line);
+        kept.append(line).append("\n");
+    }
+    return std::string{base::trim_end(kept)};
+}
+
+}  // namespace runs

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+// What the texts of a task say. Nothing here fails or reads anything but its arguments.
+namespace runs {
+
+// The request as the person wrote it, also when the prompt is a continuation of earlier work.
+std::string original_request(const Json& task);
+
+// The text that tells the language of the answer: `languageText` where others wrote the request for the
+// person.
+std::string language_text(const Json& task);
+
+// English names such as "Czech"; nothing when it cannot be told.
+std::optional<std::string_view> interface_language_name(const Json& task);  // of the code in `language`
+std::optional<std::string_view> detect_language(const Json& task);          // of the words of the request
+
+// Whether the run needs the browser from its first step on.
+bool needs_browser(const Json& task);
+
+// What the agent asked for at the end of a completed run.
+struct FollowUp {
+    enum Kind { tools, go_on, browser, plugin } kind;
+    std::string name;  // of the plugin
+};
+std::optional<FollowUp> read_follow_up(const Json& task);
+
+// An answer without the marks that are meant for the program: follow-ups, file citations, posts to publish.
+std::string without_marks(std::string_view answer);
+
+}  // namespace runs

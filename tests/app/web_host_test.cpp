@@ -1,0 +1,75 @@
+#include <future>
+#include <gtest/gtest.h>
+
+#include "app/headless.h"
+#include "base/text.h"
+#include "net/http.h"
+#include "net/url.h"
+
+namespace {
+
+class Browser {
+  public:
+    explicit Browser(std::string origin) : origin_(std::move(origin)) {}
+
+    net::Response get(const std::string& path, net::Headers more = {}) {
+        return send("GET", path, {}, std::move(more));
+    }
+    net::Response call(const Json& message, net::Headers more = {}) {
+        return send("POST", "/bridge/call", base::write_json(message), std::move(more));
+    }
+    net::Response send(const std::string& method, const std::string& path, std::string body,
+                       net::Headers headers) {
+        if (!cookie.empty()) headers.emplace_back("Cookie", cookie);
+        return net::send({.url = origin_ + path,
+                          .method = method,
+                          .headers = std::move(headers),
+                          .body = std::move(body)});
+    }
+
+    std::string cookie;
+
+  private:
+    std::string origin_;
+};
+
+TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
+    Headless program{{.home = {}, .environment = {}, .arguments = {"--http", "0"}}};
+    const Json line = program.next([](const Json& given) { return given.contains("address"); }, "address");
+    const net::Url address = *net::read_url(line["address"].get<std::string>());
+    const Json version{{"command", "app_version"}, {"args", Json::object()}};
+
+    Browser browser{address.origin()};
+    EXPECT_EQ(browser.get("/").status, 403);
+    EXPECT_EQ(browser.get("/?token=guess").status, 403);
+    EXPECT_EQ(browser.call(version).status, 403);
+
+    const net::Response entrance = browser.get(address.target());
+    EXPECT_EQ(entrance.status, 303);
+    const std::string given{entrance.header("Set-Cookie")};
+    EXPECT_TRUE(given.ends_with("; Path=/; HttpOnly; SameSite=Strict")) << given;
+    EXPECT_EQ(browser.get(address.target()).status, 403);  // the token is used up
+
+    browser.cookie = given.substr(0, given.find(';'));
+    const net::Response page = browser.get("/");
+    EXPECT_EQ(page.status, 200);
+    EXPECT_NE(page.header("Content-Security-Policy").find("connect-src 'self'"), std::string_view::npos);
+    EXPECT_EQ(browser.call(version).body, R"({"result":"0.2.98"})");
+    EXPECT_EQ(browser.call({{"command", "nothing"}}).body,
+              R"({"error":"Command nothing not allowed by ACL"})");
+    EXPECT_EQ(browser.call(version, {{"Origin", "https://example.com"}}).status, 403);
+    EXPECT_EQ(browser.call(version, {{"Host", "example.com"}}).status, 403);
+
+    std::promise<std::string> first;
+    const net::Request events{.url = address.origin() + "/bridge/events",
+                              .headers = {{"Cookie", browser.cookie}},
+                              .on_data = [&](std::string_view piece) {
+                                  first.set_value(std::string{piece});
+                                  return false;
+                              }};
+    EXPECT_EQ(net::send(events).status, 200);
+    EXPECT_EQ(first.get_future().get(), ": listening\n\n");
+    EXPECT_EQ(program.end(), 0);
+}
+
+}  // namespace

@@ -1,0 +1,137 @@
+#include "runs/folder_commands.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+
+#include "../store/failure_of.h"
+#include "../store/test_workspace.h"
+#include "base/files.h"
+#include "base/json.h"
+#include "store/records.h"
+#include "store/restore_points/maintenance.h"
+#include "store/restore_points/restore_points.h"
+#include "store/restore_points/work_copies.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class NoDesktop : public platform::Desktop {
+    bool open(const std::string&) override { return false; }
+    bool reveal(const fs::path&) override { return false; }
+    void notify(const std::string&, const std::string&) override {}
+    std::vector<fs::path> choose(const platform::FileDialog&) override { return {}; }
+};
+
+// A project in which a run has just ended.
+class FolderCommands : public testing::Test {
+  protected:
+    FolderCommands() {
+        fs::create_directories(folder);
+        write(folder / "a.txt", "old");
+        write(folder / "b.txt", "old");
+        checkpoint = restore_points::create_restore_point(profile.folder, folder, "Before Tavrel run t");
+    }
+    ~FolderCommands() override { restore_points::finish_maintenance(); }
+
+    static void write(const fs::path& file, std::string_view text) { std::ofstream{file} << text; }
+    std::string read(const char* name) const { return base::read_file(folder / name, 100); }
+
+    void save(const Json& more = Json::object()) {
+        Json task{{"id", "t"},
+                  {"executionMode", "work"},
+                  {"checkpoint", checkpoint},
+                  {"workingFolderCanonical", folder.string()}};
+        task.update(more);
+        store::save_record(*workspace.lock(), store::Table::tasks, task);
+    }
+    Json saved() { return *store::load_record(*workspace.lock(), store::Table::tasks, "t"); }
+
+    void work_in_copy() {
+        restore_points::create_run_work_copy(profile.folder, folder, checkpoint, copy);
+        write(copy / "a.txt", "new");
+        save({{"sandbox", copy.string()}, {"pendingMerge", true}});
+    }
+
+    TestWorkspace workspace;
+    NoDesktop desktop;
+    store::ActiveWork active;
+    store::Profile profile{fs::canonical(workspace.folder.path), *workspace.workspace, desktop, active, {}};
+    const fs::path folder = profile.folder / "project";
+    const fs::path copy = profile.folder / "sandboxes/t";
+    std::string checkpoint;
+};
+
+TEST_F(FolderCommands, AFolderGoesBackAndForth) {
+    save();
+    write(folder / "a.txt", "the run's");
+    EXPECT_EQ(failure_of([&] { runs::revert_run(profile, "t", true); }),
+              "This run has no matching folder restore to undo");
+    const Json reverted = runs::revert_run(profile, "t", false);
+    EXPECT_EQ(reverted, saved());
+    EXPECT_EQ(reverted["reverted"], true);
+    EXPECT_EQ(reverted["revertedFiles"], 1);
+    EXPECT_EQ(read("a.txt"), "old");
+    EXPECT_EQ(failure_of([&] { runs::revert_run(profile, "t", false); }),
+              "This run has no matching folder restore to undo");
+    EXPECT_EQ(runs::revert_run(profile, "t", true)["reverted"], false);
+    EXPECT_EQ(read("a.txt"), "the run's");
+}
+
+TEST_F(FolderCommands, NoFolderGoesBackWhileAnythingRuns) {
+    save();
+    const auto run = active.begin("run:other");
+    EXPECT_EQ(failure_of([&] { runs::revert_run(profile, "t", false); }),
+              "Wait until running tasks and imports finish");
+}
+
+TEST_F(FolderCommands, ACopyIsAppliedAndThatCanBeUndone) {
+    work_in_copy();
+    EXPECT_EQ(failure_of([&] { runs::revert_run(profile, "t", false); }),
+              "This run worked in a copy; its changes were never applied to the folder");
+    const Json merged = runs::merge_run(profile, "t", true);
+    EXPECT_EQ(merged["mergedFiles"], 1);
+    EXPECT_EQ(merged["pendingMerge"], false);
+    EXPECT_FALSE(merged.contains("mergeCheckpoint"));
+    EXPECT_EQ(read("a.txt"), "new");
+    EXPECT_FALSE(fs::exists(copy));
+    EXPECT_EQ(failure_of([&] { runs::merge_run(profile, "t", true); }), "This run has no changes waiting");
+    runs::revert_run(profile, "t", false);
+    EXPECT_EQ(read("a.txt"), "old");
+}
+
+// As after a crash: some files had arrived, and the record knows the restore point from before.
+TEST_F(FolderCommands, AnInterruptedApplyIsFinishedAndUndoneAsOne) {
+    work_in_copy();
+    write(copy / "b.txt", "new");
+    save({{"sandbox", copy.string()}, {"pendingMerge", true}, {"mergeCheckpoint", checkpoint}});
+    write(folder / "a.txt", "new");
+    runs::merge_run(profile, "t", true);
+    EXPECT_EQ(read("b.txt"), "new");
+    runs::revert_run(profile, "t", false);
+    EXPECT_EQ(read("a.txt"), "old");
+    EXPECT_EQ(read("b.txt"), "old");
+}
+
+TEST_F(FolderCommands, ARefusedApplyKeepsTheCopyAndADiscardRemovesIt) {
+    work_in_copy();
+    write(folder / "a.txt", "the person's");
+    const Json before = saved();
+    EXPECT_NE(failure_of([&] { runs::merge_run(profile, "t", true); }), "");
+    EXPECT_EQ(saved(), before);
+    EXPECT_TRUE(fs::exists(copy / "a.txt"));
+    EXPECT_EQ(runs::merge_run(profile, "t", false)["discarded"], true);
+    EXPECT_FALSE(fs::exists(copy));
+    EXPECT_EQ(read("a.txt"), "the person's");
+}
+
+TEST_F(FolderCommands, KnowsTheFolderOfARunByAnyWayToIt) {
+    fs::create_symlink(folder, profile.folder / "link");
+    const Json task{{"workingFolderCanonical", folder.string()}};
+    EXPECT_TRUE(runs::run_uses_folder(task, profile.folder / "link"));
+    EXPECT_FALSE(runs::run_uses_folder(task, profile.folder));
+    EXPECT_FALSE(runs::run_uses_folder(task, profile.folder / "missing"));
+    EXPECT_TRUE(runs::run_uses_folder({{"workingFolder", {{"path", folder.string()}}}}, folder));
+}
+
+}  // namespace

@@ -1,0 +1,109 @@
+#include "runs/request_text.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using runs::FollowUp;
+
+std::string language_of(const Json& task) {
+    return std::string{runs::detect_language(task).value_or("")};
+}
+
+TEST(RequestText, FindsWhatThePersonWrote) {
+    const std::string continuation =
+        "[Continuation 2] Continue.\n\nOriginal request:\nBuild it\n\nWhat the previous run reported:\nHalf "
+        "done";
+    const struct {
+        Json task;
+        const char* request;
+    } cases[] = {
+        {{{"chatPrompt", " As typed "}, {"prompt", continuation}}, " As typed "},
+        {{{"chatPrompt", "  "}, {"prompt", continuation}}, "Build it"},
+        {{{"prompt", "[Continuation 2] without its request"}}, "[Continuation 2] without its request"},
+        {{{"prompt", "Explain 'Original request:'"}}, "Explain 'Original request:'"},
+        {{{"prompt", 7}}, ""},
+    };
+    for (const auto& [task, request] : cases)
+        EXPECT_EQ(runs::original_request(task), request);
+    EXPECT_EQ(runs::language_text({{"languageText", ""}, {"prompt", "x"}}), "");
+}
+
+TEST(RequestText, TellsTheLanguage) {
+    const struct {
+        Json task;
+        const char* language;
+    } cases[] = {
+        {{{"prompt", "napiš mi prosím krátký text o jaru"}}, "Czech"},
+        {{{"prompt", "Schreibe bitte eine kurze Notiz für das Team"}}, "German"},
+        {{{"prompt", "napiš mi prosím text"}}, ""},  // too short to tell
+        {{{"prompt", "Translate this for me please: „napiš mi prosím krátký text o jaru“ and save it"}},
+         "English"},
+        // The language of the interface yields only to a clear difference.
+        {{{"language", "en"}, {"prompt", "Schreibe bitte eine kurze Notiz für das Team"}}, "German"},
+        {{{"language", "de"}, {"prompt", "Please write and save der Text"}}, "English"},
+        {{{"language", "de"}, {"prompt", "Please write the Text der Notiz die da ist"}}, ""},
+        {{{"languageText", "Écris une note pour le site"}, {"prompt", "Write a note for the site"}},
+         "French"},
+    };
+    for (const auto& [task, language] : cases)
+        EXPECT_EQ(language_of(task), language) << task;
+    EXPECT_EQ(runs::interface_language_name({{"language", "pl"}}), "Polish");
+    EXPECT_FALSE(runs::interface_language_name({{"language", "PL"}}));
+}
+
+TEST(RequestText, ReadsWhatTheAgentAsksForAtTheEnd) {
+    const auto ask = [](Json changes) {
+        Json task{{"status", "completed"}, {"access", "ask"}, {"agentBrowser", true}};
+        task.update(changes);
+        const auto found = runs::read_follow_up(task);
+        if (!found) return std::string{"nothing"};
+        static const char* const names[] = {"tools", "go on", "browser", "plugin"};
+        return std::string{names[found->kind]} + (found->name.empty() ? "" : " " + found->name);
+    };
+    const struct {
+        Json task;
+        const char* follow_up;
+    } cases[] = {
+        {{{"output", "Half.\n[[tavrel:continue]]\n\n"}}, "go on"},
+        {{{"output", "[[tavrel:continue]]\na\nb\nc"}}, "nothing"},
+        {{{"output", "[[tavrel:continue]]"}, {"status", "failed"}}, "nothing"},
+        {{{"output", "[[tavrel:continue]]"}, {"reviewOf", "t"}}, "nothing"},
+        {{{"output", "<function_calls>\na\nb\nc\nd"}, {"quick", true}}, "tools"},
+        {{{"output", "<function_calls>"}}, "nothing"},
+        {{{"output", "[[tavrel:browser]]"}}, "browser"},
+        {{{"output", "[[tavrel:browser]] [[tavrel:plugin pdf ]]"}, {"needsBrowser", true}}, "plugin pdf"},
+        {{{"output", "[[tavrel:plugin  ]]"}}, "nothing"},
+        {{{"output", "[[tavrel:plugin pdf]]"}, {"access", "folder"}}, "nothing"},
+        {{{"output", "[[tavrel:plugin pdf]]"}, {"personalSetup", true}}, "nothing"},
+    };
+    for (const auto& [task, follow_up] : cases)
+        EXPECT_EQ(ask(task), follow_up) << task;
+}
+
+TEST(RequestText, LeavesTheMarksOfTheProgramOut) {
+    const struct {
+        const char* answer;
+        const char* shown;
+    } cases[] = {
+        {"Done.\r\n[[tavrel:continue]]\n", "Done."},
+        {"Going on. [[tavrel:continue]]", "Going on."},
+        {"See [[tavrel:x]](y)", "See [[tavrel:x]](y)"},
+        {"a :codex-file-citation{f=1} b:codex-file-citation{g}", "a b"},
+        {":codex-file-citation{f}", ""},
+        {"open :codex-file-citation{f", "open :codex-file-citation{f"},
+        {"a\n  ```tavrel-posts\n[1]\n  ```\nb", "a\nb"},
+        {"a\n```tavrel-posts [1]```\nb", "a\nb"},
+        {"a\n```json\n{}\n```", "a\n```json\n{}\n```"},
+    };
+    for (const auto& [answer, shown] : cases)
+        EXPECT_EQ(runs::without_marks(answer), shown);
+}
+
+TEST(RequestText, KnowsWhenTheBrowserIsNeeded) {
+    EXPECT_TRUE(runs::needs_browser({{"prompt", "PŘIHLAS se tam"}}));
+    EXPECT_TRUE(runs::needs_browser({{"continued", true}}));
+    EXPECT_FALSE(runs::needs_browser({{"prompt", "Sum this up"}, {"needsBrowser", "yes"}}));
+}
+
+}  // namespace
