@@ -11,7 +11,8 @@ struct Turn {
 
 // Carries out one approved request with its account: a chat with a service or a whole run of an agent
 // program. What comes before the end is in the run's answer, activity and record. Fails with the sentence for
-// the user; "Run cancelled" when the run was stopped.
+// the user; "Run cancelled" when the run was stopped. Whoever calls it has checked that the approval still
+// holds (runs/approval_check.h).
 Turn run_turn(Run& run);
 
 }  // namespace providers

@@ -1,0 +1,71 @@
+#include "runs/approval_check.h"
+
+#include "base/failure.h"
+#include "runs/request_text.h"
+#include "store/conversations.h"
+#include "store/messages.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+void check_account(store::Connection& db, const Json& task) {
+    const auto id = base::optional_text(task, "accountId");
+    if (!id) throw Failure{"Invalid account"};
+    const store::Record account = store::load_record(db, store::Table::accounts, *id);
+    if (!account) throw Failure{"Account removed"};
+    const Json& approved = base::member(task, "accountSnapshot");
+    for (const char* const name : {"method", "profile", "executable", "endpoint", "provider", "execution"}) {
+        // A setting that is absent differs from one that is null.
+        if (account->contains(name) != (approved.is_object() && approved.contains(name)) ||
+            base::member(*account, name) != base::member(approved, name)) {
+            throw Failure{"Account configuration changed after this request. Create a new run for approval."};
+        }
+    }
+}
+
+void check_conversation(store::Connection& db, const Json& task) {
+    const auto id = base::optional_text(task, "contextConversationId");
+    if (!id) throw Failure{"Invalid conversation"};
+    store::load_conversation(db, *id);
+}
+
+// The same request also runs again: on another account, with more tools, without its session.
+bool has_its_message(const Json& task) {
+    return !base::array(task, "triedAccounts").empty() || base::member(task, "memorySummary").is_string() ||
+           base::flag(task, "switchedForTask") || base::flag(task, "continued") ||
+           base::flag(task, "resumeRetry") ||
+           base::member(task, "userMessageFor") == base::member(task, "id");
+}
+
+// Together with the mark in the task, so that a crash in between doubles no message.
+void record_message(store::Connection& db, Json& task) {
+    if (has_its_message(task)) return;
+    Json marked = task;
+    marked["userMessageFor"] = base::member(task, "id");
+    store::Savepoint savepoint{db, "request_message"};
+    store::append_message(db, base::text(task, "conversationId"), "user", original_request(task),
+                          {{"taskId", base::member(task, "id")},
+                           {"accountId", base::member(task, "accountId")},
+                           {"model", base::member(task, "model")},
+                           {"attachments", base::member(task, "attachments")}});
+    store::save_record(db, store::Table::tasks, marked);
+    savepoint.release();
+    task = std::move(marked);
+}
+
+}  // namespace
+
+void check_approval(providers::Run& run) {
+    Json& task = run.task();
+    const auto db = run.profile().workspace.lock();
+    check_account(*db, task);
+    check_conversation(*db, task);
+    if (!base::member(task, "requestMessages").is_array()) {
+        throw Failure{"This older request has no context preview. Retry with new approval before running."};
+    }
+    record_message(*db, task);
+}
+
+}  // namespace runs

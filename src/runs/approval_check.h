@@ -1,0 +1,12 @@
+#pragma once
+
+#include "providers/run.h"
+
+namespace runs {
+
+// A request is approved for the account, the folder and the messages that its preview showed, often long
+// before it runs. Fails with what the person can do when any of them has changed since; else their message
+// stands in the conversation, once, and the turn may start. Comes before every providers::run_turn.
+void check_approval(providers::Run& run);
+
+}  // namespace runs
