@@ -23,14 +23,20 @@ struct ConversationList {
 
 std::shared_ptr<const Conversation> read_row(Connection& db, const Rows& rows) {
     const std::string_view id = rows.text(1);
+    const Record header = db.payloads.open("conversations", id, rows.text(4));
+    const Record organization =
+        rows.is_null(5) ? no_organization() : db.payloads.open("organization", id, rows.text(5));
     return std::make_shared<const Conversation>(Conversation{
         .row = rows.integer(0),
         .id = std::string{id},
         .account = rows.text_copy(2),
         .provider = rows.text_copy(3),
-        .header = db.payloads.open("conversations", id, rows.text(4)),
-        .organization =
-            rows.is_null(5) ? no_organization() : db.payloads.open("organization", id, rows.text(5)),
+        .header = header,
+        .organization = organization,
+        .time = conversation_time(*header),
+        .is_hidden = is_hidden(*header),
+        .is_archived = base::flag(*organization, "archived"),
+        .is_pinned = base::flag(*organization, "pinned"),
     });
 }
 
@@ -149,8 +155,8 @@ Json activity_overview(Connection& db) {
     std::unordered_map<std::string_view, Project> projects;
     std::vector<Recent> recent;
     for (const auto& item : *conversations) {
-        if (is_hidden(*item->header) || base::flag(*item->organization, "archived")) continue;
-        const double at = conversation_time(*item->header);
+        if (item->is_hidden || item->is_archived) continue;
+        const double at = item->time;
         Project& project = projects[base::text(*item->organization, "projectId")];
         ++project.count;
         if (at >= project.latest) {

@@ -17,6 +17,11 @@ struct Conversation {
     std::string provider;
     Record header;        // written by the chat or the import
     Record organization;  // what the user decided about it
+    // What every list asks of all of them.
+    double time;
+    bool is_hidden;
+    bool is_archived;
+    bool is_pinned;
 };
 
 // All of them, oldest first. Kept with the connection and brought up to date by the rows written since, so a

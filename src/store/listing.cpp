@@ -60,22 +60,21 @@ class Filter {
           to_(day(search.to).value_or(std::numeric_limits<double>::infinity()) + 86'399) {}
 
     bool lets_through(const Conversation& conversation) const {
-        const Json& header = *conversation.header;
-        const Json& organization = *conversation.organization;
+        if (conversation.is_hidden || conversation.is_archived != search_.archived) return false;
+        if (conversation.time < from_ || conversation.time > to_) return false;
         if (found_.hits && !found_.hits->contains(conversation.id)) return false;
-        if (!fits(search_.account, conversation.account)) return false;
-        if (!fits(search_.provider, conversation.provider)) return false;
-        if (!fits(search_.project, base::text(organization, "projectId"))) return false;
-        if (!fits(search_.agent, base::text(header, "agentId"))) return false;
-        if (base::flag(organization, "archived") != search_.archived) return false;
-        if (!fits(search_.kind, base::text(header, "type"))) return false;
-        const double time = conversation_time(header);
-        return time >= from_ && time <= to_ && !is_hidden(header);
+        return fits(search_.account, conversation.account) && fits(search_.provider, conversation.provider) &&
+               fits(search_.project, *conversation.organization, "projectId") &&
+               fits(search_.agent, *conversation.header, "agentId") &&
+               fits(search_.kind, *conversation.header, "type");
     }
 
   private:
     static bool fits(const std::string& wanted, std::string_view value) {
         return wanted.empty() || wanted == value;
+    }
+    static bool fits(const std::string& wanted, const Json& record, std::string_view member) {
+        return wanted.empty() || base::is_text(record, member, wanted);
     }
     const Found& found_;
     const Search& search_;
@@ -138,9 +137,8 @@ Json list_conversations(const Found& found, const Search& search) {
     for (auto item = found.conversations->rbegin(); item != found.conversations->rend(); ++item) {
         if (filter.lets_through(**item)) listed.push_back(item->get());
     }
-    std::stable_partition(listed.begin(), listed.end(), [](const Conversation* conversation) {
-        return base::flag(*conversation->organization, "pinned");
-    });
+    std::stable_partition(listed.begin(), listed.end(),
+                          [](const Conversation* conversation) { return conversation->is_pinned; });
 
     Json items = Json::array();
     for (std::size_t i = search.offset; i < listed.size() && items.size() < page_size; ++i)
