@@ -104,7 +104,7 @@ export const commands = {
   notification_target: {},
   export_conversation: { id: "text" },
   inspect_environment: { accountId: "text", directory: "text", confirmed: "yes_no" },
-  answer_tool_request: { request: "text", allow: "yes_no", always: "yes_no?" },
+  answer_tool_request: { id: "text", request: "text", allow: "yes_no", always: "yes_no?" },
   work_program_status: {},
   project_card_action: { action: "text", payload: "json" },
   inspect_import_files: { paths: "texts" },

@@ -1,4 +1,5 @@
 import { inWindow } from "./call";
+import type { ActivityEntry, PlanStep } from "./records";
 
 /** The events of the back end. A view adds its own through declaration merging. */
 export interface Events {
@@ -13,8 +14,8 @@ export interface Events {
 export interface TaskProgress {
   id?: string;
   delta?: string;
-  activity?: unknown[];
-  plan?: unknown;
+  activity?: ActivityEntry[];
+  plan?: PlanStep[];
   status?: string;
   error?: string;
 }

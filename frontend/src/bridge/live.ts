@@ -1,16 +1,18 @@
+import { useMemo } from "react";
 import { listen } from "./events";
-import type { Task } from "./records";
+import type { ActivityEntry, PlanStep, Task } from "./records";
 import { createStore, useStore } from "./store";
 import { refreshWorkspace, workspace, workspaceCall } from "./workspace";
 
 /** What a running task has sent since it was last read from the workspace. */
 export interface Live {
   text: string;
-  activity: unknown[];
-  plan?: unknown;
+  activity: ActivityEntry[];
+  plan?: PlanStep[];
 }
 
 const nothing: Live = { text: "", activity: [] };
+const none: ActivityEntry[] = [];
 const live = createStore<Record<string, Live>>({});
 const waiting = new Map<string, Live>();
 let drawn = 0;
@@ -61,6 +63,8 @@ async function forgetFinished(id: string) {
 
 /** The page may have been opened while the task was already writing. */
 async function catchUp(id: string) {
+  // A task that waited for its turn says only by its first words that it has begun.
+  if (workspace.get().tasks[id]?.status !== "running") void refreshWorkspace();
   const task = await workspaceCall("task", { id }).catch(() => undefined);
   const before = task?.partialOutput;
   if (before) change(id, (current) => ({ ...current, text: join(before, current.text) }));
@@ -70,6 +74,30 @@ async function catchUp(id: string) {
 export function useAnswerText(task: Pick<Task, "id" | "output" | "partialOutput">): string {
   const growing = useStore(live, (all) => all[task.id]?.text);
   return task.output || growing || task.partialOutput || "";
+}
+
+const same = (left: ActivityEntry, right: ActivityEntry) => left.at === right.at && left.text === right.text;
+
+/** Puts what was stored and what came since together; the two overlap by as much as was stored meanwhile. */
+export function joinEntries(stored: ActivityEntry[], since: ActivityEntry[]): ActivityEntry[] {
+  if (since.length === 0) return stored;
+  for (let shared = Math.min(stored.length, since.length); shared > 0; shared--) {
+    const from = stored.length - shared;
+    if (since.slice(0, shared).every((entry, index) => same(entry, stored[from + index]!)))
+      return [...stored, ...since.slice(shared)];
+  }
+  return [...stored, ...since];
+}
+
+/** What a task has done so far and what it has planned. */
+export function useSteps(task: Pick<Task, "id" | "activity" | "plan">): {
+  activity: ActivityEntry[];
+  plan: PlanStep[];
+} {
+  const { activity, plan } = useLive(task.id);
+  const stored = task.activity ?? none;
+  const all = useMemo(() => joinEntries(stored, activity), [stored, activity]);
+  return { activity: all, plan: plan ?? task.plan ?? [] };
 }
 
 export const useLive = (id: string): Live => useStore(live, (all) => all[id] ?? nothing);

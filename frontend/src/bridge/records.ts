@@ -70,6 +70,34 @@ export type TaskStatus =
   | "cancelled"
   | "interrupted";
 
+/** One thing that an agent did: `text` is short, `kind` says what it was. */
+export interface ActivityEntry {
+  /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool" */
+  kind: string;
+  text: string;
+  at: number;
+}
+
+export interface PlanStep {
+  text: string;
+  status: "pending" | "in_progress" | "completed" | string;
+}
+
+export interface StoredFile {
+  name: string;
+  path: string;
+  kind?: string;
+}
+
+/** The tokens of a run; what the agent's program did not report is null. */
+export interface Usage {
+  inputTokens?: number | null;
+  outputTokens?: number | null;
+  cacheReadTokens?: number | null;
+  totalTokens?: number | null;
+  actualModel?: string | null;
+}
+
 export interface Task {
   id: string;
   status: TaskStatus;
@@ -78,15 +106,46 @@ export interface Task {
   agentId: string;
   model: string;
   prompt: string;
+  /** What the person wrote, when more than that was sent. */
+  chatPrompt?: string | null;
   projectId: string | null;
   createdAt: number;
+  finishedAt?: number | null;
   output: string;
   partialOutput?: string | null;
   error?: string | null;
-  usage: unknown;
-  activity?: unknown[];
-  plan?: unknown;
+  usage: Usage | null;
+  activity?: ActivityEntry[] | null;
+  plan?: PlanStep[] | null;
+  effort?: string | null;
+  attachments?: StoredFile[] | null;
+  generatedImages?: { path: string }[] | null;
+  /** The next part of an answer that the agent could not finish in one go. */
+  continued?: boolean;
+  /** Work that the app does for itself, such as a summary of a long chat. */
+  quiet?: boolean;
+  memorySummary?: string | null;
+  reviewOf?: string | null;
+  hidden?: boolean;
+
+  executionMode?: "chat" | "project-read" | "work";
+  access?: "folder" | "ask" | "full";
+  workingFolderCanonical?: string | null;
+  isolated?: boolean;
+  allowedCommands?: string[] | null;
+  requestMessages?: { role: string; content: unknown }[];
+
+  /** Files that the run changed. */
+  changes?: { status: string; path: string }[] | null;
+  changesError?: string | null;
   hasDiff?: boolean;
+  diff?: string | null;
+  checkpoint?: string | null;
+  /** The changes are in a copy of the folder and wait for the person's decision. */
+  pendingMerge?: boolean;
+  merged?: boolean;
+  discarded?: boolean;
+  reverted?: boolean;
   /** Present when the heavy members (logs, diff, request) were left out; the action `task` gives the whole record. */
   trimmed?: boolean;
 }

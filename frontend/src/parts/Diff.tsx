@@ -57,11 +57,17 @@ const FileChanges = memo(function FileChanges({ file, open }: { file: FileDiff; 
   );
 });
 
+interface Props {
+  text: string;
+  /** Pieces whose place in the file nobody knows: the lines have no numbers. */
+  pieces?: boolean;
+}
+
 /** What changed in the files, from the text of `git diff`. */
-export function Diff({ text }: { text: string }) {
+export function Diff({ text, pieces }: Props) {
   const files = useMemo(() => readDiff(text), [text]);
   return (
-    <div className={css.diff}>
+    <div className={css.diff} data-pieces={pieces || undefined}>
       {files.map((file, index) => (
         <FileChanges key={`${file.path}-${index}`} file={file} open={files.length <= 3 || index === 0} />
       ))}

@@ -4,6 +4,7 @@ import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
+import { isOver, stopRun } from "../../bridge/runs";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { views } from "../../frame/views";
@@ -16,15 +17,6 @@ import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { currentLanguage, t } from "../../texts";
 import css from "./reception.module.css";
-
-declare module "../../bridge/commands" {
-  interface Results {
-    create_run: Task;
-    cancel_run: null;
-  }
-}
-
-const over = ["completed", "failed", "cancelled", "interrupted", "rejected"];
 
 /** Any connected account answers, without an agent and without a choice. */
 async function ask(prompt: string): Promise<Task> {
@@ -45,7 +37,7 @@ async function ask(prompt: string): Promise<Task> {
 
 function Answer({ task, onAgain }: { task: Task; onAgain: () => void }) {
   const text = useAnswerText(task);
-  const running = !over.includes(task.status);
+  const running = !isOver(task);
   return (
     <article className={css.answer} aria-busy={running}>
       <h1>{task.prompt}</h1>
@@ -56,7 +48,7 @@ function Answer({ task, onAgain }: { task: Task; onAgain: () => void }) {
       )}
       <footer>
         {running ? (
-          <Button icon={Square} onPress={() => call("cancel_run", { id: task.id })}>
+          <Button icon={Square} onPress={() => stopRun(task.id)}>
             {t("Stop", "Zastavit")}
           </Button>
         ) : (

@@ -1,0 +1,49 @@
+import { call } from "./call";
+import type { Task, TaskStatus } from "./records";
+import { refreshWorkspace, workspace } from "./workspace";
+
+declare module "./commands" {
+  interface Results {
+    /** The new run, or the one that took the message over while it works. */
+    create_run: Task & { steered?: boolean };
+    decide_run: Task;
+    cancel_run: null;
+    merge_run: Task;
+    revert_run: Task;
+    tool_requests: ToolRequest[];
+    answer_tool_request: null;
+  }
+}
+
+/** An agent waits for an answer before it uses a tool. */
+export interface ToolRequest {
+  id: string;
+  tool: string | null;
+  /** What the tool gets, as indented JSON. */
+  input: string;
+  at: number;
+}
+
+const ends: TaskStatus[] = ["completed", "failed", "cancelled", "interrupted", "rejected", "blocked"];
+
+export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
+
+/** Shows the record that a command answered at once, and then whatever else it changed. */
+async function show(task: Task): Promise<void> {
+  workspace.set((current) => ({ ...current, tasks: { ...current.tasks, [task.id]: task } }));
+  await refreshWorkspace();
+}
+
+/** Lets a waiting request start, or turns it down. */
+export const decideRun = async (id: string, approve: boolean) => show(await call("decide_run", { id, approve }));
+
+export async function stopRun(id: string) {
+  await call("cancel_run", { id });
+  await refreshWorkspace();
+}
+
+/** Takes the changes of a run that worked in a copy over into the folder, or drops them. */
+export const mergeRun = async (id: string, apply: boolean) => show(await call("merge_run", { id, apply }));
+
+/** Puts the folder back to what it was before the run; `undo` takes that back. */
+export const revertRun = async (id: string, undo: boolean) => show(await call("revert_run", { id, undo }));

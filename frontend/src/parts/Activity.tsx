@@ -1,0 +1,70 @@
+import { memo, useState } from "react";
+import type { ActivityEntry } from "../bridge/records";
+import { Symbol } from "../design/Symbol";
+import { counted, t } from "../texts";
+import css from "./Activity.module.css";
+import { Button } from "./Button";
+import { readStep } from "./steps";
+
+const shownAtOnce = 60;
+
+function Words({ entry }: { entry: ActivityEntry }) {
+  const { doing, subject, exact } = readStep(entry);
+  return (
+    <span className={css.words} title={entry.text}>
+      {doing && `${doing} `}
+      {exact ? <code>{subject}</code> : subject}
+    </span>
+  );
+}
+
+const StepLine = memo(function StepLine({ entry }: { entry: ActivityEntry }) {
+  const { icon: Icon } = readStep(entry);
+  return (
+    <li data-said={entry.kind === "say" || undefined}>
+      <Icon aria-hidden />
+      <Words entry={entry} />
+    </li>
+  );
+});
+
+/** Everything that an agent did, one line a step, on the agent's strand. */
+export function Activity({ entries, working }: { entries: readonly ActivityEntry[]; working?: boolean }) {
+  const [all, setAll] = useState(false);
+  const hidden = all ? 0 : Math.max(0, entries.length - shownAtOnce);
+  return (
+    <div className={css.activity}>
+      {hidden > 0 && (
+        <Button size="small" tone="quiet" onPress={() => setAll(true)}>
+          {counted(
+            hidden,
+            ["Show {0} earlier step", "Show {0} earlier steps"],
+            ["Zobrazit {0} dřívější krok", "Zobrazit {0} dřívější kroky", "Zobrazit {0} dřívějších kroků"],
+          )}
+        </Button>
+      )}
+      <ol className={css.steps} data-working={working || undefined}>
+        {entries.slice(hidden).map((entry, index) => (
+          <StepLine key={hidden + index} entry={entry} />
+        ))}
+      </ol>
+    </div>
+  );
+}
+
+/** What a running agent does at this moment, in one line. */
+export function DoingNow({ entries, name }: { entries: readonly ActivityEntry[]; name?: string }) {
+  const latest = entries.findLast(({ kind }) => kind !== "say");
+  return (
+    <div className={css.now} role="status">
+      <Symbol size={18} working />
+      {latest ? (
+        <Words entry={latest} />
+      ) : name ? (
+        t("{0} is thinking…", "{0} přemýšlí…", name)
+      ) : (
+        t("Thinking…", "Přemýšlí…")
+      )}
+    </div>
+  );
+}

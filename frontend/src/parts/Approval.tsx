@@ -1,0 +1,176 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { call } from "../bridge/call";
+import type { Task } from "../bridge/records";
+import { type ToolRequest, decideRun } from "../bridge/runs";
+import { t } from "../texts";
+import css from "./Approval.module.css";
+import { Button } from "./Button";
+import { Code } from "./Code";
+import { Diff } from "./Diff";
+import { readToolWish } from "./toolInput";
+
+interface AskingProps {
+  title: ReactNode;
+  children?: ReactNode;
+  /** The answers, the usual one first. */
+  answers: ReactNode;
+}
+
+/** An agent waits for the person's word. */
+export function Asking({ title, children, answers }: AskingProps) {
+  return (
+    <section
+      className={css.asking}
+      role="group"
+      aria-label={t("Your decision is needed", "Je potřeba vaše rozhodnutí")}
+    >
+      <h3>{title}</h3>
+      {children}
+      <footer>{answers}</footer>
+    </section>
+  );
+}
+
+function permission({ executionMode, access, isolated, workingFolderCanonical }: Task): string {
+  const folder = workingFolderCanonical || t("the project's folder", "složce projektu");
+  if (executionMode !== "work")
+    return t(
+      "Your message and the latest part of this chat are sent. Nothing on this computer changes.",
+      "Odešle se vaše zpráva a poslední část tohoto chatu. V tomto počítači se nic nezmění.",
+    );
+  if (isolated)
+    return t(
+      "It works on a copy of {0}. You decide afterwards what becomes of the changes.",
+      "Pracuje na kopii: {0}. O změnách pak rozhodnete vy.",
+      folder,
+    );
+  if (access === "full")
+    return t(
+      "It may do everything you can do on this computer, beginning in {0}. A restore point is made first.",
+      "Smí v tomto počítači vše, co vy; začíná v: {0}. Nejdřív se vytvoří bod obnovy.",
+      folder,
+    );
+  if (access === "ask")
+    return t(
+      "It works in {0} and asks you before each step that needs permission. A restore point is made first.",
+      "Pracuje v: {0} a před každým krokem, který vyžaduje svolení, se vás zeptá. Nejdřív se vytvoří bod obnovy.",
+      folder,
+    );
+  return t(
+    "It may create and change files in {0}. A restore point is made first.",
+    "Smí vytvářet a měnit soubory v: {0}. Nejdřív se vytvoří bod obnovy.",
+    folder,
+  );
+}
+
+const written = (content: unknown) => (typeof content === "string" ? content : JSON.stringify(content, null, 2));
+
+/** A request that starts only when the person says so. */
+export function RunApproval({ task, name }: { task: Task; name: string }) {
+  return (
+    <Asking
+      title={t("{0} is ready and waits for your word", "{0} čeká jen na vaše svolení", name)}
+      answers={
+        <>
+          <Button tone="agent" onPress={() => decideRun(task.id, true)}>
+            {t("Let it start", "Spustit")}
+          </Button>
+          <Button onPress={() => decideRun(task.id, false)}>{t("Don't start", "Nespouštět")}</Button>
+        </>
+      }
+    >
+      <p>{permission(task)}</p>
+      {task.requestMessages && (
+        <details className={css.sent}>
+          <summary>{t("What exactly is sent", "Co přesně se odešle")}</summary>
+          {task.requestMessages.map(({ role, content }, index) => (
+            <Code key={index} text={written(content)} language={role} />
+          ))}
+        </details>
+      )}
+    </Asking>
+  );
+}
+
+const pause = 1500;
+
+/** The tools that a running agent waits for. They can only be asked for, so that is done while it works. */
+function useToolRequests(id: string): [ToolRequest[], (answered: string) => void] {
+  const [requests, setRequests] = useState<ToolRequest[]>([]);
+  const answered = useRef(new Set<string>());
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>;
+    let gone = false;
+    const look = async () => {
+      // A failed look is followed by the next one.
+      const waiting = await call("tool_requests", { id }).catch(() => undefined);
+      if (gone) return;
+      if (waiting) setRequests(waiting.filter((request) => !answered.current.has(request.id)));
+      timer = setTimeout(look, pause);
+    };
+    void look();
+    return () => {
+      gone = true;
+      clearTimeout(timer);
+    };
+  }, [id]);
+  const forget = (request: string) => {
+    answered.current.add(request);
+    setRequests((all) => all.filter((one) => one.id !== request));
+  };
+  return [requests, forget];
+}
+
+function ToolQuestion({
+  run,
+  request,
+  name,
+  onAnswered,
+}: {
+  run: string;
+  request: ToolRequest;
+  name: string;
+  onAnswered: () => void;
+}) {
+  const { wish, target, code, diff } = readToolWish(request.tool, request.input);
+  const answer = async (allow: boolean, always?: boolean) => {
+    await call("answer_tool_request", { id: run, request: request.id, allow, ...(always && { always }) });
+    onAnswered();
+  };
+  return (
+    <Asking
+      title={`${name} ${wish}`}
+      answers={
+        <>
+          <Button tone="agent" onPress={() => answer(true)}>
+            {t("Allow once", "Povolit jednou")}
+          </Button>
+          <Button onPress={() => answer(true, true)}>{t("Always allow", "Povolit vždy")}</Button>
+          <Button tone="quiet" onPress={() => answer(false)}>
+            {t("No", "Ne")}
+          </Button>
+        </>
+      }
+    >
+      {target && <p>{target}</p>}
+      {code && (
+        <div className={css.code}>
+          <Code text={code.text} language={code.language} />
+        </div>
+      )}
+      {diff && (
+        <div className={css.code}>
+          <Diff text={diff} pieces />
+        </div>
+      )}
+    </Asking>
+  );
+}
+
+/** What a running agent asks to do now, one question after the other. */
+export function ToolRequests({ task, name }: { task: Pick<Task, "id">; name: string }) {
+  const [requests, forget] = useToolRequests(task.id);
+  const first = requests[0];
+  if (!first) return null;
+  return <ToolQuestion key={first.id} run={task.id} request={first} name={name} onAnswered={() => forget(first.id)} />;
+}

@@ -1,0 +1,88 @@
+import { FileDiff, Undo2 } from "lucide-react";
+import { useState } from "react";
+import type { Task } from "../bridge/records";
+import { mergeRun, revertRun } from "../bridge/runs";
+import { useAnswer } from "../bridge/useAnswer";
+import { workspaceCall } from "../bridge/workspace";
+import { counted, t } from "../texts";
+import { Button } from "./Button";
+import { Diff } from "./Diff";
+import { Problem } from "./Page";
+import { Working } from "./Progress";
+import css from "./RunChanges.module.css";
+
+/** The text of the changes is heavy, so it is fetched when somebody looks at it. */
+function Differences({ id }: { id: string }) {
+  const whole = useAnswer(() => workspaceCall("task", { id }), [id]);
+  if (whole.problem !== undefined) return <Problem problem={whole.problem} onRetry={whole.reload} />;
+  if (!whole.value) return <Working small label={t("Reading the changes…", "Načítají se změny…")} />;
+  return <Diff text={whole.value.diff ?? ""} />;
+}
+
+function state({ pendingMerge, merged, discarded, reverted }: Task): string | undefined {
+  if (pendingMerge)
+    return t("These changes are in a copy and wait for you.", "Tyto změny jsou v kopii a čekají na vás.");
+  if (reverted) return t("The folder is back to what it was before.", "Složka je zpět v původním stavu.");
+  if (discarded) return t("You dropped these changes.", "Tyto změny jste zahodili.");
+  if (merged) return t("These changes are in your folder.", "Tyto změny jsou ve vaší složce.");
+  return undefined;
+}
+
+function Decisions({ task }: { task: Task }) {
+  if (task.pendingMerge)
+    return (
+      <>
+        <Button size="small" tone="main" onPress={() => mergeRun(task.id, true)}>
+          {t("Take them over", "Převzít")}
+        </Button>
+        <Button size="small" onPress={() => mergeRun(task.id, false)}>
+          {t("Drop them", "Zahodit")}
+        </Button>
+      </>
+    );
+  if (!task.checkpoint || task.discarded) return null;
+  return (
+    <Button size="small" icon={Undo2} onPress={() => revertRun(task.id, task.reverted === true)}>
+      {task.reverted ? t("Bring them back", "Vrátit změny") : t("Undo", "Vzít zpět")}
+    </Button>
+  );
+}
+
+/** The files that a run changed: what is different, and whether it stays. */
+export function RunChanges({ task }: { task: Task }) {
+  const [open, setOpen] = useState(false);
+  const count = task.changes?.length ?? 0;
+  if (task.changesError) return <Problem problem={task.changesError} />;
+  if (count === 0) return null;
+  const note = state(task);
+  return (
+    <section className={css.changes}>
+      <header>
+        <FileDiff aria-hidden />
+        <div>
+          <strong>
+            {counted(
+              count,
+              ["{0} file changed", "{0} files changed"],
+              ["{0} změněný soubor", "{0} změněné soubory", "{0} změněných souborů"],
+            )}
+          </strong>
+          <p>
+            {note ??
+              task
+                .changes!.slice(0, 3)
+                .map(({ path }) => path.split("/").pop())
+                .join(", ")}
+          </p>
+        </div>
+        <Decisions task={task} />
+        {(task.hasDiff || task.diff) && (
+          <Button size="small" aria-expanded={open} onPress={() => setOpen(!open)}>
+            {open ? t("Hide", "Skrýt") : t("Look at them", "Prohlédnout")}
+          </Button>
+        )}
+      </header>
+      {open && <Differences id={task.id} />}
+    </section>
+  );
+}

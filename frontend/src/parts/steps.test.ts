@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { readDiff } from "./diff";
+import { readStep } from "./steps";
+import { readToolWish } from "./toolInput";
+
+test.each([
+  ["terminal", "npm test", "Runs npm test"],
+  ["file", "Edit /home/me/shop/src/prices.ts", "Changes …/src/prices.ts"],
+  ["file", "add notes.md", "Writes notes.md"],
+  ["read", "Grep total", "Looks for total"],
+  ["read", "/home/me/a.txt", "Reads /home/me/a.txt"],
+  ["web", "Search: train times", "Searches the web for train times"],
+  ["something new", "says itself", " says itself"],
+])("a step of kind %s, “%s”, reads “%s”", (kind, text, words) => {
+  const { doing, subject } = readStep({ kind, text, at: 0 });
+  expect(`${doing} ${subject}`).toBe(words);
+});
+
+test.each([
+  ["Bash", { command: "rm -r out", description: "Clear the output" }, "wants to run a command", "Clear the output"],
+  ["Write", { file_path: "/a/b.md", content: "Hi" }, "wants to write a file", "/a/b.md"],
+  ["mcp__mail__send", { to: "x@example.org" }, "wants to use a tool", "mail · send"],
+  [null, [1], "wants to use a tool", ""],
+])("what an agent asks for is put into words: %s", (tool, input, wish, target) => {
+  expect(readToolWish(tool, JSON.stringify(input, null, 2))).toMatchObject({ wish, target });
+});
+
+test("a wanted change of a file shows what goes and what comes", () => {
+  const input = { file_path: "/a/b.ts", old_string: "one\ntwo", new_string: "" };
+  const [file] = readDiff(readToolWish("Edit", JSON.stringify(input)).diff!);
+  expect(file).toMatchObject({ path: "/a/b.ts", added: 0, removed: 2 });
+});

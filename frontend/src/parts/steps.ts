@@ -1,0 +1,73 @@
+import {
+  AppWindow,
+  BookOpen,
+  Bot,
+  FilePen,
+  Globe,
+  type LucideIcon,
+  MessageSquareText,
+  SquareTerminal,
+  WandSparkles,
+  Wrench,
+} from "lucide-react";
+import type { ActivityEntry } from "../bridge/records";
+import { t } from "../texts";
+
+/** One step of an agent in words: what it does, and with what. */
+export interface Step {
+  icon: LucideIcon;
+  doing: string;
+  subject: string;
+  /** The subject is something exact, such as a command or a path. */
+  exact?: boolean;
+}
+
+/** The end of a path says most; the whole of it is in the entry itself. */
+const shortPath = (path: string) => {
+  const parts = path.split("/").filter(Boolean);
+  return parts.length > 3 ? `…/${parts.slice(-2).join("/")}` : path;
+};
+
+const split = (text: string): [first: string, rest: string] => {
+  const at = text.indexOf(" ");
+  return at < 0 ? ["", text] : [text.slice(0, at), text.slice(at + 1)];
+};
+
+const lookups = /^(glob|grep|list_directory|search_file_content) /i;
+const search = "Search: ";
+
+function changedFile(text: string): Step {
+  const [change, path] = split(text);
+  const subject = shortPath(path);
+  if (/^(add|write|write_file|create)$/i.test(change))
+    return { icon: FilePen, doing: t("Writes", "Zapisuje"), subject, exact: true };
+  if (/^(delete|remove)$/i.test(change)) return { icon: FilePen, doing: t("Deletes", "Maže"), subject, exact: true };
+  return { icon: FilePen, doing: t("Changes", "Upravuje"), subject, exact: true };
+}
+
+export function readStep({ kind, text }: ActivityEntry): Step {
+  switch (kind) {
+    case "say":
+      return { icon: MessageSquareText, doing: "", subject: text };
+    case "terminal":
+      return { icon: SquareTerminal, doing: t("Runs", "Spouští"), subject: text, exact: true };
+    case "file":
+      return changedFile(text);
+    case "read":
+      return lookups.test(text)
+        ? { icon: BookOpen, doing: t("Looks for", "Hledá"), subject: split(text)[1], exact: true }
+        : { icon: BookOpen, doing: t("Reads", "Čte"), subject: shortPath(text), exact: true };
+    case "web":
+      return text.startsWith(search)
+        ? { icon: Globe, doing: t("Searches the web for", "Hledá na webu"), subject: text.slice(search.length) }
+        : { icon: Globe, doing: t("Reads", "Čte"), subject: text };
+    case "browser":
+      return { icon: AppWindow, doing: t("In the browser:", "V prohlížeči:"), subject: text };
+    case "agent":
+      return { icon: Bot, doing: t("Hands over:", "Předává:"), subject: text };
+    case "skill":
+      return { icon: WandSparkles, doing: t("Uses the skill", "Používá dovednost"), subject: text };
+    default:
+      return { icon: Wrench, doing: "", subject: text };
+  }
+}

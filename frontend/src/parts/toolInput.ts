@@ -1,0 +1,76 @@
+import { t } from "../texts";
+
+/** What an agent asks to do with a tool, ready to be judged by a person. */
+export interface ToolWish {
+  wish: string;
+  /** Where or on what, such as a path. */
+  target?: string;
+  code?: { text: string; language: string };
+  diff?: string;
+}
+
+type Input = Record<string, unknown>;
+
+const text = (input: Input, ...keys: string[]) =>
+  keys.map((key) => input[key]).find((value): value is string => typeof value === "string" && value !== "");
+
+function parse(input: string): Input {
+  try {
+    const value: unknown = JSON.parse(input);
+    return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Input) : {};
+  } catch {
+    return {};
+  }
+}
+
+const lines = (value: string, sign: string) => value.split("\n").map((line) => sign + line);
+
+/** The replaced piece of a file in the form of `git diff`. */
+function asDiff(path: string, before: string, after: string): string {
+  const removed = before === "" ? [] : lines(before, "-");
+  const added = after === "" ? [] : lines(after, "+");
+  return [
+    `diff --git a/${path} b/${path}`,
+    `--- a/${path}`,
+    `+++ b/${path}`,
+    `@@ -1,${removed.length} +1,${added.length} @@`,
+    ...removed,
+    ...added,
+  ].join("\n");
+}
+
+const ending = (path: string) => /\.(\w+)$/.exec(path)?.[1] ?? "";
+
+export function readToolWish(tool: string | null, given: string): ToolWish {
+  const input = parse(given);
+  const path = text(input, "file_path", "path", "notebook_path", "absolute_path");
+  const before = text(input, "old_string", "old_text");
+  const command = text(input, "command");
+  const url = text(input, "url");
+  if (command)
+    return {
+      wish: t("wants to run a command", "chce spustit příkaz"),
+      target: text(input, "description"),
+      code: { text: command, language: "bash" },
+    };
+  if (path && before !== undefined)
+    return {
+      wish: t("wants to change a file", "chce upravit soubor"),
+      diff: asDiff(path, before, text(input, "new_string", "new_text") ?? ""),
+    };
+  const content = text(input, "content", "new_source");
+  if (path && content !== undefined)
+    return {
+      wish: t("wants to write a file", "chce zapsat soubor"),
+      target: path,
+      code: { text: content, language: ending(path) },
+    };
+  const whole = Object.keys(input).length > 0 ? { text: given, language: "json" } : undefined;
+  if (url && Object.keys(input).length <= 2)
+    return { wish: t("wants to open a page", "chce otevřít stránku"), target: url };
+  if (path && Object.keys(input).length === 1)
+    return { wish: t("wants to read a file", "chce přečíst soubor"), target: path };
+  const [, server, name] = /^mcp__(.+?)__(.+)$/.exec(tool ?? "") ?? [];
+  const named = server ? `${server} · ${name}` : (tool ?? "");
+  return { wish: t("wants to use a tool", "chce použít nástroj"), target: named, code: whole };
+}
