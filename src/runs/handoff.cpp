@@ -1,0 +1,84 @@
+#include "runs/handoff.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "store/restore_points/work_copies.h"
+
+namespace runs {
+
+namespace {
+
+using restore_points::Change;
+
+constexpr std::size_t most_files = 40;
+constexpr std::size_t most_steps = 12;
+
+void add_section(std::string& text, std::string_view heading, const std::vector<std::string>& lines) {
+    if (!lines.empty()) text += fmt::format("\n\n{}\n{}", heading, base::join(lines, "\n"));
+}
+
+void add_plan(std::string& text, const Json& plan) {
+    std::vector<std::string> done, left;
+    for (const Json& step : plan) {
+        auto& lines = base::is_text(step, "status", "completed") ? done : left;
+        lines.push_back(fmt::format("- {}", base::text(step, "text")));
+    }
+    add_section(text, "Already done:", done);
+    add_section(text, "Still to do:", left);
+}
+
+std::vector<std::string> file_lines(const std::vector<Change>& changed) {
+    std::vector<std::string> lines;
+    for (const Change& change : changed) {
+        if (lines.size() == most_files) {
+            lines.push_back(fmt::format("- and {} more", changed.size() - most_files));
+            break;
+        }
+        lines.push_back(fmt::format("- {} {}", change.status, base::valid_utf8(change.path)));
+    }
+    return lines;
+}
+
+// Only those of the account that worked last.
+std::vector<std::string> last_steps(const Json& activity) {
+    std::vector<std::string> lines;
+    for (auto entry = activity.rbegin(); entry != activity.rend() && lines.size() < most_steps; ++entry) {
+        if (base::is_text(*entry, "kind", "switch")) break;
+        if (!base::is_text(*entry, "kind", "say"))
+            lines.push_back("- " + base::shorten(base::collapse(base::text(*entry, "text")), 200));
+    }
+    std::ranges::reverse(lines);
+    return lines;
+}
+
+}  // namespace
+
+std::vector<Change> changed_files(const std::filesystem::path& profile, const Json& task) {
+    const std::string point{base::text(task, "checkpoint")};
+    const std::filesystem::path folder{base::text(task, "workingFolderCanonical")};
+    if (point.empty() || folder.empty()) return {};
+    try {
+        if (const auto copy = base::optional_text(task, "sandbox"))
+            return restore_points::list_work_copy_changes(profile, folder, point, *copy).files;
+        return restore_points::list_restore_point_changes(profile, folder, point).files;
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
+std::string handoff_text(const Json& task, const std::vector<Change>& changed) {
+    std::string text =
+        "Another account started this request and hit its usage limit. Continue from where it stopped: do "
+        "not "
+        "redo finished work and do not undo its changes.";
+    add_plan(text, base::array(task, "plan"));
+    add_section(text, "Files it already changed:", file_lines(changed));
+    add_section(text, "Its last steps:", last_steps(base::array(task, "activity")));
+    const std::string_view words = base::trim(base::text(task, "partialOutput"));
+    if (!words.empty()) text += fmt::format("\n\nIts last words:\n{}", base::last_characters(words, 1500));
+    return text;
+}
+
+}  // namespace runs

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "store/restore_points/restore_points.h"
+
+// What a run hands on when another account or a later run goes on with its work.
+namespace runs {
+
+// What it changed in its folder or its copy of it so far; nothing when that cannot be told. Reads many files:
+// never while the workspace is locked.
+std::vector<restore_points::Change> changed_files(const std::filesystem::path& profile, const Json& task);
+
+// Tells the next run what is done, what is left and what was changed.
+std::string handoff_text(const Json& task, const std::vector<restore_points::Change>& changed);
+
+}  // namespace runs
