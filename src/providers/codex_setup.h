@@ -1,0 +1,31 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+
+namespace providers {
+
+// What the user has added to Codex for their own sessions. Runs start without it, so what one needs is handed
+// over piece by piece. Names that could change the meaning of an argument are left out.
+struct CodexSetup {
+    std::map<std::string, Json> marketplaces;
+    std::vector<std::string> plugins;  // "name@marketplace"
+    std::map<std::string, Json> servers;
+};
+CodexSetup read_codex_setup(const std::filesystem::path& codex_home);  // never fails
+
+// The part of the setup that these names ask for; nothing when they name none of it.
+std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector<std::string>& names);
+
+// The marketplaces and tool servers as arguments of "-c". They may hold secrets.
+std::vector<std::string> codex_overrides(const CodexSetup& setup);
+
+bool is_plugin_name(std::string_view name);
+
+}  // namespace providers

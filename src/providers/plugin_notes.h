@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+// A run starts without the user's own plugins, which would cost tokens in every step. These paragraphs of its
+// prompt tell the agent what there is and how to ask for it.
+namespace providers {
+
+std::string claude_plugins_note(const std::vector<std::string>& plugins);  // empty without plugins
+std::string codex_setup_note(const std::vector<std::string>& plugins, bool needs_approval);
+
+// For a run that may not load any.
+std::string no_plugins_note(std::string_view method, const std::vector<std::string>& plugins);
+
+}  // namespace providers

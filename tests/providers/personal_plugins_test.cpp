@@ -1,0 +1,90 @@
+#include <gmock/gmock.h>
+
+#include "home.h"
+#include "providers/claude_plugins.h"
+#include "providers/codex_setup.h"
+#include "providers/plugin_notes.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using PersonalPlugins = Home;
+
+TEST_F(PersonalPlugins, OfClaudeCodeAreInstalledAndSwitchedOn) {
+    std::filesystem::create_directories(home_ / "pdf");
+    std::filesystem::create_directories(home_ / "off");
+    put(".claude/settings.json", 0600,
+        R"({"enabledPlugins":{"pdf@market":true,"off@market":false,"gone@market":true,"never":true}})");
+    const auto at = [&](const char* name) { return Json{{"installPath", (home_ / name).string()}}; };
+    put(".claude/plugins/installed_plugins.json", 0600,
+        base::write_json({{"plugins",
+                           {{"pdf@market", {at("missing"), at("pdf")}},
+                            {"off@market", {at("off")}},
+                            {"gone@market", {at("missing")}}}}}));
+
+    const providers::ClaudePlugins all = providers::read_claude_plugins();
+    EXPECT_THAT(all.names, ElementsAre("pdf@market"));
+    EXPECT_THAT(all.folders, ElementsAre(home_ / "pdf"));
+    EXPECT_EQ(all.settings, Json({{"enabledPlugins", {{"pdf@market", true}}}, {"disableAllHooks", true}}));
+
+    const auto none = providers::read_claude_plugins(std::vector<std::string>{});
+    EXPECT_EQ(none.settings, Json({{"enabledPlugins", Json::object()}, {"disableAllHooks", true}}));
+    EXPECT_THAT(none.folders, IsEmpty());
+}
+
+TEST_F(PersonalPlugins, OfCodexComeFromItsConfiguration) {
+    const std::filesystem::path codex = put(".codex/config.toml", 0600, R"(
+[marketplaces.own]
+source = "https://example.com/\"x\""
+"a key" = 1
+[marketplaces."a.b"]
+source = "x"
+[plugins."sheets@openai-curated"]
+enabled = true
+[plugins."browser@openai-bundled"]
+enabled = true
+[plugins."Notes@own"]
+enabled = true
+[plugins."off@own"]
+enabled = "true"
+[plugins."no market"]
+enabled = true
+[mcp_servers.files]
+command = "files"
+args = ["-v", "2"]
+env = { TOKEN = "t" }
+[mcp_servers.off]
+enabled = false
+[mcp_servers.nested]
+env = { CODEX_HOME = "/x" }
+)")
+                                            .parent_path();
+    const providers::CodexSetup setup = providers::read_codex_setup(codex);
+    EXPECT_THAT(setup.plugins, ElementsAre("Notes@own", "sheets@openai-curated-remote"));
+    EXPECT_THAT(providers::codex_overrides(setup),
+                ElementsAre(R"(marketplaces.own.source="https://example.com/\"x\"")",
+                            R"(mcp_servers.files.args=["-v","2"])", R"(mcp_servers.files.command="files")",
+                            R"(mcp_servers.files.env={"TOKEN"="t"})"));
+
+    const auto chosen = providers::choose_from(setup, {" notes "});
+    ASSERT_TRUE(chosen);
+    EXPECT_THAT(chosen->plugins, ElementsAre("Notes@own"));
+    EXPECT_THAT(chosen->servers, IsEmpty());
+    EXPECT_EQ(chosen->marketplaces.size(), 1u);
+    EXPECT_FALSE(providers::choose_from(setup, {"other"}));
+
+    put(".codex/config.toml", 0600, "[plugins");
+    EXPECT_THAT(providers::read_codex_setup(codex).plugins, IsEmpty());
+}
+
+TEST(PluginNotes, NamePluginsWithoutTheirMarketplace) {
+    EXPECT_THAT(providers::claude_plugins_note({"pdf@market", "own"}),
+                testing::HasSubstr("tokens: pdf, own. If"));
+    EXPECT_EQ(providers::claude_plugins_note({}), "");
+    EXPECT_THAT(providers::codex_setup_note({}, true), testing::HasSubstr("Codex setup is not loaded"));
+    EXPECT_THAT(providers::codex_setup_note({"a@b"}, false), testing::HasSubstr("connectors: a) is"));
+}
+
+}  // namespace
