@@ -1,11 +1,11 @@
-#include "chat/work_programs.h"
+#include "runs/work_programs.h"
 
 #include <algorithm>
 
 #include "base/failure.h"
 #include "base/text.h"
 
-namespace chat {
+namespace runs {
 
 namespace {
 
@@ -39,4 +39,4 @@ std::vector<std::string> read_work_programs(const Json& names) {
     return programs;
 }
 
-}  // namespace chat
+}  // namespace runs
