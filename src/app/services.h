@@ -5,6 +5,7 @@
 
 #include "accounts/check.h"
 #include "store/profile.h"
+#include "store/search_indexer.h"
 #include "store/workspace.h"
 
 namespace app {
@@ -22,6 +23,7 @@ struct Services {
     const std::unique_ptr<store::Workspace> workspace;
     store::Profile profile;
     accounts::Accounts accounts;
+    store::SearchIndexer search;
     std::jthread job_sweep;  // of what agent programs left behind
 };
 

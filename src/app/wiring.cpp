@@ -11,6 +11,7 @@ namespace app {
 Services::Services(Session& session)
     : workspace(health::open_workspace(session.folder())),
       profile{session.folder(), *workspace, session.desktop, active, session.events},
+      search(*workspace),
       job_sweep(providers::start_job_sweep(session.folder())) {
     const accounts::Discover ask_program = [folder = session.folder()](const Json& account, const auto&) {
         return providers::discover_sign_in(folder, account);

@@ -20,6 +20,12 @@ void check(int result) {
     if (result != SQLITE_OK) fail();
 }
 
+// SQLite gives its other files the rights of this one. A file that exists is not touched: to close it would
+// drop the locks on it.
+void make_private_file(const std::filesystem::path& file) {
+    const base::Descriptor made{::open(file.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600)};
+}
+
 }  // namespace
 
 Rows::Rows(Rows&& other) noexcept
@@ -49,6 +55,7 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
     // A new database is the user's alone; SQLite gives the files beside it the same mode.
     if (mode == read_write) base::Descriptor{::open(file.c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
     const int access = mode == read_only ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
+    if (mode == read_write) make_private_file(file);
     const int opened = sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, nullptr);
     // What a connection keeps in tables of its own never reaches a disk.
     if (opened != SQLITE_OK || sqlite3_busy_timeout(handle_, 10'000) != SQLITE_OK ||

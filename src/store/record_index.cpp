@@ -100,8 +100,20 @@ std::vector<Found> read_table(Connection& db, Table table) {
     return found;
 }
 
+}  // namespace
+
+void open_record_index(Connection& db) {
+    db.script(
+        "CREATE TABLE temp.record_index(place INTEGER,row INTEGER,kind TEXT,status TEXT,conversation TEXT,"
+        "agent TEXT,project TEXT,account TEXT,task TEXT,time INTEGER,PRIMARY KEY(place,row)) WITHOUT ROWID;"
+        "CREATE INDEX temp.record_status ON record_index(place,status);"
+        "CREATE INDEX temp.record_kind ON record_index(place,kind);"
+        "CREATE INDEX temp.record_conversation ON record_index(place,conversation);"
+        "CREATE TABLE temp.indexed_tables(place INTEGER PRIMARY KEY,others INTEGER);");
+}
+
 // The mark stands in the same memory as the index, so that a rollback takes both back.
-void fill_if_needed(Connection& db, Table table) {
+void fill_record_index(Connection& db, Table table) {
     const auto others = static_cast<std::int64_t>(db.version_of_others());
     const int place = static_cast<int>(table);
     {
@@ -118,18 +130,6 @@ void fill_if_needed(Connection& db, Table table) {
     }
     db.run("INSERT OR REPLACE INTO temp.indexed_tables VALUES(?1,?2)", place, others);
     savepoint.release();
-}
-
-}  // namespace
-
-void open_record_index(Connection& db) {
-    db.script(
-        "CREATE TABLE temp.record_index(place INTEGER,row INTEGER,kind TEXT,status TEXT,conversation TEXT,"
-        "agent TEXT,project TEXT,account TEXT,task TEXT,time INTEGER,PRIMARY KEY(place,row)) WITHOUT ROWID;"
-        "CREATE INDEX temp.record_status ON record_index(place,status);"
-        "CREATE INDEX temp.record_kind ON record_index(place,kind);"
-        "CREATE INDEX temp.record_conversation ON record_index(place,conversation);"
-        "CREATE TABLE temp.indexed_tables(place INTEGER PRIMARY KEY,others INTEGER);");
 }
 
 void note_record(Connection& db, Table table, std::int64_t row, const Json& record) {
@@ -170,7 +170,7 @@ Selection select_records(Connection& db, Table table, const Choice& choice) {
         sql = " FROM " + records + sql + " ORDER BY t.rowid";
         return selection;
     }
-    fill_if_needed(db, table);
+    fill_record_index(db, table);
     // CROSS JOIN keeps SQLite from walking the records themselves.
     sql = " FROM temp.record_index r CROSS JOIN " + records + " ON t.rowid=r.row" + sql +
           " AND r.place=" + std::to_string(static_cast<int>(table)) + " ORDER BY r.row";

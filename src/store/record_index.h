@@ -8,6 +8,8 @@ namespace store {
 // filled for a table when somebody first asks for it, and the record writer keeps it in step.
 void open_record_index(Connection& db);  // once for each connection
 
+void fill_record_index(Connection& db, Table table);  // unless it is filled
+
 void note_record(Connection& db, Table table, std::int64_t row, const Json& record);
 void forget_record(Connection& db, Table table, std::int64_t row);
 

@@ -84,9 +84,11 @@ void open_search_index(Connection& db) {
         "CREATE INDEX temp.search_entry_ids ON search_entries(id);");
 }
 
-void tidy_index(Connection& db) {
+bool tidy_index(Connection& db) {
     constexpr int pages = 16;
+    const sqlite3_int64 before = sqlite3_total_changes64(db.handle());
     db.run("INSERT INTO temp.search_words(search_words,rank) VALUES('merge',?1)", pages);
+    return sqlite3_total_changes64(db.handle()) - before >= 2;  // one is the command itself
 }
 
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {

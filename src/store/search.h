@@ -9,7 +9,7 @@ namespace store {
 // The words of conversations, messages, agents, projects, memory notes and tasks, in the connection's memory.
 // A background thread fills it after the start (search_indexer.h); the writers keep it in step.
 void open_search_index(Connection& db);  // once, for the writing connection
-void tidy_index(Connection& db);         // a little, now and then
+bool tidy_index(Connection& db);         // a little, now and then; false when nothing is left to do
 
 // Of each kind and id there is one entry; a new one replaces it.
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text);

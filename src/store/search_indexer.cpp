@@ -120,6 +120,8 @@ void SearchIndexer::work(const std::stop_token& stop) {
             const auto reader = open_read_only(workspace_.file());
             while (index_next(stop, *reader)) {
             }
+            while (!stop.stop_requested() && tidy_index(*workspace_.lock())) {
+            }
         } catch (const Failure&) {
             auto db = workspace_.lock();
             db->derived<IndexWork>().parts.clear();

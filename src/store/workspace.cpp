@@ -41,19 +41,25 @@ std::int64_t version_of(Connection& db) {
     return rows.next() ? rows.integer(0) : 0;
 }
 
-std::unique_ptr<Connection> open(const std::filesystem::path& file) {
+std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::function<void()>& may_write) {
     auto db = std::make_unique<Connection>(file, Connection::read_write);
     db->keep_log_on_close(true);
     const std::int64_t version = version_of(*db);
     if (version > schema_version)
         throw Failure{"Workspace database is newer than this app; downgrade refused"};
+    open_record_index(*db);
+    if (version != 0) {
+        // The longest part of a start, and it only reads.
+        fill_record_index(*db, Table::tasks);
+        fill_record_index(*db, Table::settings);
+    }
+    may_write();
     db->script("PRAGMA journal_mode=WAL; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
     if (version == 0) {
         Savepoint savepoint{*db, "schema"};
         if (version_of(*db) == 0) db->script(schema);  // else another process was faster
         savepoint.release();
     }
-    open_record_index(*db);
     open_search_index(*db);
     return db;
 }
@@ -80,8 +86,9 @@ void recover(Connection& db) {
 
 }  // namespace
 
-Workspace::Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& later)
-    : file_(file), first_(file), connection_(open(file)) {
+Workspace::Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& later,
+                     const std::function<void()>& may_write)
+    : file_(file), first_(file), connection_(open(file, may_write)) {
     if (first_) {
         for (const StartupStep step : startup_steps())
             step(*connection_);

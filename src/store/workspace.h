@@ -18,8 +18,11 @@ namespace store {
 class Workspace {
   public:
     // Opens or creates the file and settles what an earlier run left unfinished. `later` are the steps of
-    // other rooms, taken in their order after the store's own.
-    explicit Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& later = {});
+    // other rooms, taken in their order after the store's own. Nothing is written before `may_write` returns:
+    // a check of the file can go on meanwhile.
+    explicit Workspace(
+        const std::filesystem::path& file, const std::vector<StartupStep>& later = {},
+        const std::function<void()>& may_write = [] {});
 
     class Guard {
       public:

@@ -12,6 +12,7 @@
 #include "chat/record_checks.h"
 #include "store/conversations.h"
 #include "store/deletion.h"
+#include "store/health/space.h"
 #include "store/imports.h"
 #include "store/listing.h"
 #include "store/messages.h"
@@ -212,10 +213,19 @@ Json workspace_call(Services& services, const Arguments& arguments) {
     return std::get<Json (*)(Connection&, const Json&)>(action->run)(*db, payload);
 }
 
+Json storage_space(Services& services, const Arguments& arguments) {
+    // The app runs no browsers of its own yet.
+    const auto is_browser_running = [](const std::filesystem::path&) { return false; };
+    return health::storage_space(services.profile.folder, arguments.text("action"), is_browser_running);
+}
+
 }  // namespace
 
 std::vector<Command> workspace_commands() {
-    return {{"workspace_call", {{"action", Kind::text}, {"payload", Kind::json}}, workspace_call}};
+    return {
+        {"workspace_call", {{"action", Kind::text}, {"payload", Kind::json}}, workspace_call},
+        {"storage_space", {{"action", Kind::text}}, storage_space},
+    };
 }
 
 }  // namespace app

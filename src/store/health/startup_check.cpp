@@ -1,5 +1,7 @@
 #include "store/health/startup_check.h"
 
+#include <future>
+
 #include "base/failure.h"
 #include "store/health/database_files.h"
 #include "store/health/installation.h"
@@ -45,12 +47,15 @@ bool has_log(const fs::path& file) {
     return false;
 }
 
-void check_workspace(const fs::path& profile) {
+// A new workspace may only begin where there never was one.
+void refuse_lost_workspace(const fs::path& profile) {
     const auto file = profile / workspace_file;
     const auto size = size_of(file, "Cannot check database files");
     if (size.value_or(0) == 0 && (has_history(profile / backups_folder) || has_log(file)))
         throw Failure{not_sound};
-    if (!size) return;
+}
+
+void check_workspace(const fs::path& file) {
     store::Connection db = open_for_check(file);
     const auto found =
         base::or_say("Cannot check the database", [&] { return findings(db, "PRAGMA quick_check(20)"); });
@@ -62,8 +67,19 @@ void check_workspace(const fs::path& profile) {
 std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,
                                                  const std::vector<store::StartupStep>& later) {
     install_prepared_copy(profile);
-    check_workspace(profile);
-    return std::make_unique<store::Workspace>(profile / workspace_file, later);
+    refuse_lost_workspace(profile);
+    const auto file = profile / workspace_file;
+    const bool is_new = !fs::exists(file);
+    // Both read the whole file. Whatever the opening stumbles over, the check has the better sentence.
+    std::future<void> check = std::async(std::launch::async, [&] {
+        if (!is_new) check_workspace(file);
+    });
+    try {
+        return std::make_unique<store::Workspace>(file, later, [&] { check.get(); });
+    } catch (const Failure&) {
+        if (check.valid()) check.get();
+        throw;
+    }
 }
 
 }  // namespace health
