@@ -1,0 +1,218 @@
+#include "runs/messages.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "runs/request_text.h"
+#include "runs_texts.h"
+
+namespace runs {
+
+namespace {
+
+using base::is_text;
+using base::text;
+
+template <class... Values>
+std::string fill(std::string_view pattern, const Values&... values) {
+    return fmt::format(fmt::runtime(pattern), values...);
+}
+
+std::string_view method_of(const Json& request) {
+    return text(base::member(request, "accountSnapshot"), "method");
+}
+
+// Only agent programs get Tavrel's tools; a quick answer goes without.
+bool has_tools(const Json& request) {
+    constexpr std::string_view methods[] = {"acp", "codex", "gemini-cli", "claude-code"};
+    const bool is_program =
+        std::find(std::begin(methods), std::end(methods), method_of(request)) != std::end(methods);
+    return is_program && !base::flag(request, "quick");
+}
+
+std::string_view folder_of(const Json& request) {
+    return text(request, "sandbox", text(request, "workingFolderCanonical", "of this project"));
+}
+
+std::string setup(const Json& request) {
+    if (!base::flag(request, "personalSetup")) return std::string{texts::own_setup};
+    std::string told{texts::personal_setup};
+    const std::string_view instructions = text(request, "userInstructions");
+    if (!base::trim(instructions).empty()) {
+        told += fill(texts::user_instructions,
+                     fmt::arg("file", method_of(request) == "codex" ? "AGENTS.md" : "CLAUDE.md"),
+                     fmt::arg("instructions", instructions));
+    }
+    return told;
+}
+
+std::string interactive_mode(const Json& request) {
+    const bool full = is_text(request, "access", "full");
+    const std::string_view ask = method_of(request) == "codex" ? texts::approve_for_me : texts::ask;
+    return fill(texts::interactive, fmt::arg("mode", full ? texts::full_access : ask),
+                fmt::arg("folder", folder_of(request)), fmt::arg("setup", setup(request)));
+}
+
+std::string work_mode(const Json& request) {
+    const std::vector<std::string> allowed = base::texts(request, "allowedCommands");
+    std::string programs{texts::no_programs};
+    if (!allowed.empty()) {
+        const bool confined = text(request, "access", "folder") == "folder";
+        programs = fill(confined ? texts::confined_programs : texts::named_programs,
+                        fmt::arg("programs", base::join(allowed, ", ")));
+    }
+    return fill(texts::work, fmt::arg("folder", folder_of(request)), fmt::arg("programs", programs));
+}
+
+std::string mode(const Json& request) {
+    if (base::flag(request, "quick")) return std::string{texts::quick};
+    if (is_text(request, "access", "full") || is_text(request, "access", "ask"))
+        return interactive_mode(request);
+    if (is_text(request, "executionMode", "work")) return work_mode(request);
+    return std::string{texts::read_only};
+}
+
+std::string projects(const Json& request) {
+    if (!has_tools(request) || base::array(base::member(request, "projectSources"), "allowed").empty())
+        return {};
+    const bool work = is_text(request, "executionMode", "work");
+    return fill(texts::projects, fmt::arg("copy", work ? ", copy_project" : ""),
+                fmt::arg("work", work ? texts::projects_work : ""));
+}
+
+std::string history(const Json& request) {
+    const auto scope = base::optional_text(request, "historyScope");
+    if (!scope || !has_tools(request) || method_of(request) == "acp") return {};
+    const char* const told = scope->empty()  ? "conversations without a project"
+                             : *scope == "*" ? "all projects"
+                                             : "this project";
+    return fill(texts::history, fmt::arg("scope", told),
+                fmt::arg("date", base::utc_date(base::now_seconds())));
+}
+
+std::string address(const Json& agent) {
+    const std::string_view name = base::trim(text(agent, "addressAs"));
+    return name.empty() ? std::string{} : fill(texts::address, fmt::arg("name", name));
+}
+
+std::string rules(const Json& request) {
+    if (!has_tools(request)) return std::string{texts::no_tool_rules};
+    const std::string_view method = method_of(request);
+    const std::string_view steps = method == "claude-code" ? texts::steps_claude
+                                   : method == "codex"     ? texts::steps_codex
+                                                           : texts::steps_other;
+    return fill(texts::tool_rules, fmt::arg("steps", steps));
+}
+
+// The language of the newest of the user's earlier messages that tells one.
+std::optional<std::string_view> language_of_chat(const Json& request) {
+    if (base::member(request, "languageText").is_string()) return std::nullopt;
+    const Json& messages = base::array(request, "contextSnapshot");
+    for (auto message = messages.rbegin(); message != messages.rend(); ++message) {
+        if (!is_text(*message, "role", "user") || !base::member(*message, "content").is_string()) continue;
+        const auto language = detect_language(
+            {{"prompt", (*message)["content"]}, {"language", base::member(request, "language")}});
+        if (language) return language;
+    }
+    return std::nullopt;
+}
+
+std::string language_rule(const Json& request) {
+    const auto rule = [](std::string_view pattern, std::string_view language) {
+        return fill(pattern, fmt::arg("language", language)) + std::string{texts::other_languages};
+    };
+    if (const auto detected = detect_language(request)) return rule(texts::language_detected, *detected);
+    auto own = interface_language_name(request);
+    if (own == "Polish") own = "Polish (formal address)";
+    const bool by_user = !base::member(request, "languageText").is_string();
+    if (!by_user && own) return rule(texts::language_not_by_user, *own);
+    if (const auto chat = language_of_chat(request)) return rule(texts::language_of_chat, *chat);
+    return own ? rule(texts::language_of_interface, *own) : rule(texts::language_unknown, "");
+}
+
+bool is_mostly_not_latin(std::string_view message) {
+    int letters = 0;
+    while (!message.empty() && letters < 10) {
+        const char32_t c = base::next_character(message);
+        letters += c >= 0x250 && base::is_letter(c);
+    }
+    return letters == 10;
+}
+
+// Said once more right behind the message: agents that have worked for long forget the rule above.
+std::string reply_note(const Json& request) {
+    const auto note = [](std::string_view language) {
+        return fmt::format("(Reply in {}, also in your notes while you work.)", language);
+    };
+    if (const auto detected = detect_language(request)) return note(*detected);
+    const auto own = interface_language_name(request);
+    if (base::member(request, "languageText").is_string()) return own ? note(*own) : std::string{};
+    if (const auto chat = language_of_chat(request)) return note(*chat);
+    if (!own) return {};
+    if (!is_mostly_not_latin(original_request(request))) return note(*own);
+    return fmt::format(
+        "(Reply in the language of this message, also in your notes while you work; if unclear, in {}.)",
+        *own);
+}
+
+std::string project_context(const Json&, const Json& request) {
+    return std::string{text(request, "projectContext")};
+}
+
+std::string earlier_summary(const Json&, const Json& request) {
+    const std::string_view summary = text(request, "earlierSummary");
+    if (base::trim(summary).empty()) return {};
+    return fill(texts::earlier_summary, fmt::arg("summary", summary));
+}
+
+// What follows the rules, in this order. A subsystem that has something to tell the agent adds its block
+// here.
+constexpr std::string (*blocks[])(const Json& agent, const Json& request) = {
+    project_context,
+    earlier_summary,
+};
+
+std::string system_text(const Json& agent, const Json& request) {
+    std::string told =
+        fill(texts::system, fmt::arg("name", text(agent, "name", "Tavrel")),
+             fmt::arg("role", text(agent, "role", "assistant")),
+             fmt::arg("personality", text(agent, "personality", "Be accurate and concise.")),
+             fmt::arg("address", address(agent)), fmt::arg("mode", mode(request) + projects(request)),
+             fmt::arg("history", history(request)),
+             fmt::arg("publishing", has_tools(request) ? text(request, "publishing") : ""),
+             fmt::arg("rules", rules(request)), fmt::arg("language", language_rule(request)));
+    for (const auto block : blocks)
+        told += block(agent, request);
+    return told;
+}
+
+Json user_message(const Json& request) {
+    const std::string note = has_tools(request) ? reply_note(request) : std::string{};
+    if (note.empty()) return {{"role", "user"}, {"content", base::member(request, "prompt")}};
+    return {{"role", "user"}, {"content", fmt::format("{}\n\n{}", text(request, "prompt"), note)}};
+}
+
+Json summary_request(const Json& request) {
+    Json messages = Json::array({{{"role", "system"}, {"content", texts::summary}}});
+    for (const Json& message : base::array(request, "contextSnapshot")) {
+        if (is_text(message, "role", "user") || is_text(message, "role", "assistant"))
+            messages.push_back(message);
+    }
+    messages.push_back({{"role", "user"}, {"content", base::member(request, "prompt")}});
+    return messages;
+}
+
+}  // namespace
+
+Json assemble_messages(const Json& agent, const Json& request) {
+    if (base::member(request, "memorySummary").is_string()) return summary_request(request);
+    Json messages = Json::array({{{"role", "system"}, {"content", system_text(agent, request)}}});
+    for (const Json& message : base::array(request, "contextSnapshot"))
+        messages.push_back(message);
+    messages.push_back(user_message(request));
+    return messages;
+}
+
+}  // namespace runs
