@@ -1,0 +1,1 @@
+#include "agents/folder_checks.h"
