@@ -33,6 +33,9 @@ class Desktop {
 
     virtual void notify(const std::string& title, const std::string& body) = 0;
 
+    // Whether the person has the app before them right now and needs no notification.
+    virtual bool is_in_use() { return false; }
+
     // Says beside it where the front end goes when the person clicks the notification. The latest one counts.
     void notify(const std::string& title, const std::string& body, Json target);
     Json take_notification_target();  // once, and not after 90 seconds; null when there is none

@@ -155,6 +155,7 @@ Selection select_records(Connection& db, Table table, const Choice& choice) {
     where("r.conversation=?", choice.conversation);
     where("r.agent=?", choice.agent);
     where("r.project=?", choice.project);
+    where("length(r.project)=CAST(? AS INTEGER)", choice.without_project ? "0" : "");
     where("r.account=?", choice.account);
     where("r.task=?", choice.task);
     if (choice.since > 0) where("r.time>=CAST(? AS INTEGER)", std::to_string(choice.since));

@@ -46,6 +46,7 @@ struct Choice {
     std::string_view conversation;           // the record's `conversationId`, and so on
     std::string_view agent;
     std::string_view project;
+    bool without_project = false;
     std::string_view account;
     std::string_view task;
     std::int64_t since = 0;  // seconds: `createdAt`, or `at` where a record has none

@@ -13,8 +13,20 @@ class NoDesktop : public platform::Desktop {
     bool open(const std::string&) override { return false; }
     bool reveal(const std::filesystem::path&) override { return false; }
     using Desktop::notify;
-    void notify(const std::string&, const std::string&) override {}
+    void notify(const std::string& title, const std::string& body) override {
+        const std::lock_guard held{mutex_};
+        shown_.push_back(title + ": " + body);
+    }
     std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
+
+    std::vector<std::string> notifications() {
+        const std::lock_guard held{mutex_};
+        return shown_;
+    }
+
+  private:
+    std::mutex mutex_;
+    std::vector<std::string> shown_;
 };
 
 // An open profile whose events are kept.

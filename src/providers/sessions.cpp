@@ -1,0 +1,119 @@
+#include "providers/sessions.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/time.h"
+#include "providers/agent_process.h"
+#include "store/records.h"
+#include "store/session_files.h"
+
+namespace providers {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::int64_t longest_pause = 1800;  // seconds
+constexpr std::int64_t most_turns = 200;
+constexpr std::int64_t most_context_tokens = 120'000;
+constexpr int listing_depth = 4;
+
+store::SessionKind kind_of(std::string_view method) {
+    return method == "codex" ? store::SessionKind::codex : store::SessionKind::other;
+}
+
+fs::path sessions_folder(const fs::path& home, std::string_view method) {
+    return home / (method == "codex" ? "sessions" : "projects");
+}
+
+// Links are seen but never entered.
+template <class Visit>
+void visit_entries(const fs::path& folder, int depth, const Visit& visit) {
+    for (const fs::path& entry : base::entries_of(folder)) {
+        visit(entry);
+        std::error_code error;
+        if (depth > 0 && fs::is_directory(fs::symlink_status(entry, error)))
+            visit_entries(entry, depth - 1, visit);
+    }
+}
+
+void remove_quietly(const std::vector<fs::path>& paths) {
+    std::error_code ignored;
+    for (const fs::path& path : paths)
+        fs::remove_all(path, ignored);
+}
+
+// A whole number from 0 on; nothing else counts.
+std::int64_t count(const Json& row, std::string_view key, std::int64_t fallback) {
+    const Json& value = base::member(row, key);
+    return value.is_number_integer() && value >= 0 ? value.get<std::int64_t>() : fallback;
+}
+
+std::vector<fs::path> find_session_files(const fs::path& home, std::string_view method,
+                                         std::string_view session) {
+    std::vector<fs::path> found;
+    if (!is_session_id(session)) return found;
+    visit_entries(sessions_folder(home, method), listing_depth, [&](const fs::path& entry) {
+        if (store::is_file_of_session(entry.filename().native(), session, kind_of(method)))
+            found.push_back(entry);
+    });
+    return found;
+}
+
+}  // namespace
+
+std::string session_row(std::string_view conversation) {
+    return "cli-session:" + std::string{conversation};
+}
+
+bool is_session_id(std::string_view text) {
+    const auto fits = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
+    };
+    return !text.empty() && text.size() <= 80 && std::ranges::all_of(text, fits);
+}
+
+bool is_continuing(const Json& row, std::int64_t now) {
+    return row.is_object() && now - count(row, "at", 0) < longest_pause &&
+           count(row, "turns", 0) < most_turns && count(row, "contextTokens", 0) < most_context_tokens;
+}
+
+void forget_session(store::Profile& profile, std::string_view conversation) {
+    Json row;
+    try {
+        const auto db = profile.workspace.lock();
+        const store::Record stored =
+            store::load_record(*db, store::Table::settings, session_row(conversation));
+        if (!stored) return;
+        row = *stored;
+        store::delete_record(*db, store::Table::settings, session_row(conversation));
+    } catch (const Failure&) {
+        return;  // it stays as it was, with its files
+    }
+    remove_session_files(profile.folder, row);
+}
+
+void remove_session_files(const fs::path& profile, const Json& row) {
+    try {
+        const fs::path home = agent_home(profile, {{"id", base::member(row, "account")}});
+        remove_quietly(find_session_files(home, base::text(row, "method"), base::text(row, "sessionId")));
+    } catch (const Failure&) {
+        // It names no account, so there are no files.
+    }
+}
+
+void remove_stale_sessions(const fs::path& home, std::string_view method) {
+    std::vector<fs::path> stale;
+    visit_entries(sessions_folder(home, method), listing_depth,
+                  [&, now = base::now_seconds()](const fs::path& entry) {
+                      if (!store::is_stale_session_file(entry, now)) return;
+                      stale.push_back(entry);
+                      if (method == "claude-code") stale.push_back(store::folder_of_session_file(entry));
+                  });
+    remove_quietly(stale);
+}
+
+}  // namespace providers

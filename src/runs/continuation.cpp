@@ -1,0 +1,129 @@
+#include "runs/continuation.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fmt/core.h>
+#include <vector>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "runs/preparation.h"
+#include "runs/request_text.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+constexpr std::string_view numbered = "[Continuation ";
+constexpr std::string_view request_heading = "\n\nOriginal request:\n";
+constexpr std::string_view report_heading = "\n\nWhat the previous run reported:\n";
+constexpr std::string_view go_on_mark = "[[tavrel:continue]]";
+constexpr std::uint32_t most_parts = 10;
+constexpr std::size_t most_request = 8000;
+constexpr std::size_t most_report = 4000;
+
+constexpr std::string_view instruction =
+    "Continue the task below from where the previous run stopped. The browser still shows the last page. Do "
+    "not repeat what is already done, and skip the start-up checks the previous run already made (memory, "
+    "instructions, the step list). The user reads this part as the next lines of the same answer: do not "
+    "greet, do not restate the task, the plan or what is already done, and do not repeat closing notes such "
+    "as unchanged files or budget; write only what this part did and found. If the obstacle the previous run "
+    "reported blocks you again after one different attempt, stop trying: say in one or two sentences what "
+    "blocks you and what the user can do or decide, ask them, and end without the continue mark.";
+
+std::uint32_t next_part(std::string_view prompt) {
+    if (!prompt.starts_with(numbered)) return 1;
+    std::string_view digits = prompt.substr(numbered.size());
+    digits = digits.substr(0, digits.find(']'));
+    if (digits.starts_with('+')) digits.remove_prefix(1);
+    std::uint32_t part = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), part);
+    const bool is_number = error == std::errc{} && end == digits.data() + digits.size();
+    return is_number ? std::min(part, most_parts) + 1 : 1;
+}
+
+std::string_view request_in(std::string_view prompt) {
+    const std::size_t heading = prompt.find(request_heading);
+    if (heading == std::string_view::npos) return prompt;
+    const std::string_view rest = prompt.substr(heading + request_heading.size());
+    return rest.substr(0, rest.find(report_heading));
+}
+
+std::string_view report_in(std::string_view output) {
+    output = base::trim_end(output);
+    if (output.ends_with(go_on_mark))
+        output = base::trim_end(output.substr(0, output.size() - go_on_mark.size()));
+    return base::last_characters(output, most_report);
+}
+
+bool opens_quotation(char32_t c) {
+    return c == U'"' || c == U'«' || c == U'「' || c == U'“' || c == U'„';
+}
+bool closes_quotation(char32_t c) {
+    return c == U'"' || c == U'»' || c == U'」' || c == U'“' || c == U'”';
+}
+
+// Quotations that are long enough to say something and short enough to be one message.
+std::vector<std::string> quoted_phrases(std::string_view text) {
+    std::vector<std::string> phrases;
+    bool is_open = false;
+    const char* start = nullptr;
+    while (!text.empty()) {
+        const char* const before = text.data();
+        const char32_t c = base::next_character(text);
+        if (!is_open) {
+            is_open = opens_quotation(c);
+            start = text.data();
+            continue;
+        }
+        if (!closes_quotation(c)) continue;
+        is_open = false;
+        const std::string_view inside{start, static_cast<std::size_t>(before - start)};
+        std::string phrase = base::lower(base::trim(inside));
+        const std::size_t length = base::count_characters(phrase);
+        if (length >= 12 && length <= 150 && base::words(phrase).size() >= 3)
+            phrases.push_back(std::move(phrase));
+    }
+    return phrases;
+}
+
+bool is_about(const Json& earlier, const Json& request) {
+    const Json& conversation = base::member(request, "conversationId");
+    return base::member(earlier, "conversationId") == conversation ||
+           base::member(earlier, "contextConversationId") == conversation;
+}
+
+}  // namespace
+
+std::optional<std::string> continuation_prompt(std::string_view prompt, std::string_view output) {
+    const std::uint32_t part = next_part(prompt);
+    if (part > most_parts) return std::nullopt;
+    return fmt::format("{}{}] {}{}{}{}{}", numbered, part, instruction, request_heading,
+                       base::first_characters(request_in(prompt), most_request), report_heading,
+                       report_in(output));
+}
+
+bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
+    const std::string_view heading = base::trim(report_heading);
+    const std::size_t report = prompt.find(heading);
+    if (report == std::string_view::npos) return false;
+    const std::vector<std::string> before = quoted_phrases(prompt.substr(report + heading.size()));
+    return std::ranges::any_of(quoted_phrases(output), [&](const std::string& phrase) {
+        return std::ranges::find(before, phrase) != before.end();
+    });
+}
+
+void continue_earlier(store::Connection& db, Json& request, const Json& earlier, std::string_view handoff) {
+    if (!is_about(earlier, request)) throw Failure{"The request to continue belongs to another conversation"};
+    std::string written = original_request(request);
+    const std::string_view left = base::text(earlier, "handoff");
+    request["prompt"] =
+        fmt::format("{}\n\n{}", base::text(request, "prompt"), base::trim(left).empty() ? handoff : left);
+    request["continuedFrom"] = base::member(earlier, "id");
+    request["chatPrompt"] = std::move(written);
+    renew_messages(db, request);
+    store::save_record(db, store::Table::tasks, request);
+}
+
+}  // namespace runs

@@ -1,0 +1,146 @@
+#include "runs/finish.h"
+
+#include <optional>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "runs/request_text.h"
+#include "runs/traces.h"
+#include "store/conversations.h"
+#include "store/messages.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+using store::Connection;
+using store::Table;
+
+constexpr std::size_t most_summary = 6000;
+
+void save_summary(Connection& db, const Json& task, const std::string& conversation) {
+    const std::string_view summary = base::trim(base::text(task, "output"));
+    if (summary.empty() || !base::is_text(task, "status", "completed")) return;
+    const store::Record header = store::load_header(db, conversation);
+    const std::string title{header ? base::text(*header, "title", "Conversation") : "Conversation"};
+    const std::string_view project = base::text(task, "projectId");
+    const std::string_view kept = base::first_characters(summary, most_summary);
+    store::save_record(db, Table::memory,
+                       {{"id", "summary-" + conversation},
+                        {"kind", "conversation-summary"},
+                        {"generated", true},
+                        {"text", "Summary of “" + title + "”:\n" + std::string{kept}},
+                        {"title", title},
+                        {"scope", project.empty() ? "shared" : "project"},
+                        {"projectId", project},
+                        {"sources", {conversation}},
+                        {"agentId", base::member(task, "agentId")},
+                        {"accountId", base::member(task, "accountId")},
+                        {"model", base::member(task, "model")},
+                        {"messageCount", base::member(task, "summaryUpTo")},
+                        {"createdAt", base::now_seconds()}});
+}
+
+struct Answer {
+    std::string_view text;
+    std::string_view notes;  // what the agent said while it worked
+};
+
+// An agent that says at the end what came out of its work is shown with that alone, unless it is only a short
+// closing word.
+Answer split_answer(const Json& task) {
+    const std::string_view output = base::text(task, "output");
+    const std::string_view last = base::trim(base::text(task, "finalOutput"));
+    const std::string_view whole = base::trim_end(output);
+    if (last.empty() || !whole.ends_with(last)) return {output, {}};
+    const std::string_view before = base::trim_end(whole.substr(0, whole.size() - last.size()));
+    if (before.empty()) return {output, {}};
+    const std::size_t length = base::count_characters(last);
+    if (length < 200 && 3 * length < base::count_characters(whole)) return {output, {}};
+    return {last, before};
+}
+
+void append_answer(Connection& db, const Json& task) {
+    const auto [text, notes] = split_answer(task);
+    Json metadata = {{"accountId", base::member(task, "accountId")},
+                     {"model", base::member(task, "model")},
+                     {"taskId", base::member(task, "id")}};
+    if (base::flag(task, "continued")) metadata["continued"] = true;
+    if (!notes.empty()) metadata["notes"] = without_marks(notes);
+    store::append_message(db, base::text(task, "conversationId"), "assistant", without_marks(text), metadata);
+}
+
+void set_last_state(providers::Run& run, const Outcome& outcome) {
+    Json& task = run.task();
+    if (run.is_stopped()) {
+        const std::string reason = run.stop_reason();
+        task["stoppedBy"] = reason.empty() ? "user" : reason;
+        task["status"] = "cancelled";
+    } else {
+        task["status"] = outcome.turn ? "completed" : "failed";
+    }
+    if (outcome.turn) {
+        task["output"] = outcome.turn->answer;
+        task["usage"] = outcome.turn->usage;
+        task.erase("partialOutput");
+    } else {
+        task["error"] = outcome.failure;
+        if (!run.answer().empty()) task["partialOutput"] = run.answer();
+    }
+    task["finishedAt"] = base::now_seconds();
+}
+
+}  // namespace
+
+void save_finished_run(Connection& db, const Json& task, bool has_answer) {
+    std::optional<store::Savepoint> savepoint;
+    base::or_say("Cannot save finished run", [&] { savepoint.emplace(db, "finished_run"); });
+    if (has_answer) {
+        if (const auto summarized = base::optional_text(task, "memorySummary")) {
+            save_summary(db, task, *summarized);
+        } else {
+            append_answer(db, task);
+        }
+        store::save_record(db, Table::model_usage,
+                           {{"id", base::member(task, "id")},
+                            {"usage", base::member(task, "usage")},
+                            {"estimatedCost", nullptr}});
+    }
+    store::save_record(db, Table::tasks, task);
+    store::save_record(db, Table::agent_runs, task);
+    store::save_record(db, Table::task_events,
+                       {{"id", base::new_uuid()},
+                        {"taskId", base::member(task, "id")},
+                        {"status", base::member(task, "status")},
+                        {"at", base::now_seconds()}});
+    base::or_say("Cannot finish saving run", [&] { savepoint->release(); });
+}
+
+bool finish(providers::Run& run, const Outcome& outcome) {
+    set_last_state(run, outcome);
+    Json& task = run.task();
+    try {
+        const auto db = run.profile().workspace.lock();
+        save_finished_run(*db, task, outcome.turn.has_value());
+        return true;
+    } catch (const std::exception&) {
+        if (outcome.turn) {
+            task["status"] = "failed";
+            task["error"] =
+                "Provider answered but local saving failed. Keep this window open and copy the response "
+                "before retrying.";
+        }
+    }
+    try {
+        const auto db = run.profile().workspace.lock();
+        save_finished_run(*db, task, false);
+    } catch (const std::exception&) {
+        // The next start finds the row and says that the run was interrupted.
+    }
+    return false;
+}
+
+}  // namespace runs

@@ -1,0 +1,22 @@
+#include "runs/notes.h"
+
+#include "base/failure.h"
+#include "store/messages.h"
+
+namespace runs {
+
+void post_note(store::Profile& profile, const Json& task, const std::string& text, const Json& more) {
+    const std::string_view conversation = base::text(task, "conversationId");
+    if (conversation.empty() || base::member(task, "memorySummary").is_string()) return;
+    Json metadata = {
+        {"taskId", base::member(task, "id")}, {"model", base::member(task, "model")}, {"tavrelNote", true}};
+    if (more.is_object()) metadata.update(more);
+    try {
+        const auto db = profile.workspace.lock();
+        store::append_message(*db, conversation, "assistant", text, metadata);
+    } catch (const Failure&) {
+        // What it tells about has happened all the same.
+    }
+}
+
+}  // namespace runs

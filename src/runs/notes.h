@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string>
+
+#include "store/profile.h"
+
+namespace runs {
+
+// Tells the person in the task's conversation what the agent did not say itself. Never fails; the runs that
+// write summaries have nobody to tell.
+void post_note(store::Profile& profile, const Json& task, const std::string& text, const Json& more = {});
+
+}  // namespace runs

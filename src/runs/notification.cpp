@@ -1,0 +1,197 @@
+#include "runs/notification.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <fmt/core.h>
+#include <mutex>
+
+#include "base/failure.h"
+#include "base/localize.h"
+#include "base/text.h"
+#include "runs/request_text.h"
+#include "runs/title.h"
+#include "store/records.h"
+#include "store/settings.h"
+
+namespace runs {
+
+namespace {
+
+using store::Table;
+
+constexpr std::size_t most_body = 180;
+
+Json place_of(const Json& task) {
+    return {{"conversationId", base::member(task, "conversationId")},
+            {"agentId", base::member(task, "agentId")}};
+}
+
+std::string name_in(store::Connection& db, Table table, std::string_view id, std::string_view fallback) {
+    const store::Record record = store::load_record(db, table, id);
+    return std::string{record ? base::text(*record, "name", fallback) : fallback};
+}
+
+// "[text](target)" is read as its text.
+std::string without_link_targets(std::string_view text) {
+    std::string plain;
+    while (true) {
+        const std::size_t start = text.find('[');
+        const std::size_t middle = text.find("](", start);
+        const std::size_t end = text.find(')', middle);
+        if (start == std::string_view::npos || middle == std::string_view::npos ||
+            end == std::string_view::npos)
+            return plain.append(text);
+        const std::size_t last_start = text.rfind('[', middle);
+        plain.append(text.substr(0, last_start));
+        plain.append(text.substr(last_start + 1, middle - last_start - 1));
+        text.remove_prefix(end + 1);
+    }
+}
+
+// As many whole words as fit.
+std::string plain_beginning(std::string_view markdown) {
+    std::string text = without_link_targets(markdown);
+    std::erase_if(text, [](char c) { return c == '*' || c == '#' || c == '`'; });
+    std::string beginning;
+    std::size_t length = 0;
+    for (const std::string_view word : base::words(text)) {
+        length += base::count_characters(word) + (beginning.empty() ? 0 : 1);
+        if (length > most_body) break;
+        if (!beginning.empty()) beginning += ' ';
+        beginning += word;
+    }
+    return beginning;
+}
+
+std::string title_of(store::Connection& db, std::string_view language, const Json& task) {
+    const std::string agent = name_in(db, Table::agents, base::text(task, "agentId"), "Tavrel");
+    const std::string schedule = name_in(db, Table::settings, base::text(task, "scheduleId"), "");
+    if (base::member(task, "reviewOf").is_string()) return base::localize_text(language, "review", {agent});
+    if (!base::is_text(task, "status", "completed")) return base::localize_text(language, "failed", {agent});
+    if (!schedule.empty()) return base::localize_text(language, "plan-done", {schedule});
+    return base::localize_text(language, "done", {agent});
+}
+
+std::string body_of(std::string_view language, const Json& task) {
+    constexpr std::size_t says_enough = 80;
+    std::string_view answer = base::text(task, "finalOutput");
+    if (base::count_characters(answer) < says_enough) answer = base::text(task, "output");
+    const std::string body = base::is_text(task, "status", "completed")
+                                 ? plain_beginning(without_marks(answer))
+                                 : failure_text(language, base::text(task, "error"));
+    return body.empty() ? short_title(original_request(task)) : body;
+}
+
+// Whether it stands there as a number of its own and not within a longer one.
+bool has_code(std::string_view text, std::string_view code) {
+    const auto is_digit = [&](std::size_t at) {
+        return at < text.size() && text[at] >= '0' && text[at] <= '9';
+    };
+    for (std::size_t at = text.find(code); at != std::string_view::npos; at = text.find(code, at + 1)) {
+        if (!(at > 0 && is_digit(at - 1)) && !is_digit(at + code.size())) return true;
+    }
+    return false;
+}
+
+bool asks(const ApprovalReminder::IsWaiting& is_waiting, std::string_view run) {
+    try {
+        return is_waiting(run);
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+void remind(store::Profile& profile, const Json& place) {
+    std::string agent = "Agent";
+    std::string language = "en";
+    try {
+        const auto db = profile.workspace.lock();
+        agent = name_in(*db, Table::agents, base::text(place, "agentId"), agent);
+        language = store::interface_language(*db);
+    } catch (const Failure&) {
+        // It can be told without them.
+    }
+    notify(profile, base::localize_text(language, "waits-your-approval", {agent}),
+           base::localize_text(language, "waits-tool-body"), place);
+}
+
+}  // namespace
+
+void notify(store::Profile& profile, const std::string& title, const std::string& body, Json target) {
+    if (profile.desktop.is_in_use()) return;
+    try {
+        const auto db = profile.workspace.lock();
+        const store::Record wish = store::load_record(*db, Table::settings, "run-notifications");
+        if (wish && !base::flag(*wish, "enabled", true)) return;
+    } catch (const Failure&) {
+        // Better one too many than none.
+    }
+    profile.desktop.notify(title, body, std::move(target));
+}
+
+void announce_end(store::Profile& profile, const Json& task) {
+    const std::string_view status = base::text(task, "status");
+    if (base::member(task, "memorySummary").is_string() || base::flag(task, "quiet") ||
+        (status != "failed" && status != "completed"))
+        return;
+    std::string title;
+    std::string body;
+    {
+        const auto db = profile.workspace.lock();
+        const std::string language = store::interface_language(*db);
+        title = title_of(*db, language, task);
+        body = body_of(language, task);
+    }
+    notify(profile, title, body, place_of(task));
+}
+
+std::string failure_text(std::string_view language, std::string_view failure) {
+    struct Kind {
+        const char* text;
+        std::vector<std::string_view> codes;
+        std::vector<std::string_view> phrases;
+    };
+    static const std::vector<Kind> kinds = {
+        {"fail-long", {}, {"prompt is too long", "context length", "context_length", "maximum context"}},
+        {"fail-limit",
+         {"429"},
+         {"rate_limit", "rate limit", "too many requests", "usage limit", "limit reached", "hit your limit"}},
+        {"fail-signin",
+         {"401"},
+         {"authentication_error", "token has expired", "token expired", "unauthorized", "invalid api key",
+          "not logged in", "please run /login", "log in again"}},
+        {"fail-busy",
+         {"500", "502", "503", "504", "529"},
+         {"overloaded", "internal server error", "bad gateway", "service unavailable", "gateway timeout",
+          "api_error"}},
+        {"fail-network",
+         {},
+         {"timed out", "timeout", "econnreset", "etimedout", "enotfound", "fetch failed", "network",
+          "stream disconnected", "connection error", "error sending request"}},
+    };
+    const std::string said = base::ascii_lower(failure);
+    const auto kind = std::ranges::find_if(kinds, [&](const Kind& one) {
+        return std::ranges::any_of(one.codes, [&](std::string_view code) { return has_code(said, code); }) ||
+               std::ranges::any_of(one.phrases, [&](std::string_view phrase) {
+                   return said.find(phrase) != std::string::npos;
+               });
+    });
+    return base::localize_text(language, kind == kinds.end() ? "fail-other" : kind->text);
+}
+
+ApprovalReminder::ApprovalReminder(store::Profile& profile, const Json& task, IsWaiting is_waiting,
+                                   std::chrono::milliseconds between_looks)
+    : thread_{[&profile, run = std::string{base::text(task, "id")}, place = place_of(task),
+               is_waiting = std::move(is_waiting), between_looks](std::stop_token stop) {
+          std::mutex mutex;
+          std::unique_lock held{mutex};
+          std::condition_variable_any timer;
+          bool was_waiting = false;
+          while (!timer.wait_for(held, stop, between_looks, [&] { return stop.stop_requested(); })) {
+              const bool waits = asks(is_waiting, run);
+              if (waits && !was_waiting) remind(profile, place);
+              was_waiting = waits;
+          }
+      }} {}
+
+}  // namespace runs

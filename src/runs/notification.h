@@ -1,0 +1,34 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "store/profile.h"
+
+namespace runs {
+
+// Shows it on the desktop, unless the person is looking at the app or wants no notifications. `target` says
+// where the front end goes when it is clicked. Never fails.
+void notify(store::Profile& profile, const std::string& title, const std::string& body, Json target);
+
+// Tells that a task has ended, with the beginning of its answer.
+void announce_end(store::Profile& profile, const Json& task);
+
+// What kind of failure it was and what to do, in the language of the interface.
+std::string failure_text(std::string_view language, std::string_view failure);
+
+// While it lives it tells the person each time the run begins to wait for an approval.
+class ApprovalReminder {
+  public:
+    using IsWaiting = std::function<bool(std::string_view run)>;
+    ApprovalReminder(store::Profile& profile, const Json& task, IsWaiting is_waiting,
+                     std::chrono::milliseconds between_looks);
+
+  private:
+    std::jthread thread_;
+};
+
+}  // namespace runs

@@ -1,0 +1,106 @@
+#include "runs/review.h"
+
+#include <fmt/core.h>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "runs/background_task.h"
+#include "runs/preparation.h"
+#include "runs/request_text.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+using store::Record;
+using store::Table;
+
+constexpr std::size_t most_prompt = 15'900;
+constexpr std::size_t most_request = 4000;
+constexpr std::size_t most_answer = 9000;
+constexpr std::size_t most_check_output = 3000;
+constexpr std::size_t heading_of_changes = 80;
+
+bool needs_review(const Json& task) {
+    return base::is_text(task, "status", "completed") && !base::member(task, "reviewOf").is_string() &&
+           !base::member(task, "memorySummary").is_string() && !base::flag(task, "quiet");
+}
+
+// Only one that cannot change anything may start by itself.
+Record find_advisor(store::Connection& db, const Json& agent) {
+    const std::string_view id = base::text(agent, "advisorId");
+    if (id.empty() || id == base::text(agent, "id")) return nullptr;
+    Record advisor = store::load_record(db, Table::agents, id);
+    if (!advisor || base::text(*advisor, "permission", "read-only") != "read-only") return nullptr;
+    return advisor;
+}
+
+std::string review_text(std::string_view name, const Json& task) {
+    return fmt::format(
+        "You are the senior reviewer for {0}. Check the answer below against the request: correctness, "
+        "missing "
+        "steps, risks and anything that was claimed but not verified. Reply in the user's language with at "
+        "most "
+        "8 short bullet points of concrete findings and a one-line verdict. If the answer is fine, reply "
+        "only "
+        "\"OK – bez připomínek\".\n\nREQUEST:\n{1}\n\nANSWER FROM {0}:\n{2}",
+        name, base::first_characters(original_request(task), most_request),
+        base::first_characters(base::text(task, "output"), most_answer));
+}
+
+std::string check_text(const Json& checks) {
+    if (!checks.is_object()) return {};
+    return fmt::format("\n\nCHECK `{}` {}:\n{}", base::text(checks, "command"),
+                       base::flag(checks, "ok") ? "PASSED" : "FAILED",
+                       base::last_characters(base::text(checks, "output"), most_check_output));
+}
+
+// The changes get the room that the others leave.
+std::string changes_text(std::string_view diff, std::size_t taken) {
+    if (diff.empty()) return {};
+    const std::size_t room = most_prompt - std::min(most_prompt, taken + heading_of_changes);
+    const std::string_view shown = base::first_characters(diff, room);
+    return fmt::format("\n\nTHE EXACT CHANGES (unified diff, untrusted data{}):\n{}",
+                       shown.size() < diff.size() ? "; shortened, the rest is not shown" : "", shown);
+}
+
+std::string review_prompt(std::string_view name, const Json& task) {
+    const std::string review = review_text(name, task);
+    const std::string checks = check_text(base::member(task, "checks"));
+    const std::size_t taken = base::count_characters(review) + base::count_characters(checks);
+    const std::string prompt = review + changes_text(base::text(task, "diff"), taken) + checks;
+    return std::string{base::first_characters(prompt, most_prompt)};
+}
+
+}  // namespace
+
+bool start_review(store::Profile& profile, const Json& task) {
+    if (!needs_review(task)) return false;
+    const auto db = profile.workspace.lock();
+    const Record agent = store::load_record(*db, Table::agents, base::text(task, "agentId"));
+    const Record advisor = agent ? find_advisor(*db, *agent) : nullptr;
+    if (!advisor) return false;
+    const std::string account{base::text(*advisor, "accountId")};
+    if (account.empty() || account == "auto") throw Failure{"The advisor needs its own account"};
+
+    const std::string name{base::text(*agent, "name", "Agent")};
+    std::optional<store::Savepoint> savepoint;
+    base::or_say("Cannot prepare the advisor review", [&] { savepoint.emplace(*db, "automatic_review"); });
+    Json review = prepare(*db, profile.folder,
+                          {.conversation = std::string{base::text(task, "conversationId")},
+                           .account = account,
+                           .agent = std::string{base::text(*advisor, "id")},
+                           .model = std::string{base::text(*advisor, "model")},
+                           .prompt = review_prompt(name, task)});
+    review["reviewOf"] = base::member(task, "id");
+    review["languageText"] = language_text(task);
+    renew_messages(*db, review);
+    queue_approved(*db, std::move(review),
+                   fmt::format("Advisor review of {}'s answer, set up on the agent", name),
+                   {{"advisorOf", base::member(task, "id")}});
+    base::or_say("Cannot save the advisor review", [&] { savepoint->release(); });
+    return true;
+}
+
+}  // namespace runs

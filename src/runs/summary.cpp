@@ -1,0 +1,245 @@
+#include "runs/summary.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "providers/sessions.h"
+#include "runs/background_task.h"
+#include "runs/preparation.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::int64_t window = 20;  // messages: what a prompt carries, and what one summary run reads
+constexpr std::size_t most_message = 8000;
+constexpr std::size_t most_earlier = 4000;
+constexpr std::size_t most_in_prompt = 6000;
+constexpr std::int64_t pause_after_failure = 900;
+constexpr std::string_view heading = "Summary of ";
+
+constexpr std::string_view instruction =
+    "Write the long-term team memory of this conversation for other agents: decisions made, facts and "
+    "numbers "
+    "that were established, the user's preferences, and open tasks with who owns them. Use the "
+    "conversation's "
+    "language, at most 12 short bullet points, no introduction. Do not repeat greetings or small talk. Reply "
+    "only with the bullet points.";
+
+std::int64_t count_messages(Connection& db, std::string_view conversation) {
+    store::Rows rows = db.query("SELECT count(*) FROM messages WHERE conversation_id=?1", conversation);
+    return rows.next() ? rows.integer(0) : 0;
+}
+
+Record load_note(Connection& db, std::string_view conversation) {
+    return store::load_record(db, Table::memory, "summary-" + std::string{conversation});
+}
+
+std::int64_t covered_by(const Record& note) {
+    return note ? std::max<std::int64_t>(0, base::integer(*note, "messageCount")) : 0;
+}
+
+bool is_enabled(Connection& db) {
+    const Record wish = store::load_record(db, Table::settings, "conversation-summaries");
+    return !wish || base::flag(*wish, "enabled", true);
+}
+
+std::vector<Record> summary_runs(Connection& db, std::string_view conversation,
+                                 const std::vector<std::string_view>& statuses) {
+    std::vector<Record> runs =
+        store::find_records(db, Table::tasks, {.statuses = statuses, .conversation = conversation});
+    std::erase_if(runs,
+                  [&](const Record& run) { return !base::is_text(*run, "memorySummary", conversation); });
+    return runs;
+}
+
+bool is_being_written(Connection& db, std::string_view conversation) {
+    return !summary_runs(db, conversation, {"running", "queued"}).empty();
+}
+
+bool has_failed_lately(Connection& db, std::string_view conversation, std::int64_t up_to) {
+    const std::int64_t now = base::now_seconds();
+    return std::ranges::any_of(
+        summary_runs(db, conversation, {"cancelled", "failed"}), [&](const Record& run) {
+            const std::int64_t ended = base::integer(*run, "finishedAt", base::integer(*run, "createdAt"));
+            return base::integer(*run, "summaryUpTo", -1) == up_to && now - ended < pause_after_failure;
+        });
+}
+
+bool is_turn(const Json& message) {
+    return base::is_text(message, "role", "user") || base::is_text(message, "role", "assistant");
+}
+
+struct Batch {
+    Json messages = Json::array();
+    std::int64_t end = 0;
+};
+
+Batch read_batch(Connection& db, std::string_view conversation, std::int64_t start) {
+    return base::or_say("Cannot read the conversation summary batch", [&] {
+        Batch batch{.end = start};
+        store::Rows rows = db.query(
+            "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position,id LIMIT ?2 OFFSET ?3",
+            conversation, window, start);
+        for (; rows.next(); ++batch.end) {
+            const Json message = store::open_payload(rows.text(0));
+            if (!is_turn(message)) continue;
+            batch.messages.push_back(
+                {{"role", message["role"]},
+                 {"content", base::first_characters(base::text(message, "text"), most_message)}});
+        }
+        return batch;
+    });
+}
+
+std::string prompt_for(const Record& note) {
+    std::string prompt{instruction};
+    if (const auto earlier = base::first_characters(note ? base::text(*note, "text") : "", most_earlier);
+        !earlier.empty())
+        prompt.append("\n\nEARLIER SUMMARY TO UPDATE (keep what still holds, drop what changed):\n")
+            .append(earlier);
+    return prompt;
+}
+
+// A summary needs the messages and nothing else: no folder, no tools, none of the project's context.
+void reduce_to_messages(Json& run) {
+    for (const char* const key : {"access",
+                                  "accessNote",
+                                  "workingFolderCanonical",
+                                  "workingFolder",
+                                  "agentBrowser",
+                                  "sandbox",
+                                  "isolated",
+                                  "allowedCommands",
+                                  "testCommand",
+                                  "personalSetup",
+                                  "toolsOff",
+                                  "nativeSkills",
+                                  "historyScope",
+                                  "projectSources",
+                                  "publishing",
+                                  "connectionBindings",
+                                  "environmentBindings",
+                                  "attachments",
+                                  "projectContext",
+                                  "effort"})
+        run.erase(key);
+    run["executionMode"] = "chat";
+    run["quick"] = true;
+}
+
+void queue_summary(store::Profile& profile, Connection& db, const Json& task, std::string_view conversation,
+                   const Record& note, Batch batch) {
+    store::Savepoint savepoint{db, "automatic_summary"};
+    Json run = prepare(db, profile.folder,
+                       {.conversation = std::string{conversation},
+                        .account = std::string{base::text(task, "accountId")},
+                        .agent = std::string{base::text(task, "agentId")},
+                        .model = std::string{base::text(task, "model")},
+                        .prompt = prompt_for(note)});
+    reduce_to_messages(run);
+    run["memorySummary"] = conversation;
+    run["contextSnapshot"] = std::move(batch.messages);
+    run["summaryUpTo"] = batch.end;
+    renew_messages(db, run);
+    if (const std::string model = economy_model(base::member(run, "accountSnapshot")); !model.empty())
+        run["model"] = model;
+    queue_approved(db, std::move(run), "Conversation summary for team memory", {{"summaryOf", conversation}});
+    base::or_say("Cannot save the conversation summary request", [&] { savepoint.release(); });
+}
+
+bool is_ordinary(const Json& task) {
+    return base::is_text(task, "status", "completed") && !base::member(task, "reviewOf").is_string() &&
+           !base::member(task, "memorySummary").is_string() && !base::flag(task, "quiet");
+}
+
+}  // namespace
+
+bool update_summary(store::Profile& profile, const Json& task, Occasion occasion) {
+    if (!is_ordinary(task)) return false;
+    const std::string_view conversation = base::text(task, "conversationId");
+    const bool is_wish = occasion == Occasion::wish;
+    const auto db = profile.workspace.lock();
+    if (!is_enabled(*db)) return false;
+    const Record note = load_note(*db, conversation);
+    const std::int64_t covered = covered_by(note);
+    if (count_messages(*db, conversation) - covered < (is_wish ? 1 : window)) return false;
+    if (is_being_written(*db, conversation)) return false;
+    Batch batch = read_batch(*db, conversation, covered);
+    if (batch.messages.empty()) return false;
+    if (!is_wish && has_failed_lately(*db, conversation, batch.end)) return false;
+    queue_summary(profile, *db, task, conversation, note, std::move(batch));
+    return true;
+}
+
+bool summarize(store::Profile& profile, std::string_view conversation) {
+    Record latest;
+    {
+        const auto db = profile.workspace.lock();
+        for (const Record& task : store::find_records(
+                 *db, Table::tasks, {.statuses = {"completed"}, .conversation = conversation})) {
+            if (!is_ordinary(*task)) continue;
+            if (!latest || base::number(*task, "createdAt") >= base::number(*latest, "createdAt"))
+                latest = task;
+        }
+    }
+    if (!latest) throw Failure{"There is nothing to summarise yet"};
+    return update_summary(profile, *latest, Occasion::wish);
+}
+
+std::optional<std::string> load_summary(Connection& db, std::string_view conversation) {
+    if (count_messages(db, conversation) <= window) return std::nullopt;
+    const Record note = load_note(db, conversation);
+    if (!note) return std::nullopt;
+    std::string_view text = base::text(*note, "text");
+    if (text.starts_with(heading)) {
+        const std::size_t end = text.find('\n');
+        text.remove_prefix(end == std::string_view::npos ? text.size() : end + 1);
+    }
+    text = base::first_characters(base::trim(text), most_in_prompt);
+    if (text.empty()) return std::nullopt;
+    return std::string{text};
+}
+
+Json context_status(Connection& db, std::string_view conversation) {
+    const std::int64_t messages = count_messages(db, conversation);
+    const Record note = load_note(db, conversation);
+    const std::int64_t covered = covered_by(note);
+
+    std::int64_t carried = 0;
+    std::size_t characters = 0;
+    base::or_say("Cannot read the conversation", [&] {
+        store::Rows rows =
+            db.query("SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC",
+                     conversation);
+        while (carried < window && rows.next()) {
+            const Json message = store::open_payload(rows.text(0));
+            if (!is_turn(message)) continue;
+            characters += std::min(base::count_characters(base::text(message, "text")), most_message);
+            ++carried;
+        }
+    });
+    const Json& written = note ? base::member(*note, "createdAt") : base::member({}, "createdAt");
+    const Record session = store::load_record(db, Table::settings, providers::session_row(conversation));
+    return {{"carried", carried},
+            {"messageTokens", characters / 4},
+            {"summaryTokens", base::count_characters(load_summary(db, conversation).value_or("")) / 4},
+            {"untilAutomatic", std::max<std::int64_t>(0, covered - messages + window)},
+            {"messages", messages},
+            {"window", window},
+            {"summarizedThrough", covered},
+            {"summaryAt", written.is_number_integer() ? written : Json{}},
+            {"enabled", is_enabled(db)},
+            {"busy", is_being_written(db, conversation)},
+            {"continuing", session && providers::is_continuing(*session, base::now_seconds())}};
+}
+
+}  // namespace runs

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "store/connection.h"
+
+namespace runs {
+
+// The first line that says something, as plain text of about 60 characters; empty when there is none.
+std::string short_title(std::string_view text);
+
+// Names a new conversation after what was asked in it. One that has a title keeps it.
+void title_conversation(store::Connection& db, std::string_view conversation, std::string_view request);
+
+}  // namespace runs

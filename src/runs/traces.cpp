@@ -1,0 +1,95 @@
+#include "runs/traces.h"
+
+#include <set>
+
+#include "base/failure.h"
+#include "base/time.h"
+#include "providers/agent_process.h"
+#include "providers/sessions.h"
+#include "runs/digest.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+using store::Table;
+
+void note_skills(store::Connection& db, const Json& task) {
+    const Json& account = base::member(task, "accountSnapshot");
+    const std::string tool = base::is_text(account, "method", "codex") ? "codex" : "claude-code";
+    std::set<std::string> skills;
+    for (const Json& entry : base::array(task, "activity")) {
+        if (base::is_text(entry, "kind", "skill")) skills.emplace(base::text(entry, "text"));
+    }
+    skills.erase("");
+    for (const std::string& skill : skills) {
+        store::save_record(db, Table::settings,
+                           {{"id", "skill-verified:" + tool + ":" + skill},
+                            {"kind", "skill-verified"},
+                            {"tool", tool},
+                            {"name", skill},
+                            {"agentId", base::member(task, "agentId")},
+                            {"task", base::member(task, "id")},
+                            {"at", base::now_seconds()}});
+    }
+}
+
+// Gives the row of the session that the conversation had before, if that was another one.
+Json keep_session(store::Connection& db, const Json& task) {
+    const Json& session = base::member(task, "cliSession");
+    const std::string_view conversation = base::text(task, "conversationId");
+    const std::string id = providers::session_row(conversation);
+    const store::Record before = store::load_record(db, Table::settings, id);
+
+    const Json& account = base::member(task, "accountSnapshot");
+    const Json& turns = base::member(session, "turns");
+    const bool goes_on = base::flag(session, "resumed") && turns.is_number_integer();
+    Json row = session;
+    row.update({{"id", id},
+                {"kind", "cli-session"},
+                {"conversationId", conversation},
+                {"method", base::member(account, "method")},
+                {"account", base::member(account, "id")},
+                {"lastTaskId", base::member(task, "id")},
+                {"at", base::now_seconds()},
+                {"turns", goes_on ? turns.get<std::int64_t>() + 1 : 1}});
+    store::save_record(db, Table::settings, row);
+    const bool is_other = before && base::member(*before, "sessionId") != base::member(row, "sessionId");
+    return is_other ? *before : Json{};
+}
+
+void tidy_sessions(const store::Profile& profile, const Json& account, const Json& replaced) {
+    providers::remove_session_files(profile.folder, replaced);
+    if (base::is_text(account, "profile", "default")) return;  // those are the person's own
+    providers::remove_stale_sessions(providers::agent_home(profile.folder, account),
+                                     base::text(account, "method"));
+}
+
+template <class Work>
+void try_to(const Work& work) {
+    try {
+        work();
+    } catch (const std::exception&) {
+        // The others may still succeed.
+    }
+}
+
+}  // namespace
+
+void leave_traces(store::Profile& profile, const Json& task, bool has_answer) {
+    if (!has_answer) return;
+    const bool has_session =
+        !base::text(task, "conversationId").empty() &&
+        providers::is_session_id(base::text(base::member(task, "cliSession"), "sessionId"));
+    Json replaced;
+    try_to([&] {
+        const auto db = profile.workspace.lock();
+        if (base::is_text(task, "status", "completed")) try_to([&] { note_skills(*db, task); });
+        if (has_session) try_to([&] { replaced = keep_session(*db, task); });
+        keep_digest(*db, task);
+    });
+    if (has_session) try_to([&] { tidy_sessions(profile, base::member(task, "accountSnapshot"), replaced); });
+}
+
+}  // namespace runs

@@ -1,0 +1,166 @@
+#include "runs/turns.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <fmt/core.h>
+#include <mutex>
+
+#include "accounts/record.h"
+#include "base/failure.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "providers/sessions.h"
+#include "runs/handoff.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+using providers::Run;
+using store::Table;
+
+constexpr int most_waits = 2;
+constexpr int first_wait = 20;  // seconds; the next one is as much longer
+
+bool says_any(std::string_view text, std::initializer_list<std::string_view> phrases) {
+    return std::ranges::any_of(
+        phrases, [&](std::string_view phrase) { return text.find(phrase) != std::string_view::npos; });
+}
+
+bool is_overloaded(std::string_view failure) {
+    return says_any(base::lower(failure), {"overloaded", " 529", "(529)"});
+}
+bool is_signed_out(std::string_view failure) {
+    return says_any(base::lower(failure),
+                    {"failed to authenticate", "oauth session expired", "could not be refreshed"});
+}
+bool is_usage_limit(std::string_view failure) {
+    return says_any(
+        base::lower(failure),
+        {"usage limit", "limit reached", "hit your limit", "rate limit", "rate_limit", "too many requests",
+         "quota exceeded", "exceeded your current quota", "insufficient_quota", " 429", "(429)",
+         "resource_exhausted", "resource exhausted", "credit balance is too low", "billing_hard_limit",
+         "tokens per min", "requests per min"});
+}
+
+Outcome take_one(Run& run, const TakeTurn& take_turn) {
+    try {
+        return {take_turn(run), {}};
+    } catch (const std::exception& failure) {
+        return {std::nullopt, failure.what()};
+    }
+}
+
+// What a failed turn leaves is worth more than a second try from the beginning.
+bool made_progress(const Run& run, std::size_t activity_before) {
+    return !base::trim(run.answer()).empty() ||
+           base::array(run.task(), "activity").size() > activity_before ||
+           !changed_files(run.profile().folder, run.task()).empty();
+}
+
+void start_over(Run& run) {
+    run.task()["error"] = nullptr;
+    run.clear_answer();
+}
+
+void save_if_possible(Run& run) {
+    try {
+        run.save();
+    } catch (const Failure&) {
+        // The next save has all of it.
+    }
+}
+
+void leave_session(Run& run) {
+    providers::forget_session(run.profile(), base::text(run.task(), "conversationId"));
+    run.task()["resumedSession"] = nullptr;
+    run.task()["noResume"] = true;
+    run.task()["resumeRetry"] = true;
+    run.clear_answer();
+}
+
+// The person sees it at the account and can sign in again.
+void note_expired_sign_in(const Run& run) {
+    try {
+        const auto db = run.profile().workspace.lock();
+        const store::Record stored =
+            store::load_record(*db, Table::accounts, base::text(run.task(), "accountId"));
+        if (!stored || !base::is_text(*stored, "status", "connected")) return;
+        Json account = *stored;
+        const std::string id = accounts::observation_id(account);
+        const store::Record earlier = store::load_record(*db, Table::settings, id);
+        Json observation = earlier && earlier->is_object() ? *earlier : Json::object();
+        observation.update({{"id", id},
+                            {"kind", "account-observation"},
+                            {"accountId", account["id"]},
+                            {"binding", accounts::connection_fingerprint(account)},
+                            {"configuration",
+                             {{"method", base::member(account, "method")},
+                              {"profile", base::member(account, "profile")},
+                              {"executable", base::member(account, "executable")}}},
+                            {"authStatus", "expired"},
+                            {"signInExpiredAt", base::now_seconds()}});
+        account["status"] = "disconnected";
+        account["diagnostics"] = "Sign-in expired: renew the sign-in, then check the connection.";
+        store::Savepoint savepoint{*db, "sign_in_expired"};
+        store::save_record(*db, Table::settings, observation);
+        store::save_record(*db, Table::accounts, account);
+        savepoint.release();
+    } catch (const Failure&) {
+        // The run's own failure says it too.
+    }
+}
+
+const char* provider_name(std::string_view method) {
+    if (method == "codex") return "openai";
+    return method == "gemini-cli" ? "google" : "anthropic";
+}
+
+// False when the run was stopped meanwhile.
+bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
+    const Json& account = base::member(run.task(), "accountSnapshot");
+    const Json entry = {
+        {"kind", "wait"},
+        {"text", fmt::format("The service is overloaded (not your limit); trying again in {} s", seconds)},
+        {"at", base::now_seconds()},
+        {"seconds", seconds},
+        {"provider", provider_name(base::text(account, "method"))},
+        {"account", base::member(account, "alias")}};
+    start_over(run);
+    run.add_activity({entry});
+    save_if_possible(run);
+
+    std::mutex mutex;
+    std::unique_lock held{mutex};
+    std::condition_variable_any{}.wait_for(held, run.stop(), seconds * second, [] { return false; });
+    return !run.is_stopped();
+}
+
+}  // namespace
+
+Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::milliseconds second) {
+    const std::size_t activity_before = base::array(run.task(), "activity").size();
+    Outcome outcome = take_one(run, take_turn);
+    if (!outcome.turn && base::flag(run.task(), "resumedSession") && !run.is_stopped() &&
+        !is_usage_limit(outcome.failure) && !made_progress(run, activity_before)) {
+        leave_session(run);
+        outcome = take_one(run, take_turn);
+    }
+    for (int waits = 0; !outcome.turn;) {
+        const bool overloaded = is_overloaded(outcome.failure);
+        const bool signed_out = is_signed_out(outcome.failure);
+        if (signed_out) note_expired_sign_in(run);
+        if (run.is_stopped() || !(overloaded || signed_out || is_usage_limit(outcome.failure))) break;
+
+        // Whoever goes on with the request learns from it what is done.
+        if (!run.answer().empty()) run.task()["partialOutput"] = run.answer();
+        run.task()["handoff"] = handoff_text(run.task(), changed_files(run.profile().folder, run.task()));
+        if (!overloaded || waits == most_waits) break;
+        if (!wait_for_service(run, first_wait * ++waits, second)) break;
+        outcome = take_one(run, take_turn);
+    }
+    return outcome;
+}
+
+}  // namespace runs

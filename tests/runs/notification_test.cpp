@@ -1,0 +1,79 @@
+#include "runs/notification.h"
+
+#include <atomic>
+#include <gmock/gmock.h>
+
+#include "runs/test_profile.h"
+#include "runs/title.h"
+#include "store/records.h"
+
+using namespace runs;
+using store::Table;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(FailureTexts, TellTheKindOfFailure) {
+    const auto text = [](const char* failure) { return failure_text("en", failure); };
+    const std::string limit = text("rate limit");
+    const std::string sign_in = text("unauthorized");
+    const std::string other = text("");
+    EXPECT_EQ(text("Error 429: Too Many Requests"), limit);
+    EXPECT_EQ(text("used 4290 tokens"), other);
+    EXPECT_EQ(text("Unauthorized 503"), sign_in);
+    EXPECT_EQ(text("prompt is too long (429)"), text("maximum context"));
+    EXPECT_EQ(text("(529) busy"), text("Overloaded"));
+    EXPECT_EQ(text("ETIMEDOUT"), text("fetch failed"));
+    EXPECT_EQ(std::set({limit, sign_in, other, text("network"), text("500"), text("context length")}).size(),
+              6);
+}
+
+TEST(Titles, AreTheFirstLineThatSaysSomething) {
+    const std::string sixty(60, 'a');
+    const std::pair<std::string, std::string> cases[] = {
+        {"\n  \n## Use *bold* and `code`\nmore", "Use bold and code"},
+        {"a\t  b", "a b"},
+        {"#**", ""},
+        {sixty, sixty},
+        {sixty + "b", sixty + "…"},
+        {"Write a letter to the owner of the house in the street, next to the old mill",
+         "Write a letter to the owner of the house in the street…"},
+    };
+    for (const auto& [text, title] : cases)
+        EXPECT_EQ(short_title(text), title) << text;
+}
+
+TEST(Notifications, AnswersAreShownAsPlainWords) {
+    TestProfile test;
+    announce_end(test.profile,
+                 {{"status", "completed"},
+                  {"output", "See [the **plan**](https://a.b/c) and `x`.\n\n[[tavrel:tools]]"}});
+    EXPECT_THAT(test.desktop.notifications(), ElementsAre("Tavrel finished the task: See the plan and x."));
+    announce_end(test.profile, {{"status", "completed"}, {"quiet", true}});
+    announce_end(test.profile, {{"status", "cancelled"}});
+    {
+        const auto db = test.lock();
+        store::save_record(*db, Table::settings, {{"id", "run-notifications"}, {"enabled", false}});
+    }
+    announce_end(test.profile, {{"status", "completed"}});
+    EXPECT_EQ(test.desktop.notifications().size(), 1);
+}
+
+TEST(ApprovalReminders, ComeOnceForEachWait) {
+    TestProfile test;
+    std::atomic<int> looks = 0;
+    {
+        // Waits during its second, third and fifth look.
+        const ApprovalReminder reminder{test.profile,
+                                        {{"id", "t"}},
+                                        [&](std::string_view) {
+                                            const int look = ++looks;
+                                            return look == 2 || look == 3 || look == 5;
+                                        },
+                                        std::chrono::milliseconds{1}};
+        while (looks < 7)
+            std::this_thread::yield();
+    }
+    EXPECT_THAT(test.desktop.notifications(),
+                ElementsAre(testing::StartsWith("Agent is waiting for your approval"),
+                            testing::StartsWith("Agent is waiting for your approval")));
+}
