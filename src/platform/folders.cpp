@@ -1,6 +1,8 @@
 #include "platform/folders.h"
 
 #include <cstdlib>
+#include <fcntl.h>
+#include <fstream>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -9,6 +11,22 @@
 #include "base/text.h"
 
 namespace platform {
+
+namespace {
+
+// The desktop's own list of the user's folders: XDG_DOCUMENTS_DIR="$HOME/Dokumenty"
+std::optional<std::string> listed_folder(const std::filesystem::path& list, std::string_view name) {
+    const std::string start = std::string{name} + "=\"";
+    std::ifstream file{list};
+    for (std::string line; std::getline(file, line);) {
+        const std::size_t end = line.rfind('"');
+        if (line.starts_with(start) && end > start.size())
+            return line.substr(start.size(), end - start.size());
+    }
+    return std::nullopt;
+}
+
+}  // namespace
 
 std::optional<std::string> environment(const char* name) {
     const char* const value = std::getenv(name);
@@ -31,6 +49,34 @@ std::filesystem::path data_folder() {
     const auto folder = environment("XDG_DATA_HOME");
     if (folder && folder->starts_with('/')) return *folder;
     return home_folder() / ".local" / "share";
+}
+
+std::optional<std::filesystem::path> documents_folder() {
+    const std::filesystem::path home = home_folder();
+    const std::filesystem::path settings = environment("XDG_CONFIG_HOME").value_or(home / ".config");
+    std::filesystem::path folder = base::replace_all(
+        listed_folder(settings / "user-dirs.dirs", "XDG_DOCUMENTS_DIR").value_or(""), "$HOME", home.string());
+    // The home itself there means that the user wants none.
+    std::error_code error;
+    if (!folder.is_absolute() || std::filesystem::equivalent(folder, home, error))
+        folder = home / "Documents";
+    return std::filesystem::is_directory(folder, error) ? std::optional{folder} : std::nullopt;
+}
+
+std::string file_system_of(const std::filesystem::path& path) {
+    struct statx status {};
+    if (::statx(AT_FDCWD, path.c_str(), 0, STATX_MNT_ID, &status) != 0 || !(status.stx_mask & STATX_MNT_ID))
+        return "";
+    // "36 35 98:0 /root /mnt rw,noatime master:1 - ext4 /dev/sda1 rw"
+    const std::string start = std::to_string(status.stx_mnt_id) + " ";
+    std::ifstream mounts{"/proc/self/mountinfo"};
+    for (std::string line; std::getline(mounts, line);) {
+        const std::size_t separator = line.find(" - ");
+        if (!line.starts_with(start) || separator == std::string::npos) continue;
+        const std::size_t name = separator + 3;
+        return line.substr(name, line.find(' ', name) - name);
+    }
+    return "";
 }
 
 const std::filesystem::path& own_program() {

@@ -12,6 +12,12 @@ std::filesystem::path home_folder();
 // Where programs keep a user's data: XDG_DATA_HOME, or ~/.local/share.
 std::filesystem::path data_folder();
 
+// Where the user keeps documents, whatever it is called in their language; nothing when there is none.
+std::optional<std::filesystem::path> documents_folder();
+
+// "ext4", "nfs4", "fuse.sshfs"; empty when it is not known.
+std::string file_system_of(const std::filesystem::path& path);
+
 // The value of an environment variable; unset and empty are the same.
 std::optional<std::string> environment(const char* name);
 

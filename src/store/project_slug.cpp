@@ -22,9 +22,11 @@ bool is_slug(std::string_view text) {
 }  // namespace
 
 std::string slug_of_name(const Json& project) {
+    const std::string_view id = base::text(project, "id");
+    const std::string name = base::lower(base::text(project, "name", id));
     std::string slug;
     bool separate = false;
-    for (std::string_view rest = base::text(project, "name"); !rest.empty();) {
+    for (std::string_view rest = name; !rest.empty();) {
         const char32_t c = base::next_character(rest);
         if (!base::is_alphanumeric(c)) {
             separate = !slug.empty();
@@ -33,7 +35,7 @@ std::string slug_of_name(const Json& project) {
         if (std::exchange(separate, false)) slug += '-';
         base::append_character(slug, c);
     }
-    return slug.empty() ? "general" : slug;
+    return slug.empty() ? "general" : std::string{base::first_characters(slug, 60)};
 }
 
 std::string new_work_slug(const Json& project, std::string_view id) {

@@ -90,7 +90,7 @@ TEST(Records, OfProjectsKeepTheirWorkFolder) {
             base::text(*load_record(*db, Table::projects, base::text(project, "id")), "workSlug")};
     };
     const std::string first = slug({{"id", "p"}, {"name", " Můj – plán 7! "}});
-    EXPECT_THAT(first, testing::MatchesRegex("Můj-plán-7-[0-9a-f]{12}"));
+    EXPECT_THAT(first, testing::MatchesRegex("můj-plán-7-[0-9a-f]{12}"));
     EXPECT_EQ(slug({{"id", "p"}, {"name", "Other"}, {"workSlug", "../x"}}), first);
     std::string long_name;
     for (int i = 0; i < 300; ++i)
