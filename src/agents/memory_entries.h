@@ -1,7 +1,5 @@
 #pragma once
 
-#include <set>
-#include <string>
 #include <string_view>
 
 #include "store/connection.h"
@@ -9,10 +7,9 @@
 // Entries of the shared memory, the records of the table `memory`.
 namespace agents {
 
+// They part the text that keeps a run, and the prompt block reads them back.
 inline constexpr std::string_view asked_mark = ": asked: ";
 inline constexpr std::string_view answered_mark = " | answered: ";
-
-std::set<std::string, std::less<>> word_set(std::string_view text);  // lower case, four characters or more
 
 // A short answer that only says what the agent cannot do: not worth remembering.
 bool is_refusal_answer(std::string_view text);

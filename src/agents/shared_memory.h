@@ -9,7 +9,7 @@ namespace agents {
 
 // What a run's prompt tells of the shared memory: the user's notes, the project card, agents' notes, matching
 // passages of the user's documents and earlier runs that matter for this request. Starts with a line break.
-std::string shared_memory(store::Connection& db, std::string_view project, std::string_view prompt,
+std::string shared_memory(store::Connection& db, std::string_view project, std::string_view request,
                           std::string_view conversation);
 
 }  // namespace agents
