@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "providers/chat.h"
 #include "store/records.h"
 
 namespace providers {
@@ -17,7 +18,10 @@ struct Road {
 };
 
 const std::vector<Road>& roads() {
-    static const std::vector<Road> all = {};
+    static const std::vector<Road> all = {
+        {"ollama", chat_with_ollama},
+        {"api", chat_with_service},
+    };
     return all;
 }
 

@@ -1,0 +1,201 @@
+#include "providers/chat.h"
+
+#include <fmt/format.h>
+
+#include "accounts/api_key.h"
+#include "accounts/profile.h"
+#include "accounts/services.h"
+#include "base/failure.h"
+#include "base/text.h"
+#include "net/http.h"
+
+namespace providers {
+
+namespace {
+
+constexpr std::size_t longest_line = 4 << 20;
+constexpr std::size_t longest_answer = 2 << 20;
+constexpr std::chrono::seconds longest_time{900};
+
+constexpr const char* cancelled = "Run cancelled";
+constexpr const char* too_long = "Provider output exceeded limit";
+constexpr const char* usage_limit = "The service reports a usage limit (429)";
+
+// What has come of an answer.
+struct Answer {
+    Run& run;
+    std::string text;
+    Json usage;
+    bool done = false;
+
+    void add(std::string_view piece) {
+        if (text.size() + piece.size() > longest_answer) throw Failure{too_long};
+        text += piece;
+        if (!piece.empty()) run.add_answer(piece);
+    }
+    void count(const Json& prompt, const Json& completion) {
+        usage = {{"promptTokens", prompt}, {"completionTokens", completion}, {"cost", nullptr}};
+    }
+};
+
+using ReadLine = void (*)(Answer& answer, std::string_view line);
+
+// Cuts the stream into lines, however it comes.
+class Lines {
+  public:
+    Lines(Answer& answer, ReadLine read) : answer_(answer), read_(read) {}
+
+    void take(std::string_view piece) {
+        for (std::size_t end; (end = piece.find('\n')) != std::string_view::npos;
+             piece.remove_prefix(end + 1)) {
+            add(piece.substr(0, end));
+            finish();
+        }
+        add(piece);
+    }
+    void finish() {
+        read_(answer_, pending_);
+        pending_.clear();
+    }
+
+  private:
+    void add(std::string_view bytes) {
+        if (pending_.size() + bytes.size() > longest_line) throw Failure{too_long};
+        pending_ += bytes;
+    }
+    Answer& answer_;
+    ReadLine read_;
+    std::string pending_;
+};
+
+net::Request chat_request(const Run& run, std::string address) {
+    const Json body = {{"model", base::member(run.task(), "model")},
+                       {"messages", base::member(run.task(), "requestMessages")},
+                       {"stream", true}};
+    return {.url = std::move(address),
+            .method = "POST",
+            .headers = {{"Content-Type", "application/json"}},
+            .body = base::write_json(body),
+            .time = longest_time,
+            .most_bytes = std::size_t{1} << 30,  // the lines have limits of their own
+            .stop = run.stop()};
+}
+
+// What the user reads when an exchange breaks before or after the service has begun to answer.
+struct Sentences {
+    const char* unreachable;
+    const char* timed_out;
+    const char* interrupted;
+};
+
+// Sends the request and reads the answer line by line until it is done. Gives the status.
+int stream(net::Request request, Answer& answer, ReadLine read, const Sentences& say) {
+    Lines lines{answer, read};
+    bool has_begun = false;
+    std::exception_ptr refused;  // nothing may be thrown through the HTTP client
+    request.on_data = [&](std::string_view piece) {
+        has_begun = true;
+        try {
+            lines.take(piece);
+        } catch (const Failure&) {
+            refused = std::current_exception();
+        }
+        return !refused && !answer.done;
+    };
+    try {
+        const int status = net::send(request).status;
+        if (refused) std::rethrow_exception(refused);
+        if (has_begun && !answer.done) lines.finish();
+        return status;
+    } catch (const net::HttpFailure& failure) {
+        if (refused) std::rethrow_exception(refused);
+        if (answer.done) return 200;
+        if (answer.run.is_stopped()) throw Failure{cancelled};
+        if (failure.reason == net::HttpFailure::timed_out && has_begun) throw Failure{say.timed_out};
+        throw Failure{has_begun ? say.interrupted : say.unreachable};
+    }
+}
+
+void read_ollama_line(Answer& answer, std::string_view line) {
+    if (base::trim(line).empty()) return;
+    const auto event = base::read_json(line);
+    if (!event) throw Failure{"Ollama sent an invalid response"};
+    if (event->contains("error")) throw Failure{"Ollama reported a generation error"};
+    answer.add(base::text(base::member(*event, "message"), "content"));
+    answer.done = base::flag(*event, "done");
+    if (answer.done)
+        answer.count(base::member(*event, "prompt_eval_count"), base::member(*event, "eval_count"));
+}
+
+void read_service_line(Answer& answer, std::string_view line) {
+    line = base::trim(line);
+    if (!line.starts_with("data:")) return;
+    line = base::trim(line.substr(5));
+    if (line == "[DONE]") {
+        answer.done = true;
+        return;
+    }
+    const auto event = base::read_json(base::valid_utf8(line));
+    if (!event) return;  // some services keep the line open with words
+    const Json& usage = base::member(*event, "usage");
+    if (base::member(usage, "prompt_tokens").is_number()) {
+        answer.count(usage["prompt_tokens"], base::member(usage, "completion_tokens"));
+    }
+    const Json& choices = base::array(*event, "choices");
+    if (!choices.empty()) answer.add(base::text(base::member(choices[0], "delta"), "content"));
+}
+
+std::string refusal(int status) {
+    if (status == 401 || status == 403) {
+        return fmt::format("The service answered {}. Check the API key and account permissions.", status);
+    }
+    if (status == 404) return "The service answered 404. Check the API address and model name.";
+    if (status == 429) return usage_limit;
+    if (status >= 500) {
+        return fmt::format(
+            "The service is temporarily unavailable ({}). Try again later; changing your key or model may "
+            "not help.",
+            status);
+    }
+    return fmt::format("The service rejected the request ({}). Check the service's API requirements.",
+                       status);
+}
+
+}  // namespace
+
+Turn chat_with_ollama(Run& run, const Json& account) {
+    net::Url address = accounts::validate_local_endpoint(account);
+    address.path = "/api/chat";
+    Answer answer{run, {}, nullptr};
+    const int status = stream(chat_request(run, address.text()), answer, read_ollama_line,
+                              {"Ollama request failed; check local service", "Local provider timed out",
+                               "Ollama stream interrupted"});
+    if (status == 429) throw Failure{usage_limit};
+    if (status >= 400) throw Failure{"Ollama rejected request"};
+    if (!answer.done || answer.text.empty()) {
+        throw Failure{"Provider stream ended without a completed response"};
+    }
+    return {std::move(answer.text), std::move(answer.usage)};
+}
+
+Turn chat_with_service(Run& run, const Json& account) {
+    const auto key = accounts::load_api_key(*run.profile().workspace.lock(), base::text(account, "id"));
+    net::Url address = accounts::validate_provider_endpoint_url(account);
+    address.path += "chat/completions";
+    net::Request request = chat_request(run, address.text());
+    if (key) {
+        for (auto& header : accounts::provider_auth_headers(base::text(account, "provider"), *key)) {
+            request.headers.push_back(std::move(header));
+        }
+    }
+    Answer answer{run, {}, nullptr};
+    const int status =
+        stream(std::move(request), answer, read_service_line,
+               {"The service is unreachable", "The service timed out", "The answer was cut off"});
+    if (status < 200 || status > 299) throw Failure{refusal(status)};
+    if (!answer.done) throw Failure{"The answer was cut off before the service confirmed completion"};
+    if (answer.text.empty()) throw Failure{"The service sent no answer"};
+    return {std::move(answer.text), std::move(answer.usage)};
+}
+
+}  // namespace providers

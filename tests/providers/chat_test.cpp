@@ -1,0 +1,108 @@
+#include "providers/chat.h"
+
+#include <gtest/gtest.h>
+
+#include "accounts/api_key.h"
+#include "runs/test_profile.h"
+#include "standins/service.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+
+namespace providers {
+namespace {
+
+using standins::Play;
+
+class Chats : public testing::Test {
+  protected:
+    const Json messages = {{{"role", "user"}, {"content", "Hello"}}};
+    TestProfile test;
+    standins::Service service;
+    providers::Run run{test.profile,
+                       {{"id", "t"}, {"model", "m"}, {"requestMessages", messages}},
+                       test.active.begin("run:t")};
+
+    Turn ollama() {
+        return chat_with_ollama(run, {{"id", "o"}, {"method", "ollama"}, {"endpoint", service.address()}});
+    }
+    Turn api() {
+        return chat_with_service(run, {{"id", "a"},
+                                       {"method", "api"},
+                                       {"provider", "local"},
+                                       {"endpoint", service.address() + "/v1"}});
+    }
+};
+
+std::string event(const std::string& content) {
+    return R"(data: {"choices":[{"delta":{"content":")" + content + "\"}}]}\r\n\r\n";
+}
+
+TEST_F(Chats, ShowTheAnswerAsItComes) {
+    service.on("/api/chat",
+               standins::streaming({"{\"message\":{\"content\":\"Hi \"}}\n\n{\"message\"",
+                                    ":{\"content\":\"there\"},\"done\":true,\"prompt_eval_count\":3}"}));
+    Turn turn = ollama();
+    EXPECT_EQ(turn.answer, "Hi there");
+    EXPECT_EQ(turn.usage, (Json{{"promptTokens", 3}, {"completionTokens", nullptr}, {"cost", nullptr}}));
+    EXPECT_EQ(run.answer(), "Hi there");
+    EXPECT_EQ(*base::read_json(service.requests()[0].body),
+              (Json{{"messages", messages}, {"model", "m"}, {"stream", true}}));
+
+    run.clear_answer();
+    {
+        const auto db = test.lock();
+        store::save_record(*db, store::Table::accounts, {{"id", "a"}, {"method", "api"}, {"name", "A"}});
+    }
+    accounts::save_api_key(*test.workspace, "a", "sk-123");
+    service.on("/v1/chat/completions",
+               standins::streaming({": waiting\n", event("Gu"), event("ten\xC5"),
+                                    "data: {\"usage\":{\"prompt_tokens\":1,",
+                                    "\"completion_tokens\":2},\"choices\":[]}\ndata:[DONE]\n"}));
+    turn = api();
+    EXPECT_EQ(turn.answer, "Guten\xEF\xBF\xBD");
+    EXPECT_EQ(turn.usage["completionTokens"], 2);
+    EXPECT_EQ(net::header(service.requests()[1].headers, "Authorization"), "Bearer sk-123");
+}
+
+TEST_F(Chats, EndWithTheirSentenceAndKeepWhatCame) {
+    const struct {
+        Play play;
+        const char* ollama;
+        const char* api;
+    } cases[] = {
+        {[](auto&) { return standins::Service::json({}, 429); }, "The service reports a usage limit (429)",
+         "The service reports a usage limit (429)"},
+        {[](auto&) { return standins::Service::json({}, 401); }, "Ollama rejected request",
+         "The service answered 401. Check the API key and account permissions."},
+        {[](auto&) { return standins::Service::json({}, 502); }, "Ollama rejected request",
+         "The service is temporarily unavailable (502). Try again later; changing your key or model may not "
+         "help."},
+        {standins::streaming({"no json\n"}), "Ollama sent an invalid response",
+         "The answer was cut off before the service confirmed completion"},
+        {standins::streaming({"{\"error\":\"x\"}\n", "data: [DONE]\n"}), "Ollama reported a generation error",
+         "The service sent no answer"},
+        {standins::streaming({"{\"message\":{\"content\":\"a\"}}\n", event("a")}),
+         "Ollama sent an invalid response", "The answer was cut off before the service confirmed completion"},
+        {standins::endless(std::string(1 << 20, 'x')), "Provider output exceeded limit",
+         "Provider output exceeded limit"},
+    };
+    for (const auto& [play, local, remote] : cases) {
+        service.on("*", play);
+        EXPECT_EQ(failure_of([&] { ollama(); }), local);
+        EXPECT_EQ(failure_of([&] { api(); }), remote);
+    }
+    EXPECT_EQ(run.answer(), "aa");
+}
+
+TEST_F(Chats, StopAtOnce) {
+    service.on("*", standins::stalling({event("so far")}));
+    std::jthread person{[&] {
+        while (test.events().empty())
+            std::this_thread::yield();
+        test.active.stop("run:t", "user");
+    }};
+    EXPECT_EQ(failure_of([&] { api(); }), "Run cancelled");
+}
+
+}  // namespace
+}  // namespace providers
