@@ -1,10 +1,11 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Plugin, ViteDevServer } from "vite";
+import { chatActions, chatCommands } from "./chats.ts";
 
 /** A small back end in memory, for work on the pages without a built program. It is no part of the product. */
 type Answer = (args: any, workspace: Workspace) => unknown;
 
-interface Workspace {
+export interface Workspace {
   records: Record<string, any[]>;
   tasks: any[];
   emit: (event: string, payload: unknown) => void;
@@ -36,7 +37,7 @@ const workspaceActions: Record<string, Answer> = {
     return true;
   },
   detectCli: ({ method }) => (method === "claude-code" ? "/usr/local/bin/claude" : null),
-  search: () => ({ total: 0, items: [], related: [], indexing: false, indexFailed: false }),
+  ...chatActions,
   backups: (_, { records }) => records.backups ?? [],
   backup: (_, { records }) => {
     (records.backups ??= []).unshift({ filename: `workspace-${now()}.zip`, bytes: 4_812_000, createdAt: now() });
@@ -49,7 +50,6 @@ const workspaceActions: Record<string, Answer> = {
   saveBackupPolicy: (policy, { records }) => (records.policy = [policy])[0],
   previewBackup: () => ({ token: "seen" }),
   restoreBackup: () => ({ safetyBackup: "" }),
-  newConversation: () => ({ id: crypto.randomUUID() }),
   task: ({ id }, { tasks }) => tasks.find((task) => task.id === id),
   cloudFolders: () => [],
 };
@@ -76,57 +76,12 @@ const commands: Record<string, Answer> = {
   },
   choose_file: () => "/home/me/Documents",
   open_web_link: () => null,
-  create_run: ({ prompt }, workspace) => run(prompt, workspace),
-  cancel_run: ({ id }, { tasks }) => {
-    tasks.find((task) => task.id === id).status = "cancelled";
-  },
+  ...chatCommands,
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);
     return Object.assign(account, { status: "connected", models: ["sonnet", "opus", "haiku"], lastSuccess: now() });
   },
 };
-
-const answer = `Three steps, and the second one matters most.
-
-1. Write down **what you owe** and to whom.
-2. Ask for instalments *before* the date passes.
-3. Put the date into your calendar.
-
-| Month | To pay |
-|---|---:|
-| January | 1 200 |
-| February | 1 200 |
-
-\`\`\`python
-def rest(total, paid):
-    return max(0, total - paid)  # never below zero
-\`\`\`
-`;
-
-/** A run that writes its answer in small pieces, as agents do. */
-function run(prompt: string, { tasks, emit }: Workspace) {
-  const task = {
-    id: crypto.randomUUID(),
-    status: "running",
-    prompt,
-    createdAt: now(),
-    output: "",
-    conversationId: "",
-    accountId: "",
-    agentId: "",
-    model: "",
-  };
-  tasks.push(task);
-  const pieces = answer.match(/[^]{1,6}/g) ?? [];
-  const timer = setInterval(() => {
-    const delta = pieces.shift();
-    if (delta !== undefined && task.status === "running") return emit("quarn:task-progress", { id: task.id, delta });
-    clearInterval(timer);
-    if (task.status === "running") Object.assign(task, { status: "completed", output: answer });
-    emit("quarn:task-progress", { id: task.id, status: task.status });
-  }, 25);
-  return task;
-}
 
 async function readBody(request: IncomingMessage): Promise<string> {
   let text = "";

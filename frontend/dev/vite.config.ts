@@ -1,5 +1,6 @@
 import { defineConfig, mergeConfig, type ProxyOptions } from "vite";
 import product from "../vite.config.ts";
+import { sample } from "./sample.ts";
 import { standIn } from "./standIn.ts";
 
 /** Calls go to a running `tavrel-headless --http`, whose printed address lets one visitor in. */
@@ -17,7 +18,7 @@ export default defineConfig(async () => {
   const proxy = address ? await realBackEnd(address) : undefined;
   return mergeConfig(product, {
     root: new URL("..", import.meta.url).pathname,
-    plugins: address ? [] : [standIn()],
+    plugins: address ? [] : [standIn(process.env.SAMPLE ? sample() : undefined)],
     // The built pages with the gallery of the components, apart from the product's own build.
     build: {
       outDir: "../build/pages",

@@ -7,6 +7,7 @@ import axe from "axe-core";
 import { type Browser, type Page, chromium } from "playwright-core";
 import { type Plugin, type PreviewServer, build, preview } from "vite";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { sample } from "../dev/sample";
 import { standIn } from "../dev/standIn";
 
 // The policy under which the program serves its pages; only the way to the back end differs in an ordinary browser.
@@ -137,10 +138,103 @@ test("a failed question stays where it was written, with the reason beside it", 
   expect(await question.inputValue()).toBe("Important words");
 });
 
+const lastAnswer = () => page.getByRole("article", { name: /^Answer/ }).last();
+
+test("an agent asks before it starts and before it acts, and its changes can be taken back, by keyboard alone", async () => {
+  await open(sample(3));
+  await page.evaluate(() => (location.hash = "#/chat/new/ben"));
+  await page.getByRole("textbox", { name: "Write to Ben" }).waitFor();
+  await page.keyboard.type("Change the tax to 21 %");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Let it start" }).press("Enter");
+  await page.getByText("npm test -- prices").waitFor();
+  await page.getByRole("button", { name: "Allow once" }).press("Enter");
+  await page.getByRole("button", { name: "Look at them" }).press("Enter");
+  await page.getByText("const tax = 0.21;").waitFor();
+  expect(await lastAnswer().getByRole("table").first().innerText()).toContain("January");
+  await page.getByRole("button", { name: "Undo" }).press("Enter");
+  await page.getByText("The folder is back to what it was before.").waitFor();
+  expect(await page.getByRole("list", { name: "Chats" }).innerText()).toContain("Change the tax to 21 %");
+  expect(faults).toEqual([]);
+});
+
+test("what is written while an agent works reaches it, and a stopped answer keeps what had come", async () => {
+  await open(sample(3));
+  await page.evaluate(() => (location.hash = "#/chat/new/cleo"));
+  const field = page.getByRole("textbox", { name: /Cleo/ });
+  await field.fill("A long answer, please");
+  await field.press("Enter");
+  await lastAnswer().getByText("Three steps").first().waitFor();
+  await field.fill("In Czech");
+  await field.press("Enter");
+  await page.getByText("added while the agent worked").waitFor();
+  await page.getByRole("button", { name: "Stop" }).last().click();
+  await page.getByText("You stopped this answer.").waitFor();
+  expect(await lastAnswer().innerText()).toContain("Three steps");
+  await page.getByRole("button", { name: "Go on" }).click();
+  await page.getByText("Go on where you stopped.").waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("a message that is refused stays, and its next try opens no second chat", async () => {
+  let opened = 0;
+  await open(sample(3), {
+    create_run: () => {
+      opened++;
+      throw new Error("Check and connect this account before sending");
+    },
+  });
+  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  const field = page.getByRole("textbox", { name: "Write to Ada" });
+  await field.fill("Important words");
+  await field.press("Enter");
+  await page.getByRole("alert").getByText("not connected").waitFor();
+  await field.press("Enter");
+  await expect.poll(() => opened, { timeout: patience }).toBe(2);
+  await page.getByRole("alert").waitFor();
+  expect(await field.inputValue()).toBe("Important words");
+  expect(await page.getByRole("list", { name: "Chats" }).getByRole("listitem").count()).toBe(4);
+});
+
+test("one of twenty thousand chats is found, named, archived and deleted, and comes back", async () => {
+  await open(sample());
+  await page.evaluate(() => (location.hash = "#/chat"));
+  const chats = page.getByRole("list", { name: "Chats" });
+  await chats
+    .getByRole("button", { name: /Prices/ })
+    .first()
+    .focus();
+  await page.keyboard.press("End");
+  await chats.getByText("19998").waitFor();
+  await page.keyboard.press("Control+Shift+F");
+  await page.keyboard.type("vienna 19997");
+  await chats.getByRole("button", { name: /Vienna.* 19997/ }).press("Enter");
+  await page.getByRole("heading", { name: /Vienna.* 19997/ }).waitFor();
+  await page.keyboard.press("F2");
+  await page.keyboard.type("Weekend");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Weekend" }).waitFor();
+  await page.getByRole("searchbox").fill("weekend");
+  await chats.getByText("Weekend").waitFor();
+  for (const [choice, said] of [
+    ["Archive", "Chat archived"],
+    ["Delete", "Chat deleted"],
+  ] as const) {
+    await chats.getByRole("button", { name: "More" }).press("Enter");
+    await page.getByRole("menuitem", { name: choice }).press("Enter");
+    await page.getByRole("status").getByText(said).waitFor();
+    await page.getByText("No chat fits.").waitFor();
+    await page.getByRole("status").getByRole("button", { name: "Undo" }).last().press("Enter");
+    await chats.getByText("Weekend").waitFor();
+  }
+  expect(faults).toEqual([]);
+});
+
 test("every page can be read and used by everybody, in light and dark", async () => {
-  await open(connected());
+  await open(sample(5));
   const places = [...readFileSync("src/frame/views.ts", "utf8").matchAll(/id: "([a-z]+)"/g)].map(([, id]) => id);
   expect(places).toContain("settings");
+  places.push("chat/chat-0");
   const found: string[] = [];
   for (const theme of ["light", "dark"]) {
     await page.evaluate((name) => localStorage.setItem("quarn:theme", name), theme);

@@ -22,6 +22,7 @@ export interface Account {
 export interface Agent {
   id: string;
   name: string;
+  role?: string;
   accountId?: string;
   model?: string;
   effort?: string;

@@ -1,4 +1,5 @@
 import { Suspense, useEffect } from "react";
+import { listen } from "../bridge/events";
 import { savingProblem } from "../bridge/interfaceState";
 import { useStore } from "../bridge/store";
 import { Working } from "../parts/Progress";
@@ -21,6 +22,7 @@ export function Frame() {
   useEffect(() => {
     if (unsaved !== undefined) report(unsaved);
   }, [unsaved]);
+  useEffect(() => listen("quarn:task-progress", ({ status, error }) => status === "queue-error" && report(error)), []);
   return (
     <div className={css.frame}>
       <Dock />

@@ -1,4 +1,11 @@
-import { CircleQuestionMark, ConciergeBell, type LucideIcon, Plug, SlidersHorizontal } from "lucide-react";
+import {
+  CircleQuestionMark,
+  ConciergeBell,
+  type LucideIcon,
+  MessagesSquare,
+  Plug,
+  SlidersHorizontal,
+} from "lucide-react";
 import { type ComponentType, lazy } from "react";
 import { t } from "../texts";
 
@@ -28,6 +35,12 @@ export const views: View[] = [
     name: () => t("Reception", "Recepce"),
     icon: ConciergeBell,
     page: lazy(() => import("../views/reception")),
+  },
+  {
+    id: "chat",
+    name: () => t("Chats", "Chaty"),
+    icon: MessagesSquare,
+    page: lazy(() => import("../views/chat")),
   },
   {
     id: "accounts",

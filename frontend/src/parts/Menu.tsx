@@ -144,7 +144,7 @@ export function Select<Value extends string>({
         }}
       >
         {chosen?.picture}
-        {showLabel && <span className={css.prefix}>{label}</span>}
+        {showLabel && <span className={css.prefix}>{`${label} `}</span>}
         <span className={css.value}>{chosen?.label ?? "–"}</span>
         <span className={css.arrow} aria-hidden />
       </button>

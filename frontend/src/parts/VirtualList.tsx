@@ -2,6 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import {
   type KeyboardEvent,
   type ReactNode,
+  useCallback,
   useEffect,
   useImperativeHandle,
   useLayoutEffect,
@@ -22,13 +23,19 @@ interface Props<Item> {
   render: (item: Item, index: number) => ReactNode;
   /** The usual height of an item in pixels; the true one is measured. */
   estimate?: number;
+  /** All items have exactly that height. Lists of thousands scroll more lightly when nothing is measured. */
+  even?: boolean;
   gap?: number;
   /** For rows to choose from: arrow keys go from row to row, and Tab leaves the list. */
   rows?: boolean;
   /** Stays at the newest item as long as the person has not scrolled away from it. */
   followEnd?: boolean;
+  /** Says whether the person has scrolled away from the end that the list follows. */
+  onAway?: (away: boolean) => void;
   /** Called when the last items come into view. */
   onEnd?: () => void;
+  /** Called with the first and the last item in view, for lists that fetch what they show. */
+  onRange?: (first: number, last: number) => void;
   handle?: React.Ref<ListHandle>;
 }
 
@@ -41,19 +48,26 @@ export function VirtualList<Item>({
   identify,
   render,
   estimate = 52,
+  even,
   gap = 2,
   rows: choosing,
   followEnd,
+  onAway,
   onEnd,
+  onRange,
   handle,
 }: Props<Item>) {
   const scroller = useRef<HTMLDivElement>(null);
   const atEnd = useRef(true);
+  const name = useRef(identify);
+  name.current = identify;
+  // With a new function for each picture, the places of all items would be worked out anew.
+  const getItemKey = useCallback((index: number) => name.current(items[index]!), [items]);
   const list = useVirtualizer({
     count: items.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => estimate,
-    getItemKey: (index) => identify(items[index]!),
+    getItemKey,
     gap,
     overscan: 6,
   });
@@ -96,7 +110,11 @@ export function VirtualList<Item>({
     focus(10);
   };
 
+  const first = rows[0]?.index;
   const last = rows.at(-1)?.index;
+  useEffect(() => {
+    if (first !== undefined && last !== undefined) onRange?.(first, last);
+  }, [first, last]);
   const reached = last !== undefined && last >= items.length - 5;
   useEffect(() => {
     if (reached) onEnd?.();
@@ -110,21 +128,24 @@ export function VirtualList<Item>({
       onFocus={({ target }) =>
         choosing && setCurrent(Number(target.closest<HTMLElement>("[data-index]")?.dataset.index ?? current))
       }
-      onScroll={({ currentTarget: element }) =>
-        (atEnd.current = element.scrollHeight - element.scrollTop - element.clientHeight < nearEnd)
-      }
+      tabIndex={choosing ? undefined : 0}
+      onScroll={({ currentTarget: element }) => {
+        const reached = element.scrollHeight - element.scrollTop - element.clientHeight < nearEnd;
+        if (reached !== atEnd.current) onAway?.(!reached);
+        atEnd.current = reached;
+      }}
     >
       <div role="list" aria-label={label} className={css.list} style={{ height }}>
         {rows.map((row) => (
           <div
             key={row.key}
-            ref={list.measureElement}
+            ref={even ? undefined : list.measureElement}
             role="listitem"
             aria-setsize={items.length}
             aria-posinset={row.index + 1}
             data-index={row.index}
             className={css.item}
-            style={{ transform: `translateY(${row.start}px)` }}
+            style={{ transform: `translateY(${row.start}px)`, height: even ? estimate : undefined }}
           >
             {render(items[row.index]!, row.index)}
           </div>

@@ -93,8 +93,18 @@ export function counted(
   return fill(choose(english, czech, count), [formatNumber(count)]);
 }
 
-export const formatNumber = (value: number, options?: Intl.NumberFormatOptions) =>
-  new Intl.NumberFormat(currentLanguage(), options).format(value);
+const formats = new Map<string, unknown>();
+
+/** Making a format costs far more than using it, and lists need one for every line. */
+function formatOf<Format>(Kind: new (language: string, options: object) => Format, options: object): Format {
+  const key = currentLanguage() + Kind.name + JSON.stringify(options);
+  let format = formats.get(key) as Format | undefined;
+  if (!format) formats.set(key, (format = new Kind(currentLanguage(), options)));
+  return format;
+}
+
+export const formatNumber = (value: number, options: Intl.NumberFormatOptions = {}) =>
+  formatOf(Intl.NumberFormat, options).format(value);
 
 export function formatBytes(bytes: number): string {
   const units = ["byte", "kilobyte", "megabyte", "gigabyte", "terabyte"] as const;
@@ -111,16 +121,16 @@ export function formatBytes(bytes: number): string {
 /** "now", "5 min ago", "yesterday", else the date. */
 export function formatAgo(seconds: number, now = Date.now() / 1000): string {
   const past = Math.max(0, now - seconds);
-  const relative = new Intl.RelativeTimeFormat(currentLanguage(), { numeric: "auto", style: "short" });
+  const relative = formatOf(Intl.RelativeTimeFormat, { numeric: "auto", style: "short" });
   if (past < 60) return relative.format(0, "second");
   if (past < 3600) return relative.format(-Math.floor(past / 60), "minute");
   if (past < 86_400) return relative.format(-Math.floor(past / 3600), "hour");
   if (past < 7 * 86_400) return relative.format(-Math.floor(past / 86_400), "day");
   const date = new Date(seconds * 1000);
   const sameYear = date.getFullYear() === new Date(now * 1000).getFullYear();
-  return date.toLocaleDateString(currentLanguage(), {
+  return formatOf(Intl.DateTimeFormat, {
     day: "numeric",
     month: "short",
     ...(sameYear ? {} : { year: "numeric" }),
-  });
+  }).format(date);
 }

@@ -1,0 +1,250 @@
+import type { Workspace } from "./standIn";
+
+/** The chats of the stand-in back end: listing, messages, and agents that write, plan, ask and change files. */
+
+const now = () => Math.floor(Date.now() / 1000);
+const pageSize = 100;
+
+const plainOrganization = () => ({ projectId: "", title: "", pinned: false, archived: false, tags: [] });
+
+const conversations = ({ records }: Workspace) => (records.conversations ??= []);
+const messages = ({ records }: Workspace, id: string) =>
+  (records.messages ??= []).filter(({ conversationId }) => conversationId === id);
+
+const found = (workspace: Workspace, id: string) => {
+  const conversation = conversations(workspace).find((one) => one.id === id);
+  if (!conversation) throw new Error("Conversation not found");
+  conversation.organization ??= plainOrganization();
+  return conversation;
+};
+
+function say(workspace: Workspace, conversationId: string, role: string, text: string, metadata: object) {
+  const id = crypto.randomUUID();
+  (workspace.records.messages ??= []).push({ id, conversationId, role, text, metadata, timestamp: now() });
+}
+
+export const chatActions: Record<string, (args: any, workspace: Workspace) => unknown> = {
+  search: ({ query = "", agent, project, account, archived = false, offset = 0 }, workspace) => {
+    const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+    const all = conversations(workspace).filter((one) => {
+      const organization = one.organization ?? plainOrganization();
+      const text = `${one.title} ${organization.title} ${organization.tags.join(" ")}`.toLowerCase();
+      return (
+        organization.archived === archived &&
+        words.every((word: string) => text.includes(word)) &&
+        (!agent || one.agentId === agent) &&
+        (!account || one.accountId === account) &&
+        (!project || organization.projectId === project)
+      );
+    });
+    const pinned = (one: any) => Number(one.organization?.pinned ?? false);
+    const items = all
+      .toSorted((left, right) => pinned(right) - pinned(left))
+      .slice(offset, offset + pageSize)
+      .map((one) => ({
+        ...one,
+        organization: one.organization ?? plainOrganization(),
+        title: one.organization?.title || one.title,
+      }));
+    return { total: all.length, items, related: [], indexing: false, indexFailed: false };
+  },
+  conversation: ({ id }, workspace) => {
+    const { organization, ...header } = found(workspace, id);
+    return { header, organization, messages: messages(workspace, id) };
+  },
+  newConversation: ({ agentId = "", projectId = "", accountId }, workspace) => {
+    const account = workspace.records.accounts?.find(({ id }) => accountId === "auto" || id === accountId);
+    if (!account) throw new Error("Account not found");
+    const conversation = {
+      id: crypto.randomUUID(),
+      title: "New conversation",
+      accountId: account.id,
+      provider: account.provider,
+      agentId,
+      timestamp: now(),
+      type: "native",
+      organization: { ...plainOrganization(), projectId },
+    };
+    conversations(workspace).unshift(conversation);
+    return { id: conversation.id };
+  },
+  organize: ({ id, patch }, workspace) => Object.assign(found(workspace, id).organization, patch),
+  deleteConversation: ({ id }, workspace) => {
+    found(workspace, id);
+    workspace.records.conversations = conversations(workspace).filter((one) => one.id !== id);
+    workspace.tasks.splice(0, Infinity, ...workspace.tasks.filter(({ conversationId }) => conversationId !== id));
+    return true;
+  },
+  hideRun: ({ id }, { tasks }) => {
+    tasks.find((task) => task.id === id).hidden = true;
+    return true;
+  },
+};
+
+const answer = `Three steps, and the second one matters most.
+
+1. Write down **what you owe** and to whom.
+2. Ask for instalments *before* the date passes.
+3. Put the date into your calendar.
+
+| Month | To pay |
+|---|---:|
+| January | 1 200 |
+| February | 1 200 |
+
+\`\`\`python
+def rest(total, paid):
+    return max(0, total - paid)  # never below zero
+\`\`\`
+`;
+
+const diff = `diff --git a/src/prices.ts b/src/prices.ts
+--- a/src/prices.ts
++++ b/src/prices.ts
+@@ -12,3 +12,4 @@ export function price
+ const base = 100;
+-const tax = 0.2;
++const tax = 0.21;
++const rounding = 2;
+ return base;
+`;
+
+const work = [
+  { kind: "say", text: "I'll look at how the prices are made first." },
+  { kind: "read", text: "/home/me/shop/src/prices.ts" },
+  { kind: "web", text: "Search: reduced tax rate 2026" },
+  { kind: "terminal", text: "npm test -- prices" },
+  { kind: "file", text: "Edit /home/me/shop/src/prices.ts" },
+];
+
+const plan = (done: number) =>
+  ["Read how prices are made", "Find the new rate", "Change it and run the tests"].map((text, index) => ({
+    text,
+    status: index < done ? "completed" : index === done ? "in_progress" : "pending",
+  }));
+
+/** Runs an approved task: it writes its answer in small pieces, as agents do. */
+function start(task: any, workspace: Workspace) {
+  const { emit, records } = workspace;
+  const agent = records.agents?.find(({ id }) => id === task.agentId);
+  const works = agent?.permission && agent.permission !== "read-only";
+  Object.assign(task, { status: "running", activity: [], partialOutput: "", usage: null });
+  if (task.conversationId)
+    say(workspace, task.conversationId, "user", task.prompt, { taskId: task.id, attachments: task.attachments });
+  const pieces = (task.prompt.includes("long") ? answer.repeat(12) : answer).match(/[^]{1,6}/g) ?? [];
+  const steps = works ? [...work] : [];
+  const waits = () => (records.toolRequests ?? []).some(({ run }) => run === task.id);
+  if (agent?.permission === "ask") {
+    const input = JSON.stringify(
+      { command: "npm test -- prices", description: "Run the tests of the prices" },
+      null,
+      2,
+    );
+    (records.toolRequests ??= []).push({ run: task.id, id: crypto.randomUUID(), tool: "Bash", input, at: now() });
+  }
+  let beats = 0;
+  const timer = setInterval(() => {
+    if (task.status !== "running") return end(task.status);
+    if (waits()) return;
+    beats++;
+    if (steps.length > 0) {
+      if (beats % 12) return;
+      const activity = [{ ...steps.shift()!, at: now() }];
+      task.activity.push(...activity);
+      task.plan = plan(Math.min(2, Math.floor((work.length - steps.length) / 2)));
+      emit("quarn:task-progress", { id: task.id, activity });
+      return emit("quarn:task-progress", { id: task.id, plan: task.plan });
+    }
+    const delta = pieces.shift();
+    if (delta === undefined) return end("completed");
+    task.partialOutput += delta;
+    emit("quarn:task-progress", { id: task.id, delta });
+  }, 25);
+  function end(status: string) {
+    clearInterval(timer);
+    Object.assign(task, { status, finishedAt: now() });
+    if (status === "completed") {
+      task.output = task.partialOutput;
+      task.usage = { inputTokens: 5200, outputTokens: 640, totalTokens: 5840, actualModel: task.model || "sonnet" };
+      if (works) {
+        const changes = [{ status: "M", path: "src/prices.ts" }];
+        Object.assign(task, { plan: plan(3), changes, diff, hasDiff: true, checkpoint: "before" });
+      }
+      if (task.conversationId) say(workspace, task.conversationId, "assistant", task.output, { taskId: task.id });
+    }
+    emit("quarn:task-progress", { id: task.id, status });
+  }
+}
+
+const stored = (path: string) => ({ name: path.split("/").pop(), path, kind: "file" });
+
+export const chatCommands: Record<string, (args: any, workspace: Workspace) => unknown> = {
+  create_run: (request, workspace) => {
+    const { tasks, records } = workspace;
+    const { conversationId, agentId, accountId, model, prompt, attachments } = request;
+    const agent = records.agents?.find(({ id }) => id === agentId);
+    const running = tasks.find((one) => one.conversationId === conversationId && one.status === "running");
+    if (running && conversationId && agent?.permission === "full") {
+      say(workspace, conversationId, "user", prompt, { followUpOf: running.id });
+      return { ...running, steered: true };
+    }
+    const task = {
+      id: crypto.randomUUID(),
+      status: "waiting-approval",
+      prompt,
+      createdAt: now(),
+      output: "",
+      conversationId,
+      accountId,
+      agentId,
+      model,
+      attachments: attachments?.map(stored),
+      executionMode: agent?.permission && agent.permission !== "read-only" ? "work" : "chat",
+      access: agent?.permission,
+      requestMessages: [{ role: "user", content: prompt }],
+    };
+    tasks.push(task);
+    if (!agent || agent.permission === "full" || agent.autoApprove) start(task, workspace);
+    return task;
+  },
+  decide_run: ({ id, approve }, workspace) => {
+    const task = workspace.tasks.find((one) => one.id === id);
+    if (approve) start(task, workspace);
+    else task.status = "rejected";
+    return task;
+  },
+  cancel_run: ({ id }, { tasks }) => {
+    tasks.find((task) => task.id === id).status = "cancelled";
+  },
+  revert_run: ({ id, undo }, { tasks }) =>
+    Object.assign(
+      tasks.find((task) => task.id === id),
+      { reverted: !undo },
+    ),
+  tool_requests: ({ id }, { records }) => (records.toolRequests ?? []).filter(({ run }) => run === id),
+  answer_tool_request: ({ request }, { records }) => {
+    records.toolRequests = (records.toolRequests ?? []).filter(({ id }) => id !== request);
+  },
+  context_action: ({ conversation, action }, workspace) => {
+    const all = messages(workspace, conversation).length;
+    if (action === "summarize" && all === 0) throw new Error("There is nothing to summarise yet");
+    return {
+      messages: all,
+      carried: Math.min(20, all),
+      window: 20,
+      messageTokens: 3800,
+      summaryTokens: all > 20 ? 420 : 0,
+      untilAutomatic: Math.max(0, 40 - all),
+      summarizedThrough: all > 20 ? all - 12 : 0,
+      summaryAt: all > 20 ? now() - 4000 : null,
+      enabled: true,
+      busy: action === "summarize",
+      continuing: false,
+    };
+  },
+  inspect_attachments: ({ paths }) =>
+    paths.map((path: string) => ({ name: path.split("/").pop(), kind: "file", bytes: 48_000 })),
+  save_pasted_image: ({ mediaType }) => `/tmp/pasted-${now()}.${mediaType.split("/")[1]}`,
+  image_preview: () => null,
+  open_local: () => null,
+};

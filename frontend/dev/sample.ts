@@ -1,0 +1,82 @@
+/** A workspace that has been used for a while, for looking at the pages and for their tests. */
+
+const now = Math.floor(Date.now() / 1000);
+
+const subjects = [
+  "Prices for the spring catalogue",
+  "A letter to the landlord about the heating",
+  "Why is the build slow on the second machine?",
+  "Summary of the meeting with the school",
+  "Invoice template with two tax rates",
+  "Trip to Vienna with four people and one rainy day",
+  "Translate the product descriptions into German and Czech, and keep the measures as they are",
+  "Names for the new tea",
+];
+
+const question = "What should I look at first?";
+const reply = `Start with **the dates**: two of them have passed.
+
+- The offer from March is no longer valid.
+- The new one needs your signature.
+
+> Ask for a confirmation in writing.`;
+
+const conversation = (index: number) => ({
+  id: `chat-${index}`,
+  title: `${subjects[index % subjects.length]}${index < subjects.length ? "" : ` ${index}`}`,
+  accountId: "claude",
+  provider: "anthropic",
+  agentId: ["ada", "ben", ""][index % 3],
+  timestamp: now - index * 5400,
+  type: "native",
+  organization: {
+    projectId: index % 4 ? "" : "shop",
+    title: "",
+    pinned: index === 2 || index === 5,
+    archived: index % 50 === 49,
+    tags: index % 7 ? [] : ["tax", "2026"],
+  },
+});
+
+const messages = (conversationId: string, count: number) =>
+  Array.from({ length: count }, (_, index) => ({
+    id: `${conversationId}-${index}`,
+    conversationId,
+    role: index % 2 ? "assistant" : "user",
+    text:
+      index % 2
+        ? `${reply}\n\n${"And so on, in more detail. ".repeat((index * 7) % 40)}`
+        : `${question} (${index / 2 + 1})`,
+    timestamp: now - (count - index) * 600,
+    metadata: {},
+  }));
+
+export const sample = (count = 20_000): Record<string, any[]> => ({
+  accounts: [
+    {
+      id: "claude",
+      alias: "Claude",
+      method: "claude-code",
+      provider: "anthropic",
+      status: "connected",
+      models: ["sonnet", "opus", "haiku"],
+    },
+    { id: "gpt", alias: "ChatGPT", method: "codex", provider: "openai", status: "connected", models: ["gpt-5.2"] },
+    { id: "old", alias: "Work account", method: "api", provider: "mistral", status: "expired" },
+  ],
+  agents: [
+    {
+      id: "ada",
+      name: "Ada",
+      role: "Research and reports",
+      accountId: "claude",
+      permission: "read-only",
+      autoApprove: true,
+    },
+    { id: "ben", name: "Ben", role: "Code", accountId: "claude", permission: "ask" },
+    { id: "cleo", name: "Cleo", role: "The shop, from the first photo to the parcel", permission: "full" },
+  ],
+  projects: [{ id: "shop", name: "Tea shop", icon: "shop", folder: "/home/me/shop" }],
+  conversations: Array.from({ length: count }, (_, index) => conversation(index)),
+  messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4)],
+});

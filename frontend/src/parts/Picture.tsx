@@ -1,0 +1,39 @@
+import { useState } from "react";
+import { useAnswer } from "../bridge/useAnswer";
+import { t } from "../texts";
+import { Dialog } from "./Dialog";
+import css from "./Picture.module.css";
+
+interface Props {
+  name: string;
+  /** Gives the picture as a data address; null when it can't be shown. */
+  load: () => Promise<string | null>;
+  /** Loaded again when this changes. */
+  id: string;
+  /** What stands in its place while there is no picture. */
+  instead: React.ReactNode;
+}
+
+/** A picture in small. Pressed, it opens in full. */
+export function Picture({ name, load, id, instead }: Props) {
+  const { value } = useAnswer(() => load().catch(() => null), [id]);
+  const [open, setOpen] = useState(false);
+  if (!value) return instead;
+  return (
+    <>
+      <button
+        type="button"
+        className={css.picture}
+        aria-label={t("Open the picture {0}", "Otevřít obrázek {0}", name)}
+        onClick={() => setOpen(true)}
+      >
+        <img src={value} alt={name} />
+      </button>
+      {open && (
+        <Dialog wide title={name} onClose={() => setOpen(false)}>
+          <img className={css.whole} src={value} alt={name} />
+        </Dialog>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,192 @@
+import { ChevronRight, EyeOff, Play, RotateCcw, Square } from "lucide-react";
+import { memo, useState } from "react";
+import { call } from "../../bridge/call";
+import { useAnswerText, useSteps } from "../../bridge/live";
+import type { Agent, Message, Task } from "../../bridge/records";
+import { isOver, stopRun } from "../../bridge/runs";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { Activity, DoingNow } from "../../parts/Activity";
+import { RunApproval } from "../../parts/Approval";
+import { Button, IconButton } from "../../parts/Button";
+import { CopyButton } from "../../parts/Code";
+import { FileChip } from "../../parts/FileChip";
+import { Markdown } from "../../parts/Markdown";
+import { Problem } from "../../parts/Page";
+import { Picture } from "../../parts/Picture";
+import { Plan } from "../../parts/Plan";
+import { Working } from "../../parts/Progress";
+import { RunChanges } from "../../parts/RunChanges";
+import { counted, formatAgo, formatNumber, t } from "../../texts";
+import { Face } from "./Face";
+import css from "./chat.module.css";
+import { answerer } from "./names";
+
+export interface AnswerProps {
+  task?: Task;
+  message?: Message;
+  agent: Agent | undefined;
+  /** The newest answer keeps its buttons in view. */
+  latest: boolean;
+  onRetry: (task: Task) => unknown;
+  onContinue: (task: Task) => unknown;
+}
+
+const unit = (value: number, unit: "second" | "minute" | "hour") =>
+  formatNumber(Math.round(value), { style: "unit", unit, unitDisplay: "short" });
+
+function duration(seconds: number): string {
+  if (seconds < 60) return unit(Math.max(1, seconds), "second");
+  if (seconds < 3600) return unit(seconds / 60, "minute");
+  return `${unit(Math.floor(seconds / 3600), "hour")} ${unit((seconds % 3600) / 60, "minute")}`;
+}
+
+/** What an answer took: time, model and tokens. */
+function Took({ task }: { task: Task }) {
+  const { usage, model, createdAt, finishedAt } = task;
+  const tokens = usage?.totalTokens ?? ((usage?.inputTokens ?? 0) + (usage?.outputTokens ?? 0) || undefined);
+  const facts = [
+    usage?.actualModel || model,
+    finishedAt && duration(finishedAt - createdAt),
+    tokens && t("{0} tokens", "{0} tokenů", formatNumber(tokens, { notation: "compact", maximumSignificantDigits: 2 })),
+  ].filter(Boolean);
+  return <small>{facts.join(" · ")}</small>;
+}
+
+function Steps({ task, notes }: { task: Task; notes?: string }) {
+  const { activity, plan } = useSteps(task);
+  const [open, setOpen] = useState(false);
+  const running = task.status === "running";
+  const count = activity.filter(({ kind }) => kind !== "say").length;
+  return (
+    <>
+      {plan.length > 0 && <Plan steps={plan} />}
+      {(count > 0 || notes) && (
+        <div className={css.steps}>
+          <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
+            <ChevronRight aria-hidden />
+            {count > 0
+              ? counted(count, ["{0} step", "{0} steps"], ["{0} krok", "{0} kroky", "{0} kroků"])
+              : t("Notes from the work", "Poznámky z práce")}
+          </button>
+          {open && (count > 0 ? <Activity entries={activity} working={running} /> : <Markdown text={notes!} />)}
+        </div>
+      )}
+    </>
+  );
+}
+
+function Waiting({ task, name, started }: { task: Task; name: string; started: boolean }) {
+  const { activity } = useSteps(task);
+  if (task.status === "preparing-attachments")
+    return <Working small label={t("Your files are being prepared…", "Připravují se vaše soubory…")} />;
+  if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
+  if (task.status === "queued") return <Working small label={t("Waits for its turn…", "Čeká, až přijde na řadu…")} />;
+  // Words that grow show by themselves that something happens.
+  const writes = started && activity.length === 0;
+  return writes ? null : <DoingNow entries={activity} name={name} />;
+}
+
+const endings: Partial<Record<Task["status"], () => string>> = {
+  cancelled: () => t("You stopped this answer.", "Tuto odpověď jste zastavili."),
+  rejected: () => t("You did not let this start.", "Nepovolili jste spuštění."),
+  interrupted: () =>
+    t("Tavrel was closed before this answer was finished.", "Tavrel se zavřel dřív, než byla odpověď hotová."),
+  blocked: () => t("Something this depends on did not finish.", "Nedokončilo se něco, na čem tohle závisí."),
+};
+
+/** How a run ended that has no whole answer, and the ways on. */
+function Ending({ task, started, onRetry, onContinue }: Omit<AnswerProps, "task"> & { task: Task; started: boolean }) {
+  const words = endings[task.status]?.();
+  const hide = async () => {
+    await workspaceCall("hideRun", { id: task.id });
+    await refreshWorkspace();
+  };
+  return (
+    <>
+      {words ? (
+        <p className={css.ending}>{words}</p>
+      ) : (
+        <Problem problem={task.error || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
+      )}
+      <div className={css.ways}>
+        {started && (
+          <Button size="small" icon={Play} onPress={() => onContinue(task)}>
+            {t("Go on", "Pokračovat")}
+          </Button>
+        )}
+        <Button size="small" icon={RotateCcw} onPress={() => onRetry(task)}>
+          {t("Try again", "Zkusit znovu")}
+        </Button>
+        <IconButton size="small" icon={EyeOff} label={t("Put away", "Skrýt")} onPress={hide} />
+      </div>
+    </>
+  );
+}
+
+function GeneratedPictures({ task }: { task: Task }) {
+  if (!task.generatedImages?.length) return null;
+  return (
+    <div className={css.files}>
+      {task.generatedImages.map(({ path }, index) => (
+        <Picture
+          key={path}
+          id={path}
+          name={path.split("/").pop() ?? path}
+          load={() => call("generated_image", { id: task.id, index })}
+          instead={<FileChip path={path} />}
+        />
+      ))}
+    </div>
+  );
+}
+
+const nobody = { id: "", output: "" };
+
+export const Answer = memo(function Answer(props: AnswerProps) {
+  const { task, message, agent, latest, onRetry } = props;
+  const account = useWorkspace(({ accounts }) =>
+    accounts.find(({ id }) => id === (task?.accountId ?? (message?.metadata as Task | null)?.accountId)),
+  );
+  const grown = useAnswerText(task ?? nobody);
+  const text = message?.text ?? grown;
+  const name = answerer(agent, account);
+  const running = task !== undefined && !message && !isOver(task);
+  const notes = (message?.metadata as { notes?: string } | null)?.notes;
+  const at = task?.finishedAt ?? Number(message?.timestamp);
+  return (
+    <article className={css.answer} aria-busy={running} aria-label={t("Answer from {0}", "Odpověď, {0}", name)}>
+      <header>
+        <Face agent={agent} size={26} working={task?.status === "running"} />
+        <strong>{name}</strong>
+        {at > 0 && !running && <small>{formatAgo(at)}</small>}
+      </header>
+      {task && <Steps task={task} notes={notes} />}
+      {text && <Markdown text={text} growing={running} />}
+      {task && <GeneratedPictures task={task} />}
+      {running && <Waiting task={task} name={name} started={text !== ""} />}
+      {task && isOver(task) && <RunChanges task={task} />}
+      {task && isOver(task) && task.status !== "completed" && !message && (
+        <Ending {...props} task={task} started={text !== ""} />
+      )}
+      {(text || running) && (
+        <footer data-latest={latest || undefined}>
+          {running && task.status !== "waiting-approval" && (
+            <Button size="small" tone="quiet" icon={Square} onPress={() => stopRun(task.id)}>
+              {t("Stop", "Zastavit")}
+            </Button>
+          )}
+          {!running && <CopyButton text={text} label={t("Copy the answer", "Kopírovat odpověď")} />}
+          {task?.status === "completed" && (
+            <IconButton
+              size="small"
+              icon={RotateCcw}
+              label={t("Ask the same again", "Zeptat se znovu na totéž")}
+              onPress={() => onRetry(task)}
+            />
+          )}
+          {task && !running && <Took task={task} />}
+        </footer>
+      )}
+    </article>
+  );
+});

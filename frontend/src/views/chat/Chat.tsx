@@ -1,0 +1,203 @@
+import { ArrowDown, ArrowLeft, Ellipsis } from "lucide-react";
+import { type KeyboardEvent, useCallback, useMemo, useRef, useState } from "react";
+import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
+import { isOver, stopRun } from "../../bridge/runs";
+import { useWorkspace } from "../../bridge/workspace";
+import { type Action, useActions } from "../../frame/actions";
+import { go } from "../../frame/place";
+import { ToolRequests } from "../../parts/Approval";
+import { Button, IconButton } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { Menu } from "../../parts/Menu";
+import { Working } from "../../parts/Progress";
+import { type ListHandle, VirtualList } from "../../parts/VirtualList";
+import { t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { Answer } from "./Answer";
+import { Asked } from "./Asked";
+import { Context } from "./Context";
+import { Organize, type Organizing } from "./Organize";
+import { Write } from "./Write";
+import css from "./chat.module.css";
+import { chatMenu } from "./menu";
+import { answerer, titleOf } from "./names";
+import { organize } from "./organize";
+import { type ChatChoice, retry, send } from "./sending";
+import { useChat } from "./useChat";
+
+const noChoice: ChatChoice = {};
+
+interface HeadProps {
+  header: Conversation;
+  organization: Organization;
+  agent: Agent | undefined;
+  first: Task | undefined;
+}
+
+function Head({ header, organization, agent, first }: HeadProps) {
+  const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === organization.projectId));
+  const [organizing, setOrganizing] = useState<Organizing["what"]>();
+  const title = titleOf({ ...header, organization }, first);
+  const chat = { ...header, title, organization };
+  const actions = useMemo<Action[]>(
+    () => [
+      {
+        id: "rename-chat",
+        label: () => t("Rename the chat", "Přejmenovat chat"),
+        shortcut: "F2",
+        run: () => setOrganizing("title"),
+      },
+    ],
+    [],
+  );
+  useActions(actions);
+  return (
+    <header className={css.head}>
+      <span className={css.back}>
+        <IconButton icon={ArrowLeft} label={t("All chats", "Všechny chaty")} onPress={() => go("chat")} />
+      </span>
+      <div>
+        <h1 title={title}>{title}</h1>
+        <p>
+          {[agent?.name ?? t("Without an agent", "Bez agenta"), project?.name].filter(Boolean).join(" · ")}
+          {organization.tags?.map((tag) => ` #${tag}`)}
+        </p>
+      </div>
+      <Context id={header.id} />
+      <Menu placement="bottom-end" items={chatMenu(chat, setOrganizing)}>
+        <IconButton icon={Ellipsis} label={t("More", "Další")} />
+      </Menu>
+      {organizing && <Organize chat={chat} what={organizing} onClose={() => setOrganizing(undefined)} />}
+    </header>
+  );
+}
+
+/** The conversation scrolls with the page keys while the person writes. */
+const scrollBy = (event: KeyboardEvent<HTMLElement>) => {
+  const pages = { PageUp: -0.85, PageDown: 0.85 }[event.key];
+  const scroller = event.currentTarget.querySelector("[data-conversation] > div");
+  if (!pages || !scroller || !(event.target instanceof HTMLTextAreaElement)) return;
+  event.preventDefault();
+  scroller.scrollBy({ top: pages * scroller.clientHeight });
+};
+
+export function Chat({ id }: { id: string }) {
+  const chat = useChat(id);
+  const { header, organization, entries, tasks } = chat;
+  const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
+  const [away, setAway] = useState(false);
+  const list = useRef<ListHandle>(null);
+  const choice = organization?.chatChoice ?? noChoice;
+  const latest = useRef({ header, choice });
+  latest.current = { header, choice };
+
+  const again = useCallback((task: Task) => retry(latest.current.header!, task, latest.current.choice), []);
+  const goOn = useCallback(
+    (task: Task) =>
+      send(latest.current.header!, {
+        text: t("Go on where you stopped.", "Pokračuj tam, kde jsi přestal."),
+        choice: latest.current.choice,
+        agentId: task.agentId,
+        continueFrom: task.id,
+      }),
+    [],
+  );
+
+  if (chat.problem !== undefined)
+    return (
+      <Empty
+        title={t("This chat can't be opened", "Tento chat nejde otevřít")}
+        action={
+          <>
+            <Button onPress={() => go("chat")}>{t("All chats", "Všechny chaty")}</Button>
+            <Button tone="main" onPress={chat.reload}>
+              {t("Try again", "Zkusit znovu")}
+            </Button>
+          </>
+        }
+      >
+        {explain(chat.problem)}
+      </Empty>
+    );
+  if (!header || !organization) return <Working label={t("Opening the chat…", "Otevírá se chat…")} />;
+
+  const agent = agents.find((one) => one.id === header.agentId);
+  const name = answerer(
+    agent,
+    accounts.find((one) => one.id === header.accountId),
+  );
+  const running = tasks.findLast(({ status }) => status === "running");
+  const waiting = running ?? tasks.findLast((task) => !isOver(task) && task.status !== "waiting-approval");
+
+  const sendMessage = async (text: string, files: string[]) => {
+    const task = await send(header, { text, files, choice, agentId: header.agentId, branch: chat.branch });
+    if (task.steered) await chat.reload();
+    // A message in an imported chat opens a chat of its own.
+    if (task.conversationId !== id) return go("chat", task.conversationId);
+    list.current?.showEnd();
+  };
+
+  return (
+    <section className={css.chat} onKeyDown={scrollBy}>
+      <Head header={header} organization={organization} agent={agent} first={tasks[0]} />
+      <div className={css.conversation} data-conversation>
+        {entries.length === 0 && (
+          <p className={css.silent}>{t("Nothing was said here yet.", "Tady ještě nic nezaznělo.")}</p>
+        )}
+        <VirtualList
+          label={t("Conversation", "Konverzace")}
+          items={entries}
+          identify={({ key }) => key}
+          estimate={220}
+          gap={0}
+          followEnd
+          onAway={setAway}
+          handle={list}
+          render={(entry, index) =>
+            entry.kind === "asked" ? (
+              <Asked
+                entry={entry}
+                versions={entry.message && chat.versions.get(entry.message.id)}
+                onVersion={chat.chooseVersion}
+              />
+            ) : (
+              <Answer
+                task={entry.task}
+                message={entry.message}
+                agent={agents.find((one) => one.id === (entry.task?.agentId ?? header.agentId))}
+                latest={index === entries.length - 1}
+                onRetry={again}
+                onContinue={goOn}
+              />
+            )
+          }
+        />
+        {away && (
+          <span className={css.down}>
+            <IconButton
+              icon={ArrowDown}
+              label={t("To the newest", "K nejnovějšímu")}
+              onPress={() => list.current?.showEnd()}
+            />
+          </span>
+        )}
+      </div>
+      <footer className={css.foot}>
+        {running && <ToolRequests key={running.id} task={running} name={name} />}
+        <Write
+          place={id}
+          agent={agent}
+          choice={choice}
+          onChoice={(next) => organize(id, { chatChoice: next })}
+          placeholder={
+            running
+              ? t("Add something while {0} works", "Doplňte něco, zatímco {0} pracuje", name)
+              : t("Write to {0}", "Napište: {0}", name)
+          }
+          onSend={sendMessage}
+          onStop={waiting && (() => stopRun(waiting.id))}
+        />
+      </footer>
+    </section>
+  );
+}

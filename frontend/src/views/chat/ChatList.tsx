@@ -1,0 +1,163 @@
+import { Ellipsis, Pin, Plus } from "lucide-react";
+import { memo, useEffect, useMemo, useState } from "react";
+import { listen } from "../../bridge/events";
+import type { Conversation, Task } from "../../bridge/records";
+import { isOver } from "../../bridge/runs";
+import { useStore } from "../../bridge/store";
+import { useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { SearchField } from "../../parts/Field";
+import { Menu } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { Row } from "../../parts/Row";
+import { VirtualList } from "../../parts/VirtualList";
+import { formatAgo, t } from "../../texts";
+import { Face } from "./Face";
+import { Filters } from "./Filters";
+import { Organize, type Organizing } from "./Organize";
+import css from "./chat.module.css";
+import { filterChats, listItems, listing, reloadChats, showChats } from "./list";
+import { chatMenu } from "./menu";
+import { isNamed, titleOf } from "./names";
+import { leaving } from "./organize";
+
+interface Going {
+  /** The run that a chat's state depends on: one that waits for the person, else one that works. */
+  [conversation: string]: Task;
+}
+
+function going(tasks: Record<string, Task>): Going {
+  const found: Going = {};
+  for (const task of Object.values(tasks)) {
+    if (isOver(task) || task.quiet) continue;
+    if (found[task.conversationId]?.status !== "waiting-approval") found[task.conversationId] = task;
+  }
+  return found;
+}
+
+interface ChatRowProps {
+  chat: Conversation;
+  chosen: boolean;
+  task: Task | undefined;
+  onOrganize: (organizing: Organizing) => void;
+}
+
+const seconds = (timestamp: number | string) =>
+  typeof timestamp === "number" ? (timestamp > 1e11 ? timestamp / 1000 : timestamp) : Date.parse(timestamp) / 1000;
+
+const ChatRow = memo(function ChatRow({ chat, chosen, task, onOrganize }: ChatRowProps) {
+  const { agent, project, first } = useWorkspace(({ agents, projects, tasks }) => ({
+    agent: agents.find(({ id }) => id === chat.agentId),
+    project: projects.find(({ id }) => id === chat.organization.projectId),
+    first: isNamed(chat) ? undefined : Object.values(tasks).find(({ conversationId }) => conversationId === chat.id),
+  }));
+  const { pinned, tags = [] } = chat.organization;
+  const at = seconds(chat.timestamp);
+  const about = [agent?.name, at > 0 && formatAgo(at), project?.name, ...tags.map((tag) => `#${tag}`)];
+  return (
+    <Row
+      chosen={chosen}
+      title={titleOf(chat, first)}
+      detail={about.filter(Boolean).join(" · ")}
+      leading={<Face agent={agent} size={30} working={task?.status === "running"} />}
+      trailing={
+        task?.status === "waiting-approval" ? (
+          <Badge tone="agent">{t("asks you", "ptá se")}</Badge>
+        ) : (
+          pinned && <Pin aria-label={t("Pinned", "Připnuto")} />
+        )
+      }
+      actions={
+        <Menu placement="bottom-end" items={chatMenu(chat, (what) => onOrganize({ chat, what }))}>
+          <IconButton size="small" icon={Ellipsis} label={t("More", "Další")} />
+        </Menu>
+      }
+      onPress={() => go("chat", chat.id)}
+    />
+  );
+});
+
+export function ChatList({ chosen }: { chosen: string | undefined }) {
+  const state = useStore(listing);
+  const gone = useStore(leaving);
+  const active = useWorkspace(({ tasks }) => going(tasks));
+  const [query, setQuery] = useState(state.filter.query ?? "");
+  const [organizing, setOrganizing] = useState<Organizing>();
+  const items = useMemo(() => listItems(state, gone), [state, gone]);
+  const { filter } = state;
+
+  useEffect(() => {
+    void reloadChats();
+    // A finished run may have given its chat a name.
+    const ends = [
+      listen("quarn:task-progress", ({ status }) => status && void reloadChats()),
+      listen("bridge:reconnected", () => void reloadChats()),
+    ];
+    return () => ends.forEach((end) => end());
+  }, []);
+
+  useEffect(() => {
+    if (query === (filter.query ?? "")) return;
+    const timer = setTimeout(() => void filterChats({ ...filter, query }), 120);
+    return () => clearTimeout(timer);
+  }, [query, filter]);
+
+  const filtered = Object.values(filter).some(Boolean);
+  return (
+    <section className={css.list} aria-label={t("Chats", "Chaty")}>
+      <header>
+        <SearchField
+          label={filter.archived ? t("Search the archive", "Hledat v archivu") : t("Search chats", "Hledat v chatech")}
+          value={query}
+          onChange={setQuery}
+          data-search-chats
+        />
+        <Filters filter={filter} onChange={filterChats} />
+        <IconButton icon={Plus} label={t("New chat", "Nový chat")} shortcut="Mod+N" onPress={() => go("chat", "new")} />
+      </header>
+      {state.indexing && query && (
+        <p className={css.hint}>
+          {t(
+            "Older chats are still being read; more may turn up.",
+            "Starší chaty se ještě načítají; může jich přibýt.",
+          )}
+        </p>
+      )}
+      {state.problem !== undefined && <Problem problem={state.problem} onRetry={reloadChats} />}
+      {items.length === 0 && state.total !== undefined ? (
+        <div className={css.nothing}>
+          <p>
+            {filtered
+              ? t("No chat fits.", "Žádný chat neodpovídá.")
+              : t("Your chats will stand here.", "Tady budou vaše chaty.")}
+          </p>
+          {filtered && (
+            <Button size="small" onPress={() => (setQuery(""), filterChats({}))}>
+              {t("Show all chats", "Zobrazit všechny chaty")}
+            </Button>
+          )}
+        </div>
+      ) : (
+        <VirtualList
+          rows
+          label={t("Chats", "Chaty")}
+          items={items}
+          identify={(chat) => (typeof chat === "number" ? `place-${chat}` : chat.id)}
+          onRange={showChats}
+          estimate={57}
+          even
+          render={(chat) =>
+            typeof chat === "number" ? (
+              <div className={css.place} />
+            ) : (
+              <ChatRow chat={chat} chosen={chat.id === chosen} task={active[chat.id]} onOrganize={setOrganizing} />
+            )
+          }
+        />
+      )}
+      {organizing && <Organize {...organizing} onClose={() => setOrganizing(undefined)} />}
+    </section>
+  );
+}

@@ -1,0 +1,105 @@
+import { Layers } from "lucide-react";
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Button, IconButton } from "../../parts/Button";
+import { Problem } from "../../parts/Page";
+import { Popover } from "../../parts/Popover";
+import { Working } from "../../parts/Progress";
+import { counted, formatAgo, formatNumber, t } from "../../texts";
+import css from "./chat.module.css";
+
+interface ContextStatus {
+  messages: number;
+  carried: number;
+  messageTokens: number;
+  summaryTokens: number;
+  untilAutomatic: number;
+  summarizedThrough: number;
+  summaryAt: number | null;
+  enabled: boolean;
+  busy: boolean;
+  /** The agent's own program still remembers the chat. */
+  continuing: boolean;
+}
+
+declare module "../../bridge/commands" {
+  interface Results {
+    context_action: ContextStatus;
+  }
+}
+
+const tokens = (count: number) =>
+  t("{0} tokens", "{0} tokenů", formatNumber(count, { notation: "compact", maximumSignificantDigits: 2 }));
+
+function Status({ id }: { id: string }) {
+  const status = useAnswer(() => call("context_action", { conversation: id, action: "status" }), [id]);
+  const { value } = status;
+  if (status.problem !== undefined) return <Problem problem={status.problem} onRetry={status.reload} />;
+  if (!value) return <Working small label={t("Looking…", "Zjišťuje se…")} />;
+  const summarise = async () => status.set(await call("context_action", { conversation: id, action: "summarize" }));
+  return (
+    <>
+      <h3>{t("What goes along with your next message", "Co jde s vaší další zprávou")}</h3>
+      <p>
+        {counted(
+          value.carried,
+          ["{0} recent message", "{0} recent messages"],
+          ["{0} nedávná zpráva", "{0} nedávné zprávy", "{0} nedávných zpráv"],
+        )}
+        {` · ${tokens(value.messageTokens)}`}
+      </p>
+      {value.summaryAt !== null && (
+        <p>
+          {t("A summary of what came before", "Souhrn toho, co bylo předtím")}
+          {` · ${tokens(value.summaryTokens)} · ${formatAgo(value.summaryAt)}`}
+        </p>
+      )}
+      {value.continuing && (
+        <p>{t("The agent still remembers this chat itself.", "Agent si tento chat ještě sám pamatuje.")}</p>
+      )}
+      {value.enabled && !value.busy && value.messages > value.carried && (
+        <p className={css.hint}>
+          {counted(
+            value.untilAutomatic,
+            ["The next summary comes after {0} message.", "The next summary comes after {0} messages."],
+            [
+              "Další souhrn bude po {0} zprávě.",
+              "Další souhrn bude po {0} zprávách.",
+              "Další souhrn bude po {0} zprávách.",
+            ],
+          )}
+        </p>
+      )}
+      {value.busy ? (
+        <Working small label={t("The summary is being written…", "Souhrn se právě píše…")} />
+      ) : (
+        <Button size="small" disabled={value.messages === 0} onPress={summarise}>
+          {t("Summarise now", "Shrnout teď")}
+        </Button>
+      )}
+    </>
+  );
+}
+
+/** How much of a long chat an agent still knows. */
+export function Context({ id }: { id: string }) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  return (
+    <>
+      <IconButton
+        icon={Layers}
+        label={t("What the agent remembers", "Co si agent pamatuje")}
+        aria-expanded={anchor !== null}
+        onPress={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      />
+      {anchor && (
+        <Popover anchor={anchor} onClose={() => setAnchor(null)} placement="bottom-end">
+          <div className={css.context}>
+            <Status id={id} />
+          </div>
+        </Popover>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,14 @@
+import { MessageCircle } from "lucide-react";
+import type { Agent } from "../../bridge/records";
+import { Avatar } from "../../parts/Avatar";
+import css from "./chat.module.css";
+
+/** Who answers in a chat: an agent's portrait, or a sign that nobody in particular does. */
+export function Face({ agent, size, working }: { agent: Agent | undefined; size: number; working?: boolean }) {
+  if (agent) return <Avatar id={agent.id} picture={agent.avatar} size={size} working={working} />;
+  return (
+    <span className={css.face} style={{ width: size, height: size }} aria-hidden>
+      <MessageCircle />
+    </span>
+  );
+}

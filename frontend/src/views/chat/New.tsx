@@ -1,0 +1,124 @@
+import { useRef, useState } from "react";
+import type { Agent, Conversation } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Empty, Strands } from "../../parts/Empty";
+import { Select } from "../../parts/Menu";
+import { t } from "../../texts";
+import { Face } from "./Face";
+import { Write } from "./Write";
+import css from "./chat.module.css";
+import { type ChatChoice, openChat, send } from "./sending";
+
+interface AgentChoiceProps {
+  agents: readonly Agent[];
+  value: string;
+  onChange: (id: string) => void;
+}
+
+const inView = 5;
+
+/** Who gets the first message: a few agents in view, the others behind a list. */
+function AgentChoice({ agents, value, onChange }: AgentChoiceProps) {
+  const shown = agents.slice(0, inView);
+  const others = agents.slice(inView);
+  return (
+    <fieldset className={css.agents} aria-label={t("Who should do it?", "Kdo to má udělat?")}>
+      {[undefined, ...shown].map((agent) => (
+        <label key={agent?.id ?? ""}>
+          <input
+            type="radio"
+            name="agent"
+            checked={value === (agent?.id ?? "")}
+            onChange={() => onChange(agent?.id ?? "")}
+          />
+          <Face agent={agent} size={34} />
+          <span>
+            {agent?.name ?? t("Just an answer", "Jen odpověď")}
+            <small>{agent ? agent.role : t("Without an agent", "Bez agenta")}</small>
+          </span>
+        </label>
+      ))}
+      {others.length > 0 && (
+        <Select
+          label={t("More agents", "Další agenti")}
+          value={others.some(({ id }) => id === value) ? value : ""}
+          options={[
+            { value: "", label: t("More agents", "Další agenti") },
+            ...others.map(({ id, name, role }) => ({ value: id, label: name, hint: role })),
+          ]}
+          onChange={onChange}
+        />
+      )}
+    </fieldset>
+  );
+}
+
+export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; projectId?: string }) {
+  const { agents, projects, connected } = useWorkspace(({ agents, projects, accounts }) => ({
+    agents,
+    projects,
+    connected: accounts.some(({ status }) => status === "connected"),
+  }));
+  const [agentOf, setAgent] = useState(agentId);
+  const [project, setProject] = useState(projectId);
+  const [choice, setChoice] = useState<ChatChoice>({});
+  // When the first message is refused, its chat is there already and takes the next try.
+  const opened = useRef<{ chat: Conversation; agentId: string; project: string }>(undefined);
+  const agent = agents.find(({ id }) => id === agentOf);
+
+  if (!connected)
+    return (
+      <Empty
+        title={t("Connect an AI first", "Nejdřív připojte umělou inteligenci")}
+        action={
+          <Button tone="main" onPress={() => go("accounts")}>
+            {t("To the accounts", "K účtům")}
+          </Button>
+        }
+      >
+        {t("Then you can write to it here.", "Pak jí tu můžete psát.")}
+      </Empty>
+    );
+
+  const start = async (text: string, files: string[]) => {
+    const known = opened.current;
+    const fits = known?.agentId === agentOf && known.project === project;
+    const chat = fits ? known.chat : await openChat(agentOf, project, choice);
+    opened.current = { chat, agentId: agentOf, project };
+    await send(chat, { text, files, choice, agentId: agentOf });
+    go("chat", chat.id);
+  };
+
+  return (
+    <section className={css.start}>
+      <Strands />
+      <h1>{t("What should be done?", "Co je potřeba udělat?")}</h1>
+      {agents.length > 0 && <AgentChoice agents={agents} value={agentOf} onChange={setAgent} />}
+      <Write
+        place="new"
+        agent={agent}
+        choice={choice}
+        onChoice={setChoice}
+        placeholder={
+          agent ? t("Write to {0}", "Napište: {0}", agent.name) : t("Write what you need", "Napište, co potřebujete")
+        }
+        onSend={start}
+      />
+      {projects.length > 0 && (
+        <Select
+          bare
+          showLabel
+          label={t("Project", "Projekt")}
+          value={project}
+          options={[
+            { value: "", label: t("None", "Žádný") },
+            ...projects.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+          onChange={setProject}
+        />
+      )}
+    </section>
+  );
+}

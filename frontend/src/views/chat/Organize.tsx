@@ -1,0 +1,93 @@
+import { useState } from "react";
+import type { Conversation } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { t } from "../../texts";
+import { titleOf } from "./names";
+import { organize } from "./organize";
+
+export interface Organizing {
+  chat: Pick<Conversation, "id" | "title" | "organization">;
+  /** Its name, or where it belongs: project and tags. */
+  what: "title" | "place";
+}
+
+const mostTags = 50;
+
+const readTags = (text: string) => [
+  ...new Set(
+    text
+      .split(",")
+      .map((tag) => tag.trim().replace(/^#/, ""))
+      .filter(Boolean),
+  ),
+];
+
+export function Organize({ chat, what, onClose }: Organizing & { onClose: () => void }) {
+  const { organization } = chat;
+  const projects = useWorkspace(({ projects }) => projects);
+  const [title, setTitle] = useState(titleOf(chat));
+  const [tags, setTags] = useState((organization.tags ?? []).join(", "));
+  const [projectId, setProject] = useState(organization.projectId ?? "");
+  const [problem, setProblem] = useState<unknown>();
+  const save = async () => {
+    try {
+      await organize(
+        chat.id,
+        what === "title" ? { title: title.trim() } : { tags: readTags(tags).slice(0, mostTags), projectId },
+      );
+      onClose();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <Dialog
+      title={what === "title" ? t("Rename the chat", "Přejmenovat chat") : t("Project and tags", "Projekt a štítky")}
+      onClose={onClose}
+      onSubmit={save}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="main" type="submit">
+            {t("Save", "Uložit")}
+          </Button>
+        </>
+      }
+    >
+      {what === "title" ? (
+        <TextField
+          label={t("Name", "Název")}
+          value={title}
+          maxLength={160}
+          onChange={setTitle}
+          onFocus={(event) => event.target.select()}
+        />
+      ) : (
+        <>
+          <TextField
+            label={t("Tags", "Štítky")}
+            hint={t("Separated by commas. The search finds them.", "Oddělené čárkami. Hledání je najde.")}
+            value={tags}
+            onChange={setTags}
+          />
+          <Select
+            showLabel
+            label={t("Project", "Projekt")}
+            value={projectId}
+            options={[
+              { value: "", label: t("None", "Žádný") },
+              ...projects.map(({ id, name }) => ({ value: id, label: name })),
+            ]}
+            onChange={setProject}
+          />
+        </>
+      )}
+      {problem !== undefined && <Problem problem={problem} />}
+    </Dialog>
+  );
+}

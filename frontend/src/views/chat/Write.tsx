@@ -1,0 +1,105 @@
+import { FileUp, FolderUp, Paperclip } from "lucide-react";
+import { useRef, useState } from "react";
+import { call } from "../../bridge/call";
+import { useDraft } from "../../bridge/drafts";
+import type { Agent } from "../../bridge/records";
+import { useFileDrop } from "../../bridge/useFileDrop";
+import { IconButton } from "../../parts/Button";
+import { Composer } from "../../parts/Composer";
+import { FileChip } from "../../parts/FileChip";
+import { Menu } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { report } from "../../parts/Toast";
+import { t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { Choice } from "./Choice";
+import css from "./chat.module.css";
+import { pastedPictures, useFiles } from "./files";
+import type { ChatChoice } from "./sending";
+
+interface Props {
+  /** Where the draft belongs: the chat's id. */
+  place: string;
+  agent: Agent | undefined;
+  choice: ChatChoice;
+  onChoice: (choice: ChatChoice) => unknown;
+  placeholder: string;
+  onSend: (text: string, files: string[]) => Promise<unknown>;
+  onStop?: () => unknown;
+}
+
+/** Where the person writes to an agent. Text and files stay until they have really arrived. */
+export function Write({ place, agent, choice, onChoice, placeholder, onSend, onStop }: Props) {
+  const [text, write] = useDraft(place);
+  const files = useFiles(place);
+  const [sending, setSending] = useState(false);
+  const [problem, setProblem] = useState<unknown>();
+  const over = useFileDrop(files.add);
+
+  const latest = useRef(text);
+  latest.current = text;
+
+  const send = async () => {
+    setSending(true);
+    setProblem(undefined);
+    try {
+      await onSend(text, files.paths);
+      // The person may have written on meanwhile.
+      write(latest.current.startsWith(text) ? latest.current.slice(text.length).trimStart() : latest.current);
+      files.paths.forEach(files.remove);
+    } catch (failure) {
+      setProblem(failure);
+    }
+    setSending(false);
+  };
+  const choose = async (purpose: "attachment" | "folder") => {
+    const path = await call("choose_file", { purpose });
+    if (path) files.add([path]);
+  };
+  const wrong = files.paths.map((path) => files.facts.get(path)?.error).find(Boolean);
+
+  return (
+    <div className={css.write} data-over={over || undefined}>
+      {problem !== undefined && <Problem problem={problem} />}
+      {wrong && <Problem problem={explain(wrong)} />}
+      <Composer
+        label={placeholder}
+        placeholder={over ? t("Drop the files here", "Pusťte soubory sem") : placeholder}
+        text={text}
+        onChange={write}
+        onSend={send}
+        sending={sending}
+        onStop={onStop}
+        onPaste={(event) => {
+          const pictures = pastedPictures(event.clipboardData);
+          if (!pictures) return;
+          event.preventDefault();
+          pictures.then(files.add, report);
+        }}
+        above={
+          files.paths.length > 0 &&
+          files.paths.map((path) => (
+            <FileChip
+              key={path}
+              path={path}
+              size={files.facts.get(path)?.bytes}
+              folder={files.facts.get(path)?.kind === "folder"}
+              onRemove={() => files.remove(path)}
+            />
+          ))
+        }
+      >
+        <Menu
+          placement="top-start"
+          items={[
+            { label: t("File", "Soubor"), icon: FileUp, onChoose: () => choose("attachment") },
+            { label: t("Folder", "Složka"), icon: FolderUp, onChoose: () => choose("folder") },
+          ]}
+        >
+          <IconButton icon={Paperclip} label={t("Attach", "Přiložit")} />
+        </Menu>
+        <Choice choice={choice} agent={agent} onChange={onChoice} />
+      </Composer>
+    </div>
+  );
+}

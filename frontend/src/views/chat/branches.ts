@@ -1,0 +1,52 @@
+import type { Message } from "../../bridge/records";
+
+/** A message of an imported chat, which may have gone on in several ways. */
+export interface Node extends Message {
+  sourceId?: string;
+  parentId?: string | null;
+}
+
+export interface Branch {
+  messages: Node[];
+  /** For a message with other versions beside it: all of them, this one included. */
+  versions: Map<string, Node[]>;
+}
+
+function byParent(all: readonly Node[]): Map<string, Node[]> {
+  const children = new Map<string, Node[]>();
+  for (const node of all) {
+    const beside = children.get(node.parentId ?? "");
+    if (beside) beside.push(node);
+    else children.set(node.parentId ?? "", [node]);
+  }
+  return children;
+}
+
+/** The way from the first message to the chosen one. A chat without versions is one single way. */
+export function readBranch(all: readonly Node[], end: string | null | undefined): Branch {
+  const nodes = new Map(all.map((node) => [node.sourceId ?? node.id, node]));
+  const versions = new Map<string, Node[]>();
+  if (!end || !nodes.has(end)) return { messages: [...all], versions };
+  const siblings = byParent(all);
+  const messages: Node[] = [];
+  const seen = new Set<Node>();
+  for (let node = nodes.get(end); node && !seen.has(node); node = nodes.get(node.parentId ?? "")) {
+    seen.add(node);
+    messages.unshift(node);
+    const beside = siblings.get(node.parentId ?? "") ?? [];
+    if (beside.length > 1) versions.set(node.id, beside);
+  }
+  return { messages, versions };
+}
+
+/** Where a version leads to when its newest continuation is followed to the end. */
+export function endOf(all: readonly Node[], from: Node): string {
+  const children = byParent(all);
+  const seen = new Set<string>();
+  let id = from.sourceId ?? from.id;
+  for (let next = children.get(id)?.at(-1); next && !seen.has(id); next = children.get(id)?.at(-1)) {
+    seen.add(id);
+    id = next.sourceId ?? next.id;
+  }
+  return id;
+}

@@ -1,0 +1,86 @@
+import { useMemo, useRef } from "react";
+import { call } from "../../bridge/call";
+import { useDraft } from "../../bridge/drafts";
+import { useAnswer } from "../../bridge/useAnswer";
+
+export interface Attachment {
+  name: string;
+  kind: "file" | "folder";
+  bytes?: number;
+  /** Files of a folder that are left out. */
+  skipped?: number;
+  error?: string;
+}
+
+declare module "../../bridge/commands" {
+  interface Results {
+    inspect_attachments: Attachment[];
+    save_pasted_image: string;
+    image_preview: string | null;
+    generated_image: string;
+  }
+}
+
+const read = (text: string): string[] => {
+  try {
+    return text ? JSON.parse(text) : [];
+  } catch {
+    return [];
+  }
+};
+
+export interface Files {
+  paths: string[];
+  add: (paths: string[]) => void;
+  remove: (path: string) => void;
+  /** What the back end says about each; missing while it looks. */
+  facts: Map<string, Attachment>;
+}
+
+/** The files that go with the next message. Like its text, they are still there after a restart. */
+export function useFiles(place: string): Files {
+  const [stored, store] = useDraft(`${place}/files`);
+  const paths = useMemo(() => read(stored), [stored]);
+  const looked = useAnswer(
+    async () => (paths.length > 0 ? { paths, facts: await call("inspect_attachments", { paths }) } : undefined),
+    [stored],
+  );
+  const facts = useMemo(
+    () => new Map(looked.value?.paths.map((path, index) => [path, looked.value!.facts[index]!])),
+    [looked.value],
+  );
+  // A file dialog or a paste may take a while, and others may have come meanwhile.
+  const latest = useRef(paths);
+  latest.current = paths;
+  const save = (next: string[]) => {
+    latest.current = next;
+    store(next.length > 0 ? JSON.stringify(next) : "");
+  };
+  return {
+    paths,
+    facts,
+    add: (more) => save([...new Set([...latest.current, ...more])]),
+    remove: (path) => save(latest.current.filter((one) => one !== path)),
+  };
+}
+
+const toBase64 = (file: Blob) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ""));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+
+/** Stores the pictures of a paste and gives their paths; nothing when there are none. */
+export function pastedPictures(data: DataTransfer): Promise<string[]> | undefined {
+  const pictures = [...data.files].filter(({ type }) => type.startsWith("image/"));
+  if (pictures.length === 0) return undefined;
+  return Promise.all(
+    pictures.map(async (picture) =>
+      call("save_pasted_image", { mediaType: picture.type, data: await toBase64(picture) }),
+    ),
+  );
+}
+
+export const isPicture = (path: string) => /\.(png|jpe?g|gif|webp|svg|bmp|avif|heic)$/i.test(path);

@@ -1,0 +1,48 @@
+import { MessageCirclePlus, Search } from "lucide-react";
+import type { ViewProps } from "../../frame/views";
+import { type Action, useActions } from "../../frame/actions";
+import { go } from "../../frame/place";
+import { SplitPanes } from "../../parts/SplitPanes";
+import { t } from "../../texts";
+import { Chat } from "./Chat";
+import { ChatList } from "./ChatList";
+import { NewChat } from "./New";
+
+const actions: Action[] = [
+  {
+    id: "new-chat",
+    label: () => t("New chat", "Nový chat"),
+    icon: MessageCirclePlus,
+    shortcut: "Mod+N",
+    run: () => go("chat", "new"),
+  },
+  {
+    id: "search-chats",
+    label: () => t("Search chats", "Hledat v chatech"),
+    icon: Search,
+    shortcut: "Mod+Shift+F",
+    run: () => {
+      if (!document.querySelector("[data-search-chats]")?.checkVisibility()) go("chat");
+      requestAnimationFrame(() => document.querySelector<HTMLElement>("[data-search-chats]")?.focus());
+    },
+  },
+];
+
+/** `#/chat/ID` is a chat, `#/chat/new/AGENT/PROJECT` the beginning of one. */
+export default function ChatPage({ rest: [id, agentId, projectId] }: ViewProps) {
+  useActions(actions);
+  return (
+    <SplitPanes
+      id="chats"
+      label={t("Width of the list", "Šířka seznamu")}
+      narrow={id ? "main" : "side"}
+      side={<ChatList chosen={id} />}
+    >
+      {id && id !== "new" ? (
+        <Chat key={id} id={id} />
+      ) : (
+        <NewChat key={`${agentId} ${projectId}`} agentId={agentId} projectId={projectId} />
+      )}
+    </SplitPanes>
+  );
+}

@@ -1,0 +1,64 @@
+import { Refusal } from "../../bridge/call";
+import type { Conversation, Organization } from "../../bridge/records";
+import { isOver } from "../../bridge/runs";
+import { createStore } from "../../bridge/store";
+import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
+import { currentPlace, go } from "../../frame/place";
+import { notify, report } from "../../parts/Toast";
+import { t } from "../../texts";
+import { reloadChats } from "./list";
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    organize: { payload: { id: string; patch: Partial<Organization> }; result: Organization };
+    deleteConversation: { payload: { id: string }; result: true };
+    hideRun: { payload: { id: string }; result: true };
+  }
+}
+
+/** What was changed here and may not have reached every part of the page yet. */
+export const organized = createStore<Record<string, Organization>>({});
+
+export async function organize(id: string, patch: Partial<Organization>): Promise<void> {
+  const organization = await workspaceCall("organize", { id, patch });
+  organized.set((all) => ({ ...all, [id]: organization }));
+  await reloadChats();
+}
+
+export async function archive({ id, organization }: Pick<Conversation, "id" | "organization">): Promise<void> {
+  const archived = !organization.archived;
+  await organize(id, { archived });
+  notify(archived ? t("Chat archived", "Chat archivován") : t("Chat is back in the list", "Chat je zpět v seznamu"), {
+    label: t("Undo", "Vzít zpět"),
+    run: () => organize(id, { archived: !archived }),
+  });
+}
+
+/** Chats that are about to be deleted. They go for good only when the way back has closed. */
+export const leaving = createStore<readonly string[]>([]);
+
+const wayBack = 9500;
+
+export function deleteChat(id: string) {
+  const busy = Object.values(workspace.get().tasks).some((task) => task.conversationId === id && !isOver(task));
+  if (busy) return report(new Refusal("Stop or decide this chat's running work before deleting it"));
+  const stay = () => leaving.set((all) => all.filter((one) => one !== id));
+  leaving.set((all) => [...all, id]);
+  if (currentPlace().rest[0] === id) go("chat");
+  const timer = setTimeout(async () => {
+    try {
+      await workspaceCall("deleteConversation", { id });
+      await Promise.all([reloadChats(), refreshWorkspace()]);
+    } catch (problem) {
+      report(problem);
+    }
+    stay();
+  }, wayBack);
+  notify(t("Chat deleted", "Chat smazán"), {
+    label: t("Undo", "Vzít zpět"),
+    run: () => {
+      clearTimeout(timer);
+      stay();
+    },
+  });
+}

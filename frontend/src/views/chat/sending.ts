@@ -1,0 +1,80 @@
+import { call } from "../../bridge/call";
+import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
+import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
+import { currentLanguage } from "../../texts";
+import { reloadChats } from "./list";
+
+/** What the person chose for one chat; what is missing is left to the agent and the account. */
+export type ChatChoice = NonNullable<Organization["chatChoice"]>;
+
+const modelNames = ({ models, extraModels }: Account) =>
+  [...(models ?? []), ...(extraModels ?? [])].map((model) => (typeof model === "string" ? model : model.id));
+
+/** The account and model that a message goes to. */
+export function routeOf(
+  choice: ChatChoice,
+  agent: Agent | undefined,
+  chat: Pick<Conversation, "accountId" | "type"> | undefined,
+  accounts: readonly Account[],
+): { accountId: string; model: string } {
+  const connected = (id: string | undefined) => accounts.find((one) => one.id === id && one.status === "connected")?.id;
+  // A chat stays with its account as long as it can: the agent's program remembers what was said.
+  const accountId =
+    choice.accountId || agent?.accountId || (chat?.type === "native" && connected(chat.accountId)) || "auto";
+  const account = accounts.find(({ id }) => id === accountId);
+  const ofAgent = accountId === agent?.accountId ? agent.model : undefined;
+  const needed = account && ["api", "ollama"].includes(account.method) ? modelNames(account)[0] : undefined;
+  return { accountId, model: choice.model || ofAgent || needed || "" };
+}
+
+export interface Message {
+  text: string;
+  files?: string[];
+  choice: ChatChoice;
+  agentId: string;
+  /** The end of the chosen way through an imported chat. */
+  branch?: string;
+  /** Goes on with what this run has left unfinished. */
+  continueFrom?: string;
+}
+
+/** Sends a message. The answer is the run that took it, which may be one that was already working. */
+export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">, message: Message) {
+  const { text, files, choice, agentId, branch, continueFrom } = message;
+  const { agents, accounts } = workspace.get();
+  const agent = agents.find(({ id }) => id === agentId);
+  const task = await call("create_run", {
+    ...routeOf(choice, agent, chat, accounts),
+    conversationId: chat.id,
+    agentId,
+    prompt: text,
+    includeContext: true,
+    effort: choice.effort || null,
+    attachments: files?.length ? files : null,
+    branch,
+    continueFrom,
+    language: currentLanguage(),
+  });
+  await refreshWorkspace();
+  return task;
+}
+
+/** Sends what a run was asked once more. */
+export const retry = (chat: Pick<Conversation, "id" | "accountId" | "type">, task: Task, choice: ChatChoice) =>
+  send(chat, {
+    text: task.chatPrompt || task.prompt,
+    files: task.attachments?.map(({ path }) => path),
+    choice,
+    agentId: task.agentId,
+  });
+
+/** Opens a chat for its first message. */
+export async function openChat(agentId: string, projectId: string, choice: ChatChoice): Promise<Conversation> {
+  const { agents, accounts } = workspace.get();
+  const agent = agents.find(({ id }) => id === agentId);
+  const { accountId } = routeOf(choice, agent, undefined, accounts);
+  const { id } = await workspaceCall("newConversation", { accountId, agentId, projectId });
+  if (Object.values(choice).some(Boolean)) await workspaceCall("organize", { id, patch: { chatChoice: choice } });
+  void reloadChats();
+  return (await workspaceCall("conversation", { id })).header;
+}

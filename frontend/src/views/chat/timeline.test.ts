@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import type { Message, Task } from "../../bridge/records";
+import { endOf, readBranch } from "./branches";
+import { buildTimeline } from "./timeline";
+
+const message = (id: string, role: string, metadata: object = {}, timestamp = 0): Message => ({
+  id,
+  role,
+  text: id,
+  timestamp,
+  metadata,
+});
+const task = (id: string, status: string, more: Partial<Task> = {}) =>
+  ({ id, status, prompt: id, createdAt: 0, ...more }) as Task;
+
+const read = (messages: Message[], tasks: Task[]) =>
+  buildTimeline(messages, tasks).map((entry) =>
+    entry.kind === "asked" ? `you: ${entry.text}` : `answer: ${entry.task?.id ?? entry.message?.id}`,
+  );
+
+const asked = message("hello", "user", { taskId: "1" });
+const answer = message("hi", "assistant", { taskId: "1" });
+const added = message("and this", "user", { followUpOf: "1" });
+
+test.each<[string, Message[], Task[], string[]]>([
+  ["a finished exchange", [asked, answer], [task("1", "completed")], ["you: hello", "answer: 1"]],
+  [
+    "a growing answer stands before what was added",
+    [asked, added],
+    [task("1", "running")],
+    ["you: hello", "answer: 1", "you: and this"],
+  ],
+  [
+    "a finished one after it",
+    [asked, added, answer],
+    [task("1", "completed")],
+    ["you: hello", "you: and this", "answer: 1"],
+  ],
+  [
+    "a failed run stays where it happened",
+    [asked, message("again", "user", { taskId: "2" }), message("ok", "assistant", { taskId: "2" })],
+    [task("1", "failed"), task("2", "completed")],
+    ["you: hello", "answer: 1", "you: again", "answer: 2"],
+  ],
+  [
+    "a request that waits comes last",
+    [asked, answer],
+    [task("1", "completed"), task("2", "waiting-approval", { createdAt: 5 })],
+    ["you: hello", "answer: 1", "you: 2", "answer: 2"],
+  ],
+  ["the next part of an answer repeats no question", [], [task("2", "running", { continued: true })], ["answer: 2"]],
+  [
+    "the app's own work is not shown",
+    [],
+    [task("2", "running", { memorySummary: "c" }), task("3", "failed", { hidden: true })],
+    [],
+  ],
+])("%s", (_, messages, tasks, expected) => {
+  expect(read(messages, tasks)).toEqual(expected);
+});
+
+test("an imported chat shows one of its ways, and leads to the others", () => {
+  const node = (id: string, parentId: string | null) => ({ ...message(id, "user"), sourceId: id, parentId });
+  const all = [node("a", null), node("b", "a"), node("b2", "a"), node("c", "b"), node("c2", "b2")];
+  const { messages, versions } = readBranch(all, "c");
+  expect(messages.map(({ id }) => id)).toEqual(["a", "b", "c"]);
+  expect(versions.get("b")?.map(({ id }) => id)).toEqual(["b", "b2"]);
+  expect(endOf(all, all[2]!)).toBe("c2");
+  expect(readBranch(all, null).messages).toHaveLength(5);
+});

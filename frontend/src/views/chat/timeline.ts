@@ -1,0 +1,84 @@
+import type { Message, StoredFile, Task } from "../../bridge/records";
+import { isOver } from "../../bridge/runs";
+
+/** What the person wrote. */
+export interface Asked {
+  kind: "asked";
+  key: string;
+  text: string;
+  files: StoredFile[];
+  /** Written while the agent worked on something earlier. */
+  added: boolean;
+  message?: Message;
+}
+
+/** What came back, or is on its way. */
+export interface Answered {
+  kind: "answered";
+  key: string;
+  task?: Task;
+  message?: Message;
+}
+
+export type Entry = Asked | Answered;
+
+interface Facts {
+  taskId?: string;
+  followUpOf?: string;
+  attachments?: StoredFile[] | null;
+}
+
+const factsOf = ({ metadata }: Message) => (metadata ?? {}) as Facts;
+
+/** Work that the app does for itself, and what the person has put away. */
+const isShown = ({ quiet, hidden, memorySummary }: Task) => !quiet && !hidden && typeof memorySummary !== "string";
+
+function readMessage(message: Message, tasks: Map<string, Task>): Entry {
+  const { taskId, followUpOf, attachments } = factsOf(message);
+  if (message.role === "assistant")
+    return { kind: "answered", key: `answer-${taskId ?? message.id}`, task: tasks.get(taskId ?? ""), message };
+  const key = taskId ? `asked-${taskId}` : message.id;
+  return { kind: "asked", key, text: message.text, files: attachments ?? [], added: !!followUpOf, message };
+}
+
+const asked = (task: Task): Asked => ({
+  kind: "asked",
+  key: `asked-${task.id}`,
+  text: task.chatPrompt || task.prompt,
+  files: task.attachments ?? [],
+  added: false,
+});
+
+/**
+ * A conversation as it is read: its stored messages, and between them the runs that have no stored answer, because they
+ * still wait or work, were stopped or failed.
+ */
+export function buildTimeline(messages: readonly Message[], all: readonly Task[]): Entry[] {
+  const tasks = new Map(all.map((task) => [task.id, task]));
+  const spoken = messages.filter(({ role }) => role === "user" || role === "assistant");
+  const placed: { place: number; entry: Entry }[] = [];
+  const answered = new Set<string>();
+  const askedAt = new Map<string, number>();
+  const lastOf = new Map<string, number>();
+  spoken.forEach((message, place) => {
+    const { taskId, followUpOf } = factsOf(message);
+    if (message.role === "assistant") answered.add(taskId ?? "");
+    else if (taskId) askedAt.set(taskId, place);
+    lastOf.set(followUpOf ?? taskId ?? "", place);
+    placed.push({ place, entry: readMessage(message, tasks) });
+  });
+  for (const task of all) {
+    if (answered.has(task.id) || !isShown(task)) continue;
+    const answer: Answered = { kind: "answered", key: `answer-${task.id}`, task };
+    const question = askedAt.get(task.id);
+    if (question !== undefined) {
+      // What is added while an agent writes stands below the growing answer, where the person looks.
+      placed.push({ place: (isOver(task) ? lastOf.get(task.id)! : question) + 0.3, entry: answer });
+      continue;
+    }
+    const place = spoken.findLastIndex(({ timestamp }) => Number(timestamp) <= task.createdAt) + 0.6;
+    if (!task.continued && !task.reviewOf) placed.push({ place, entry: asked(task) });
+    placed.push({ place, entry: answer });
+  }
+  return placed.sort((left, right) => left.place - right.place).map(({ entry }) => entry);
+}
