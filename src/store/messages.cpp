@@ -51,6 +51,12 @@ std::string append_message(Connection& db, std::string_view conversation, std::s
     return id;
 }
 
+std::size_t count_messages(Connection& db, std::string_view conversation) {
+    Rows rows = db.query("SELECT count(*) FROM messages WHERE conversation_id=?1", conversation);
+    rows.next();
+    return static_cast<std::size_t>(rows.integer(0));
+}
+
 Json load_messages(Connection& db, std::string_view conversation) {
     Json loaded = load_conversation(db, conversation);
     Json& messages = loaded["messages"] = Json::array();

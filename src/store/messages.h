@@ -11,6 +11,8 @@ namespace store {
 std::string append_message(Connection& db, std::string_view conversation, std::string_view role,
                            std::string_view text, const Json& metadata);
 
+std::size_t count_messages(Connection& db, std::string_view conversation);
+
 // {header, organization, messages}, the messages in order. The conversation must exist.
 Json load_messages(Connection& db, std::string_view conversation);
 
