@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "accounts/check.h"
+#include "runs/queue.h"
 #include "store/profile.h"
 #include "store/search_indexer.h"
 #include "store/workspace.h"
@@ -24,6 +25,7 @@ struct Services {
     store::Profile profile;
     accounts::Accounts accounts;
     store::SearchIndexer search;
+    runs::Queue queue;
     std::jthread job_sweep;  // of what agent programs left behind
 };
 

@@ -4,14 +4,37 @@
 #include "app/session.h"
 #include "providers/agent_jobs.h"
 #include "providers/sign_in_status.h"
+#include "runs/approval_check.h"
+#include "runs/carry_out.h"
 #include "store/health/startup_check.h"
+#include "tools/approvals.h"
 
 namespace app {
+
+namespace {
+
+runs::Means means_of_runs(const store::Profile& profile) {
+    return {.take_turn =
+                [](providers::Run& run) {
+                    runs::check_approval(run);
+                    return providers::run_turn(run);
+                },
+            .is_waiting =
+                [&profile](std::string_view run) {
+                    return !tools::waiting_requests(profile.folder, run).empty();
+                }};
+}
+
+}  // namespace
 
 Services::Services(Session& session)
     : workspace(health::open_workspace(session.folder())),
       profile{session.folder(), *workspace, session.desktop, active, session.events},
       search(*workspace),
+      queue{profile,
+            [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {
+                runs::carry_out(profile, queue, means, std::move(task), std::move(work));
+            }},
       job_sweep(providers::start_job_sweep(session.folder())) {
     const accounts::Discover ask_program = [folder = session.folder()](const Json& account, const auto&) {
         return providers::discover_sign_in(folder, account);

@@ -26,10 +26,8 @@ using PreparationStep = void (*)(Preparation&);
 // What the rooms above this one add, each at its place in the order of preparation.cpp. Handed over once,
 // before the first request; an empty place adds nothing.
 struct PreparationSteps {
-    PreparationStep memory = nullptr;    // what is known about the project, to its agents and from documents
     PreparationStep business = nullptr;  // the user's business profile
     PreparationStep history = nullptr;   // passages of imported chats, where the request includes them
-    PreparationStep working_folder = nullptr;
     PreparationStep environments = nullptr;
     PreparationStep connections = nullptr;
     PreparationStep skills = nullptr;

@@ -1,11 +1,59 @@
 // What the person does with a run.
 #include "app/commands/areas.h"
 #include "app/services.h"
+#include "runs/decision.h"
 #include "runs/folder_commands.h"
+#include "runs/new_run.h"
 
 namespace app {
 
 namespace {
+
+runs::NewRun read_new_run(const Arguments& arguments) {
+    const auto text = [&](const char* key) { return arguments.optional_text(key).value_or(""); };
+    const auto texts = [&](const char* key) {
+        return arguments.optional_texts(key).value_or(std::vector<std::string>{});
+    };
+    const auto flag = [&](const char* key) { return arguments.optional_yes_no(key).value_or(false); };
+    const std::optional<std::string> role = arguments.optional_text("routeRole");
+
+    runs::NewRun run{
+        .request = {.conversation = arguments.text("conversationId"),
+                    .account = arguments.text("accountId"),
+                    .agent = arguments.text("agentId"),
+                    .model = arguments.text("model"),
+                    .prompt = arguments.text("prompt"),
+                    .include_context = arguments.yes_no("includeContext"),
+                    .branch = arguments.optional_text("branch"),
+                    .depends_on = texts("dependsOn"),
+                    .include_history = flag("includeHistory")},
+        .has_role = role.has_value(),
+        .attachments = texts("attachments"),
+        .effort = text("effort"),
+        .language = text("language"),
+        .plugins = texts("plugins"),
+        .continue_from = text("continueFrom"),
+        .quick = flag("quick"),
+        .for_task = flag("forTask"),
+        .continued = flag("continued"),
+    };
+    if (role) run.request.role = *role;
+    run.request.attachments = run.attachments.size();
+    return run;
+}
+
+Json create_run(Services& services, const Arguments& arguments) {
+    return runs::create_run(services.profile, services.queue, read_new_run(arguments));
+}
+
+Json decide_run(Services& services, const Arguments& arguments) {
+    return runs::decide(services.profile, services.queue, arguments.text("id"), arguments.yes_no("approve"));
+}
+
+Json cancel_run(Services& services, const Arguments& arguments) {
+    runs::cancel(services.profile, services.queue, arguments.text("id"), "user");
+    return nullptr;
+}
 
 Json merge_run(Services& services, const Arguments& arguments) {
     return runs::merge_run(services.profile, arguments.text("id"), arguments.yes_no("apply"));
@@ -20,6 +68,28 @@ Json revert_run(Services& services, const Arguments& arguments) {
 
 std::vector<Command> run_commands() {
     return {
+        {"create_run",
+         {{"conversationId", Kind::text},
+          {"accountId", Kind::text},
+          {"agentId", Kind::text},
+          {"model", Kind::text},
+          {"prompt", Kind::text},
+          {"includeContext", Kind::yes_no},
+          {"branch", Kind::optional_text},
+          {"dependsOn", Kind::optional_texts},
+          {"routeRole", Kind::optional_text},
+          {"includeHistory", Kind::optional_yes_no},
+          {"attachments", Kind::optional_texts},
+          {"effort", Kind::optional_text},
+          {"quick", Kind::optional_yes_no},
+          {"plugins", Kind::optional_texts},
+          {"forTask", Kind::optional_yes_no},
+          {"continued", Kind::optional_yes_no},
+          {"language", Kind::optional_text},
+          {"continueFrom", Kind::optional_text}},
+         create_run},
+        {"decide_run", {{"id", Kind::text}, {"approve", Kind::yes_no}}, decide_run},
+        {"cancel_run", {{"id", Kind::text}}, cancel_run},
         {"merge_run", {{"id", Kind::text}, {"apply", Kind::yes_no}}, merge_run},
         {"revert_run", {{"id", Kind::text}, {"undo", Kind::optional_yes_no}}, revert_run},
     };

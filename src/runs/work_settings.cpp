@@ -1,0 +1,171 @@
+#include "runs/work_settings.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "platform/folders.h"
+#include "providers/agent_programs.h"
+#include "runs/work_programs.h"
+#include "store/records.h"
+
+namespace runs {
+
+namespace {
+
+constexpr std::string_view tools[] = {"web", "shell", "edit", "browser", "delegate"};
+
+bool is_agent_program(std::string_view method) {
+    return method == "acp" || method == "codex" || method == "gemini-cli" || method == "claude-code";
+}
+
+// They become arguments of the agent program.
+Json always_allowed(const Json& agent) {
+    constexpr const char* characters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_";
+    Json names = Json::array();
+    for (const std::string& name : base::texts(agent, "alwaysAllow")) {
+        const bool is_plain = name.find_first_not_of(characters) == std::string::npos;
+        if (is_plain && !name.empty() && name.size() <= 120 && names.size() < 64) names.push_back(name);
+    }
+    return names;
+}
+
+Json switched_off(const Json& agent) {
+    Json off = Json::array();
+    for (const std::string_view tool : tools)
+        if (!base::flag(base::member(agent, "tools"), tool, true)) off.push_back(tool);
+    return off;
+}
+
+std::string downloads_folder(store::Connection& db) {
+    const store::Record chosen = store::load_record(db, store::Table::settings, "browser-downloads");
+    const std::string folder{chosen ? base::text(*chosen, "path") : std::string_view{}};
+    std::error_code error;
+    if (!folder.empty() && std::filesystem::is_directory(folder, error)) return folder;
+    return (platform::home_folder() / "Downloads" / "Tavrel").string();
+}
+
+bool used_browser_lately(store::Connection& db, std::string_view conversation) {
+    const store::Record used =
+        store::load_record(db, store::Table::settings, fmt::format("browser-used:{}", conversation));
+    if (!used || !base::member(*used, "at").is_number_integer()) return false;
+    return base::now_seconds() - base::integer(*used, "at") < 7200;
+}
+
+void add_tools(Preparation& preparation) {
+    Json& task = preparation.task;
+    const std::string_view method = preparation.method();
+    task["toolsOff"] = switched_off(*preparation.agent);
+    const bool has_browser = std::ranges::count(task["toolsOff"], Json("browser")) == 0 &&
+                             (method == "claude-code" || method == "acp" || method == "codex");
+    task["agentBrowser"] = has_browser;
+    task["downloadsDir"] = downloads_folder(preparation.db);
+    if (method == "codex" && has_browser &&
+        used_browser_lately(preparation.db, base::text(task, "conversationId")))
+        task["needsBrowser"] = true;
+}
+
+}  // namespace
+
+void add_work_settings(Preparation& preparation) {
+    const Json& agent = *preparation.agent;
+    const std::string_view permission = base::text(agent, "permission");
+    if (permission != "ask" && permission != "work" && permission != "full") return;
+    const std::string_view method = preparation.method();
+    if (!is_agent_program(method))
+        throw Failure{"Work modes need a Claude Code, Codex, Gemini CLI or ACP agent account"};
+
+    Json& task = preparation.task;
+    task["executionMode"] = "work";
+    const bool is_narrowed = permission == "ask" && method == "gemini-cli";
+    const std::string_view access = permission == "work" || is_narrowed ? "folder" : permission;
+    task["access"] = access;
+    if (is_narrowed) {
+        task["accessNote"] =
+            "Gemini cannot hand its approval questions to Tavrel; this run uses the narrower project-folder "
+            "work mode.";
+    }
+    task["allowedCommands"] = read_work_programs(base::member(agent, "allowedCommands"));
+    const bool is_isolated = base::flag(agent, "isolated");
+    task["isolated"] = is_isolated;
+    if (!base::trim(base::text(agent, "testCommand")).empty())
+        task["testCommand"] = base::member(agent, "testCommand");
+    if (is_isolated) {
+        task["sandbox"] = (preparation.profile / "sandboxes" / std::string{base::text(task, "id")}).string();
+    }
+    const bool has_setup = access != "folder" && base::flag(agent, "personalSetup", true);
+    task["personalSetup"] = has_setup;
+    if (access == "ask") task["alwaysAllow"] = always_allowed(agent);
+    if (has_setup) {
+        if (base::member(agent, "plugins").is_array()) task["plugins"] = base::member(agent, "plugins");
+        add_user_instructions(task);
+    }
+    if (access != "folder") add_tools(preparation);
+}
+
+void add_user_instructions(Json& task) {
+    const Json& account = base::member(task, "accountSnapshot");
+    if (base::is_text(account, "profile", "default")) return;
+    const auto* const program = providers::find_agent_program(base::text(account, "method"));
+    if (!program || program->instructions.empty()) return;
+    try {
+        const std::string text =
+            base::read_file(platform::home_folder() / program->home_folder / program->instructions, 16 << 20);
+        const std::string_view instructions = base::first_characters(base::trim(text), 24'000);
+        if (base::is_utf8(text) && !instructions.empty()) task["userInstructions"] = instructions;
+    } catch (const std::exception&) {
+        // The user has none.
+    }
+}
+
+std::string approval_text(const Json& task) {
+    if (base::flag(task, "quick")) {
+        return "Quick answer without tools: send the conversation context; the agent cannot open files, run "
+               "programs or change anything";
+    }
+    if (!base::is_text(task, "executionMode", "work"))
+        return "Send bounded conversation context and execute a read-only provider task";
+
+    std::string folder{base::text(task, "workingFolderCanonical", "the project folder")};
+    if (base::flag(task, "isolated"))
+        folder = fmt::format("a copy of {} (you apply the changes after review)", folder);
+    const std::string_view access = base::text(task, "access");
+    if (access != "full" && access != "ask") {
+        return fmt::format("Let the agent create and edit files in {} (a restore point is taken first)",
+                           folder);
+    }
+
+    const char* const setup = base::flag(task, "personalSetup")
+                                  ? "with your own CLI plugins, skills, connectors and settings"
+                                  : "with a clean CLI setup (no personal plugins, hooks or connectors)";
+    std::string tools;
+    if (const auto off = base::texts(task, "toolsOff"); !off.empty())
+        tools = fmt::format(" Switched off: {}.", base::join(off, ", "));
+    if (base::flag(task, "agentBrowser")) {
+        tools +=
+            " The agent can use its browser in the panel next to the chat; sites you signed in to there stay "
+            "signed in.";
+    }
+    if (access == "full") {
+        return fmt::format(
+            "Run with full access starting in {}, {}, without per-action confirmations (project restore "
+            "point "
+            "first).{}",
+            folder, setup, tools);
+    }
+    if (base::is_text(base::member(task, "accountSnapshot"), "method", "codex")) {
+        return fmt::format(
+            "Work in {}, {}; when a command needs more (the internet, files elsewhere), Codex's automatic "
+            "review decides (restore point first).{}",
+            folder, setup, tools);
+    }
+    return fmt::format(
+        "Work in {}, {}; every action that needs permission waits for your approval in Tavrel (restore point "
+        "first).{}",
+        folder, setup, tools);
+}
+
+}  // namespace runs

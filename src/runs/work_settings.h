@@ -1,0 +1,17 @@
+#pragma once
+
+#include "runs/preparation_steps.h"
+
+namespace runs {
+
+// What the agent may do with files, programs and websites, from its settings and what its account's program
+// can be held to.
+void add_work_settings(Preparation& preparation);
+
+// The user's own instructions to the agent program, for an account that does not see their file.
+void add_user_instructions(Json& task);
+
+// The sentence that the person approves.
+std::string approval_text(const Json& task);
+
+}  // namespace runs

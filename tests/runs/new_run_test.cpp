@@ -1,0 +1,243 @@
+#include "runs/new_run.h"
+
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "platform/folders.h"
+#include "providers/steering.h"
+#include "runs/test_profile.h"
+#include "store/conversations.h"
+#include "store/failure_of.h"
+#include "store/messages.h"
+#include "store/organization.h"
+#include "store/records.h"
+
+using namespace runs;
+using store::Table;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class NewRuns : public testing::Test {
+  protected:
+    NewRuns() {
+        base::make_private_folder(platform::home_folder() / "Documents");  // where agents' folders are made
+        add_account("claude", {{"method", "claude-code"}, {"profile", "own"}});
+        add_account("local", {{"method", "ollama"}, {"models", {"small"}}});
+        add_account("service", {{"method", "api"}});
+        add_account("away", {{"method", "claude-code"}, {"status", "disconnected"}});
+        chat = store::create_conversation(*test.lock(), "claude", "", "");
+    }
+    void add_account(const char* id, Json account) {
+        account.emplace("status", "connected");
+        account.update({{"id", id}, {"provider", "p"}, {"capabilities", {"chat"}}});
+        save(Table::accounts, account);
+    }
+    void save(Table table, const Json& record) { store::save_record(*test.lock(), table, record); }
+    Json load(Table table, std::string_view id) {
+        const store::Record record = store::load_record(*test.lock(), table, id);
+        return record ? *record : Json();
+    }
+    std::size_t rows() {
+        const auto db = test.lock();
+        std::size_t count = 0;
+        for (const Table table : {Table::tasks, Table::task_events, Table::approvals, Table::settings})
+            count += store::load_records(*db, table).size();
+        return count + store::all_conversations(*db)->size();
+    }
+    NewRun message(std::string prompt) {
+        return {.request = {.conversation = chat, .account = "claude", .prompt = std::move(prompt)}};
+    }
+    NewRun message_to(const std::string& agent) {
+        NewRun run = message("Do it");
+        run.request.agent = agent;
+        return run;
+    }
+    Json create(const NewRun& run) { return create_run(test.profile, queue, run); }
+
+    TestProfile test;
+    Queue queue{test.profile, [this](const Json&, store::ActiveWork::Entry work) {
+                    std::mutex mutex;
+                    std::unique_lock held{mutex};
+                    std::condition_variable_any{}.wait(held, work.stop(), [] { return false; });
+                }};
+    std::string chat;
+};
+
+TEST_F(NewRuns, StartAtOnceWhereNobodyHasToBeAsked) {
+    const Json task = create(message("Hello"));
+    EXPECT_EQ(task["status"], "queued");
+    EXPECT_THAT(test.active.keys("run:"), ElementsAre(task["id"].get<std::string>()));
+    const Json stored = load(Table::tasks, task["id"].get<std::string>());
+    EXPECT_EQ(stored["status"], "running");
+    EXPECT_EQ(stored["projectId"], nullptr);
+    EXPECT_EQ(stored["routeRole"], "planning");
+    EXPECT_EQ(stored["requestMessages"].back()["content"], "Hello");
+}
+
+TEST_F(NewRuns, WaitForApprovalWhereTheAgentHasNoRightToStart) {
+    save(Table::agents, {{"id", "ada"}, {"name", "Ada"}, {"permission", "read-only"}, {"effort", "high"}});
+    const Json task = create(message_to("ada"));
+    EXPECT_EQ(task["status"], "waiting-approval");
+    EXPECT_EQ(task["effort"], "high");
+    EXPECT_FALSE(task.contains("access"));
+    EXPECT_EQ(load(Table::approvals, task["id"].get<std::string>())["action"],
+              "Send bounded conversation context and execute a read-only provider task");
+    EXPECT_EQ(load(Table::settings, "agent-order")["ids"], Json({"ada"}));
+}
+
+TEST_F(NewRuns, LeaveNothingBehindWhenTheyAreRefused) {
+    save(Table::agents, {{"id", "worker"}, {"permission", "work"}, {"allowedCommands", {"bash"}}});
+    const std::string imported = "imported";
+    test.lock()->run("INSERT INTO conversations VALUES(?1,'claude','p',?2)", imported,
+                     store::Blob{store::seal_payload({{"id", imported}, {"type", "imported"}})});
+
+    struct Refusal {
+        const char* sentence;
+        std::function<void(NewRun&)> change;
+    };
+    const std::vector<Refusal> refusals = {
+        {"Message must contain 1–16000 characters", [](NewRun& run) { run.request.prompt = " \n"; }},
+        {"Message must contain 1–16000 characters",
+         [](NewRun& run) { run.request.prompt = std::string(16'001, 'x'); }},
+        {"Unknown routing role", [](NewRun& run) { run.request.role = "Planning"; }},
+        {"Choose an account", [](NewRun& run) { run.request.account = "gone"; }},
+        {"Attach at most 20 files in one message", [](NewRun& run) { run.request.attachments = 21; }},
+        {"Attachments need a Codex or Claude Code account",
+         [](NewRun& run) {
+             run.request.account = "service";
+             run.request.attachments = 1;
+         }},
+        {"Check and connect this account before sending", [](NewRun& run) { run.request.account = "away"; }},
+        {"Choose a model for this connection", [](NewRun& run) { run.request.account = "service"; }},
+        {"Select a model discovered from this Ollama account",
+         [](NewRun& run) {
+             run.request.account = "local";
+             run.request.model = "Small";
+         }},
+        {"Confirm that the selected imported branch may be sent as context to this provider",
+         [&](NewRun& run) { run.request.conversation = imported; }},
+        {"Too many task dependencies", [](NewRun& run) { run.request.depends_on.assign(11, "x"); }},
+        {"Unknown dependency",  // after the new conversation for an imported one was opened
+         [&](NewRun& run) {
+             run.request.conversation = imported;
+             run.request.include_context = true;
+             run.request.depends_on = {"x"};
+         }},
+        {"Work modes need a Claude Code, Codex, Gemini CLI or ACP agent account",
+         [](NewRun& run) {
+             run.request.agent = "worker";
+             run.request.account = "local";
+             run.request.model = "small";
+         }},
+        {"bash cannot be allowed: shells and network tools stay blocked",
+         [](NewRun& run) { run.request.agent = "worker"; }},
+        {"Effort must be low, medium, high, xhigh or max", [](NewRun& run) { run.effort = "High"; }},
+        {"The request to continue was removed", [](NewRun& run) { run.continue_from = "gone"; }},
+    };
+    const std::size_t before = rows();
+    for (const Refusal& refusal : refusals) {
+        NewRun run = message("Hello");
+        run.language = "cs";
+        refusal.change(run);
+        EXPECT_EQ(failure_of([&] { create(run); }), refusal.sentence);
+        EXPECT_EQ(rows(), before) << refusal.sentence;
+    }
+}
+
+TEST_F(NewRuns, TakeLongMessagesByCharacters) {
+    std::string prompt;
+    for (int i = 0; i < 16'000; ++i)
+        prompt += "č";
+    EXPECT_EQ(create(message(prompt))["status"], "queued");
+}
+
+TEST_F(NewRuns, GiveAnAgentItsWorkSettings) {
+    save(Table::agents, {{"id", "worker"},
+                         {"permission", "ask"},
+                         {"isolated", true},
+                         {"tools", {{"web", false}, {"browser", false}, {"edit", true}}},
+                         {"alwaysAllow", {"Read", "mcp__x__y", "two words", "", 7}}});
+    const Json task = create(message_to("worker"));
+    EXPECT_EQ(task["access"], "ask");
+    EXPECT_EQ(task["toolsOff"], Json({"web", "browser"}));
+    EXPECT_EQ(task["agentBrowser"], false);
+    EXPECT_EQ(task["alwaysAllow"], Json({"Read", "mcp__x__y"}));
+    const std::string action = load(Table::approvals, task["id"].get<std::string>())["action"];
+    EXPECT_THAT(action, HasSubstr("Work in a copy of " + task["workingFolderCanonical"].get<std::string>()));
+    EXPECT_THAT(action,
+                HasSubstr("waits for your approval in Tavrel (restore point first). Switched off: web, "
+                          "browser."));
+}
+
+TEST_F(NewRuns, AnswerTheFirstMessageWithoutToolsWhenItIsQuick) {
+    save(Table::agents, {{"id", "worker"}, {"permission", "ask"}});
+    NewRun run = message_to("worker");
+    run.quick = true;
+    const Json task = create(run);
+    EXPECT_EQ(task["executionMode"], "chat");
+    EXPECT_FALSE(task.contains("access"));
+    EXPECT_THAT(task["requestMessages"][0]["content"].get<std::string>(), HasSubstr("QUICK ANSWER MODE"));
+    EXPECT_THAT(load(Table::approvals, task["id"].get<std::string>())["action"].get<std::string>(),
+                HasSubstr("Quick answer without tools"));
+
+    store::append_message(*test.lock(), chat, "user", "Earlier", {});
+    EXPECT_EQ(create(run)["access"], "ask");
+}
+
+TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
+    save(Table::agents, {{"id", "worker"}, {"permission", "full"}});
+    const Json running = create(message_to("worker"));
+    const std::string id = running["id"];
+    providers::Mailbox mailbox{id};
+
+    NewRun more = message_to("worker");
+    more.request.prompt = "And this";
+    more.request.account = "auto";
+    const std::size_t before = rows();
+    const Json answer = create(more);
+    EXPECT_EQ(answer["id"], id);
+    EXPECT_EQ(answer["steered"], true);
+    EXPECT_EQ(rows(), before);
+    EXPECT_THAT(mailbox.take().value_or(""), HasSubstr("And this"));
+    const Json messages = store::load_messages(*test.lock(), chat)["messages"];
+    EXPECT_EQ(messages.back()["metadata"]["followUpOf"], id);
+
+    more.request.branch = "m";
+    EXPECT_FALSE(create(more).contains("steered"));
+    mailbox.close();
+    more.request.branch.reset();
+    EXPECT_FALSE(create(more).contains("steered"));
+}
+
+TEST_F(NewRuns, GoOnWithEarlierWork) {
+    save(Table::tasks, {{"id", "first"}, {"conversationId", chat}, {"partialOutput", "Halfway"}});
+    save(Table::tasks, {{"id", "other"}, {"conversationId", "x"}, {"handoff", "Text"}});
+    NewRun run = message("Go on");
+    run.continue_from = "first";
+    const Json task = create(run);
+    EXPECT_EQ(task["continuedFrom"], "first");
+    EXPECT_EQ(task["chatPrompt"], "Go on");
+    EXPECT_THAT(task["prompt"].get<std::string>(), testing::EndsWith("Its last words:\nHalfway"));
+    EXPECT_EQ(task["requestMessages"].back()["content"], task["prompt"]);
+
+    run.continue_from = "other";
+    EXPECT_EQ(failure_of([&] { create(run); }), "The request to continue belongs to another conversation");
+}
+
+TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
+    test.lock()->run("INSERT INTO conversations VALUES('old','claude','p',?1)",
+                     store::Blob{store::seal_payload({{"id", "old"}, {"type", "imported"}})});
+    store::append_message(*test.lock(), "old", "user", "Long ago", {});
+    NewRun run = message("Go on");
+    run.request.conversation = "old";
+    run.request.include_context = true;
+    const Json task = create(run);
+    EXPECT_EQ(task["contextConversationId"], "old");
+    EXPECT_TRUE(store::conversation_exists(*test.lock(), task["conversationId"].get<std::string>()));
+    EXPECT_NE(task["conversationId"], "old");
+    EXPECT_EQ(task["contextSnapshot"], Json::parse(R"([{"role":"user","content":"Long ago"}])"));
+}
+
+}  // namespace
