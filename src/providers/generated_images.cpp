@@ -1,0 +1,65 @@
+#include "providers/generated_images.h"
+
+#include <fmt/core.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "providers/agent_process.h"
+#include "providers/sessions.h"
+
+namespace providers {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t most_images = 8;
+constexpr std::size_t largest_image = 100 << 20;
+
+}  // namespace
+
+Json collect_generated_images(const fs::path& profile, const Json& account, std::string_view session,
+                              std::string_view task) {
+    Json images = Json::array();
+    if (!is_session_id(session)) return images;
+    const fs::path home =
+        base::or_say("Cannot locate the Codex profile", [&] { return agent_home(profile, account); });
+    std::vector<fs::path> drawn = base::entries_of(home / "generated_images" / session);
+    if (drawn.size() > most_images) drawn.resize(most_images);
+    for (std::size_t i = 0; i < drawn.size(); ++i) {
+        if (image_type(drawn[i]).empty()) continue;
+        const fs::path folder = profile / "attachments" / task;
+        base::or_say("Cannot store generated images", [&] { base::make_private_folder(folder); });
+        const std::string name =
+            fmt::format("generated-{}{}", i, base::ascii_lower(drawn[i].extension().string()));
+        base::or_say("Cannot copy a generated image", [&] {
+            base::write_file(folder / name, base::read_file(drawn[i], largest_image, false));
+        });
+        images.push_back({{"name", name}, {"path", (folder / name).string()}});
+    }
+    return images;
+}
+
+std::string_view image_type(const fs::path& file) {
+    const std::string ending = base::ascii_lower(file.extension().string());
+    if (ending == ".png") return "image/png";
+    if (ending == ".jpg" || ending == ".jpeg") return "image/jpeg";
+    if (ending == ".gif") return "image/gif";
+    return ending == ".webp" ? "image/webp" : "";
+}
+
+std::string load_generated_image(const fs::path& profile, const Json& task, std::size_t index) {
+    const Json& images = base::array(task, "generatedImages");
+    const auto stored = index < images.size() ? base::optional_text(images[index], "path") : std::nullopt;
+    // Resolved, so that no link leads out of the folder either.
+    if (!stored || !base::is_inside(*stored, profile / "attachments")) throw Failure{"Image not found"};
+    const std::string_view type = image_type(*stored);
+    if (type.empty()) throw Failure{"Unsupported image"};
+    const std::string bytes = base::or_say("Cannot read the generated image",
+                                           [&] { return base::read_file(*stored, largest_image, false); });
+    return fmt::format("data:{};base64,{}", type, base::base64(bytes));
+}
+
+}  // namespace providers

@@ -1,0 +1,36 @@
+#include "providers/generated_images.h"
+
+#include "home.h"
+#include "store/failure_of.h"
+
+using namespace providers;
+using GeneratedImages = Home;
+
+TEST_F(GeneratedImages, AreCopiedToTheTaskAndHandedOutFromThere) {
+    put("profiles/a/generated_images/s-1/one.PNG", 0600, "picture");
+    put("profiles/a/generated_images/s-1/notes.txt");
+    const Json account = {{"id", "a"}, {"method", "codex"}};
+    const Json images = collect_generated_images(home_, account, "s-1", "t");
+    ASSERT_EQ(images.size(), 1);
+    EXPECT_EQ(load_generated_image(home_, {{"generatedImages", images}}, 0),
+              "data:image/png;base64,cGljdHVyZQ==");
+    for (const char* const session : {"../s-1", "none", ""})
+        EXPECT_TRUE(collect_generated_images(home_, account, session, "t").empty()) << session;
+}
+
+TEST_F(GeneratedImages, AreLookedForAmongTheAttachmentsOnly) {
+    put("secret.png");
+    put("attachments/t/b.bmp");
+    link("attachments/t/link.png", "secret.png");
+    const auto failure = [&](const Json& path, std::size_t index = 0) {
+        return failure_of([&] {
+            load_generated_image(home_, {{"generatedImages", {{{"path", path}}}}}, index);
+        });
+    };
+    const std::string attachments = (home_ / "attachments").string();
+    for (const Json& path : {Json(attachments + "/../secret.png"), Json((home_ / "secret.png").string()),
+                             Json(attachments + "/t/link.png"), Json(nullptr)})
+        EXPECT_EQ(failure(path), "Image not found") << path;
+    EXPECT_EQ(failure(attachments + "/t/b.bmp", 1), "Image not found");
+    EXPECT_EQ(failure(attachments + "/t/b.bmp"), "Unsupported image");
+}
