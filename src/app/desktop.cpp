@@ -24,6 +24,7 @@ class WindowDesktop : public platform::Desktop {
     bool open(const std::string& target) override { return platform::open_with_desktop(target); }
     bool reveal(const std::filesystem::path& item) override { return platform::show_in_file_manager(item); }
     void notify(const std::string& title, const std::string& body) override { window_.notify(title, body); }
+    bool is_in_use() override { return window_.has_focus(); }
 
     std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog) override {
         return window_.choose(dialog);

@@ -19,6 +19,7 @@ class Program {
     virtual ~Program() = default;
     virtual void call(std::string command, std::string arguments, std::function<void(Answer)> reply) = 0;
     virtual void page_loaded() = 0;
+    virtual void focus_changed(bool has_focus) = 0;
 
     enum Failure { crashed = 1, hangs = 2 };
     virtual bool may_reload(Failure failure) = 0;

@@ -1,5 +1,6 @@
 #include "app/window/window.h"
 
+#include <atomic>
 #include <dlfcn.h>
 #include <future>
 #include <mutex>
@@ -36,6 +37,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     std::vector<std::function<void()>> tasks;
     std::unique_ptr<Shell> shell;
     bool closed = false;
+    std::atomic<bool> focused = false;
 
     explicit State(Settings given) : settings(std::move(given)) {}
 
@@ -48,6 +50,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     }
 
     void page_loaded() override { host->page_loaded(); }
+    void focus_changed(bool has_focus) override { focused = has_focus; }
 
     assets::Response page(std::string_view path) override { return assets::serve(path); }
 
@@ -133,6 +136,10 @@ void Window::close() {
 void Window::notify(std::string title, std::string body) {
     state_->post(
         [this, title = std::move(title), body = std::move(body)] { state_->shell->notify(title, body); });
+}
+
+bool Window::has_focus() const {
+    return state_->focused;
 }
 
 std::vector<std::filesystem::path> Window::choose(const platform::FileDialog& dialog) {

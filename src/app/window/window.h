@@ -59,6 +59,8 @@ class Window {
     // A click on it brings the window to the front. Nothing happens where the desktop shows no notifications.
     void notify(std::string title, std::string body);
 
+    bool has_focus() const;
+
     // Waits for the user; nothing when cancelled. Not on the window's thread.
     std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog);
 

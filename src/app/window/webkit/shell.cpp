@@ -132,6 +132,9 @@ void WebKitShell::create_window(const Settings& settings) {
         close();
         return TRUE;
     });
+    on<void(GParamSpec*)>(window_, "notify::is-active", [this](GParamSpec*) {
+        program_.focus_changed(gtk_window_is_active(window_) == TRUE);
+    });
     paint_background(window_, view_, storage_);
     gtk_widget_show_all(GTK_WIDGET(window_));
     gtk_widget_grab_focus(GTK_WIDGET(view_));
