@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import type { Workspace } from "./standIn";
 
 /** The chats of the stand-in back end: listing, messages, and agents that write, plan, ask and change files. */
@@ -142,6 +143,11 @@ function start(task: any, workspace: Workspace) {
     );
     (records.toolRequests ??= []).push({ run: task.id, id: crypto.randomUUID(), tool: "Bash", input, at: now() });
   }
+  if (task.prompt.includes("fail"))
+    return setTimeout(() => {
+      Object.assign(task, { status: "failed", error: "The service sent no answer", finishedAt: now() });
+      emit("quarn:task-progress", { id: task.id, status: "failed" });
+    }, 600);
   let beats = 0;
   const timer = setInterval(() => {
     if (task.status !== "running") return end(task.status);
@@ -245,6 +251,6 @@ export const chatCommands: Record<string, (args: any, workspace: Workspace) => u
   inspect_attachments: ({ paths }) =>
     paths.map((path: string) => ({ name: path.split("/").pop(), kind: "file", bytes: 48_000 })),
   save_pasted_image: ({ mediaType }) => `/tmp/pasted-${now()}.${mediaType.split("/")[1]}`,
-  image_preview: () => null,
+  image_preview: () => readFileSync(new URL("../public/brand/tavrel-app.png", import.meta.url), "base64"),
   open_local: () => null,
 };

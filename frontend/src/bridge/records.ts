@@ -179,3 +179,9 @@ export interface Message {
   timestamp: number;
   metadata: unknown;
 }
+
+/** Times of imported records come as seconds, as milliseconds or in words; 0 when there is none. */
+export function secondsOf(timestamp: unknown): number {
+  if (typeof timestamp === "number") return timestamp > 1e11 ? timestamp / 1000 : timestamp;
+  return (typeof timestamp === "string" && Date.parse(timestamp) / 1000) || 0;
+}

@@ -13,7 +13,7 @@ interface Props {
   /** Enter sends; with Shift it begins a new line. */
   onSend: () => unknown;
   sending?: boolean;
-  /** Given while an agent works: the button then stops it as long as nothing is written. */
+  /** Given while an agent works. */
   onStop?: () => unknown;
   /** What goes along with the text, such as files. */
   above?: ReactNode;
@@ -59,9 +59,8 @@ export function Composer({
       <div className={css.row}>
         {children}
         <span className={css.send}>
-          {onStop && empty ? (
-            <IconButton icon={Square} label={t("Stop", "Zastavit")} onPress={onStop} />
-          ) : (
+          {onStop && <IconButton icon={Square} label={t("Stop", "Zastavit")} onPress={onStop} />}
+          {(!onStop || !empty) && (
             <IconButton
               icon={ArrowUp}
               label={t("Send", "Odeslat")}

@@ -18,7 +18,11 @@ export function Tooltips() {
       setTarget((current) => (current === element ? current : undefined));
       const byKeyboard = event.type === "focusin";
       if (element && (!byKeyboard || element.matches(":focus-visible")))
-        timer = setTimeout(() => setTarget(element), byKeyboard ? 0 : delay);
+        timer = setTimeout(
+          // What a button has opened may lie where its tip would be.
+          () => element.ariaExpanded !== "true" && setTarget(element),
+          byKeyboard ? 0 : delay,
+        );
     };
     const leave = () => {
       clearTimeout(timer);

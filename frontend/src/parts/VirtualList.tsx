@@ -2,6 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import {
   type KeyboardEvent,
   type ReactNode,
+  type UIEvent,
   useCallback,
   useEffect,
   useImperativeHandle,
@@ -76,13 +77,28 @@ export function VirtualList<Item>({
 
   useImperativeHandle(handle, () => ({
     show: (index) => list.scrollToIndex(index, { align: "auto" }),
-    showEnd: () => list.scrollToIndex(items.length - 1, { align: "end" }),
+    showEnd: () => {
+      atEnd.current = true;
+      onAway?.(false);
+      scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
+    },
   }));
 
   useEffect(() => {
     const element = scroller.current;
     if (followEnd && atEnd.current && element) element.scrollTop = element.scrollHeight;
   }, [followEnd, height, items.length]);
+
+  const before = useRef({ scrollTop: 0, scrollHeight: 0 });
+  const follow = ({ currentTarget }: UIEvent<HTMLElement>) => {
+    const { scrollTop, scrollHeight, clientHeight } = currentTarget;
+    // Only the person goes up in a list that has not become shorter; all else is items finding their size.
+    const up = scrollTop < before.current.scrollTop && scrollHeight >= before.current.scrollHeight;
+    before.current = { scrollTop, scrollHeight };
+    const reached = scrollHeight - scrollTop - clientHeight < nearEnd || (atEnd.current && !up);
+    if (reached !== atEnd.current) onAway?.(!reached);
+    atEnd.current = reached;
+  };
 
   const [current, setCurrent] = useState(0);
   const reachable = rows.some(({ index }) => index === current) ? current : rows[0]?.index;
@@ -129,11 +145,7 @@ export function VirtualList<Item>({
         choosing && setCurrent(Number(target.closest<HTMLElement>("[data-index]")?.dataset.index ?? current))
       }
       tabIndex={choosing ? undefined : 0}
-      onScroll={({ currentTarget: element }) => {
-        const reached = element.scrollHeight - element.scrollTop - element.clientHeight < nearEnd;
-        if (reached !== atEnd.current) onAway?.(!reached);
-        atEnd.current = reached;
-      }}
+      onScroll={follow}
     >
       <div role="list" aria-label={label} className={css.list} style={{ height }}>
         {rows.map((row) => (

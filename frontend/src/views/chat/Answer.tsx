@@ -1,9 +1,9 @@
-import { ChevronRight, EyeOff, Play, RotateCcw, Square } from "lucide-react";
+import { ChevronRight, EyeOff, Play, RotateCcw } from "lucide-react";
 import { memo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useSteps } from "../../bridge/live";
-import type { Agent, Message, Task } from "../../bridge/records";
-import { isOver, stopRun } from "../../bridge/runs";
+import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
+import { isOver } from "../../bridge/runs";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { Activity, DoingNow } from "../../parts/Activity";
 import { RunApproval } from "../../parts/Approval";
@@ -152,7 +152,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const name = answerer(agent, account);
   const running = task !== undefined && !message && !isOver(task);
   const notes = (message?.metadata as { notes?: string } | null)?.notes;
-  const at = task?.finishedAt ?? Number(message?.timestamp);
+  const at = task?.finishedAt ?? secondsOf(message?.timestamp);
   return (
     <article className={css.answer} aria-busy={running} aria-label={t("Answer from {0}", "Odpověď, {0}", name)}>
       <header>
@@ -168,14 +168,9 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {task && isOver(task) && task.status !== "completed" && !message && (
         <Ending {...props} task={task} started={text !== ""} />
       )}
-      {(text || running) && (
+      {text && !running && (
         <footer data-latest={latest || undefined}>
-          {running && task.status !== "waiting-approval" && (
-            <Button size="small" tone="quiet" icon={Square} onPress={() => stopRun(task.id)}>
-              {t("Stop", "Zastavit")}
-            </Button>
-          )}
-          {!running && <CopyButton text={text} label={t("Copy the answer", "Kopírovat odpověď")} />}
+          <CopyButton text={text} label={t("Copy the answer", "Kopírovat odpověď")} />
           {task?.status === "completed" && (
             <IconButton
               size="small"
@@ -184,7 +179,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
               onPress={() => onRetry(task)}
             />
           )}
-          {task && !running && <Took task={task} />}
+          {task && <Took task={task} />}
         </footer>
       )}
     </article>

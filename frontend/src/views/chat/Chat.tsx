@@ -56,7 +56,7 @@ function Head({ header, organization, agent, first }: HeadProps) {
       <span className={css.back}>
         <IconButton icon={ArrowLeft} label={t("All chats", "Všechny chaty")} onPress={() => go("chat")} />
       </span>
-      <div>
+      <div className={css.title}>
         <h1 title={title}>{title}</h1>
         <p>
           {[agent?.name ?? t("Without an agent", "Bez agenta"), project?.name].filter(Boolean).join(" · ")}

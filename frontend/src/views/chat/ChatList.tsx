@@ -1,7 +1,7 @@
 import { Ellipsis, Pin, Plus } from "lucide-react";
 import { memo, useEffect, useMemo, useState } from "react";
 import { listen } from "../../bridge/events";
-import type { Conversation, Task } from "../../bridge/records";
+import { type Conversation, type Task, secondsOf } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
@@ -44,9 +44,6 @@ interface ChatRowProps {
   onOrganize: (organizing: Organizing) => void;
 }
 
-const seconds = (timestamp: number | string) =>
-  typeof timestamp === "number" ? (timestamp > 1e11 ? timestamp / 1000 : timestamp) : Date.parse(timestamp) / 1000;
-
 const ChatRow = memo(function ChatRow({ chat, chosen, task, onOrganize }: ChatRowProps) {
   const { agent, project, first } = useWorkspace(({ agents, projects, tasks }) => ({
     agent: agents.find(({ id }) => id === chat.agentId),
@@ -54,7 +51,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, onOrganize }: ChatRo
     first: isNamed(chat) ? undefined : Object.values(tasks).find(({ conversationId }) => conversationId === chat.id),
   }));
   const { pinned, tags = [] } = chat.organization;
-  const at = seconds(chat.timestamp);
+  const at = secondsOf(chat.timestamp);
   const about = [agent?.name, at > 0 && formatAgo(at), project?.name, ...tags.map((tag) => `#${tag}`)];
   return (
     <Row

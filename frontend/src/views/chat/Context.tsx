@@ -58,7 +58,7 @@ function Status({ id }: { id: string }) {
       {value.continuing && (
         <p>{t("The agent still remembers this chat itself.", "Agent si tento chat ještě sám pamatuje.")}</p>
       )}
-      {value.enabled && !value.busy && value.messages > value.carried && (
+      {value.enabled && !value.busy && value.untilAutomatic > 0 && (
         <p className={css.hint}>
           {counted(
             value.untilAutomatic,

@@ -1,4 +1,4 @@
-import type { Message, StoredFile, Task } from "../../bridge/records";
+import { type Message, type StoredFile, type Task, secondsOf } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
 
 /** What the person wrote. */
@@ -76,7 +76,7 @@ export function buildTimeline(messages: readonly Message[], all: readonly Task[]
       placed.push({ place: (isOver(task) ? lastOf.get(task.id)! : question) + 0.3, entry: answer });
       continue;
     }
-    const place = spoken.findLastIndex(({ timestamp }) => Number(timestamp) <= task.createdAt) + 0.6;
+    const place = spoken.findLastIndex(({ timestamp }) => secondsOf(timestamp) <= task.createdAt) + 0.6;
     if (!task.continued && !task.reviewOf) placed.push({ place, entry: asked(task) });
     placed.push({ place, entry: answer });
   }
