@@ -66,13 +66,10 @@ std::string digest_text(const Json& task, const Json& agent, std::string_view re
 
 void forget_oldest_runs(store::Connection& db, std::string_view project) {
     constexpr std::size_t most = 500;
-    std::vector<Record> digests =
-        store::find_records(db, Table::memory, {.kind = "run-digest", .project = project});
-    std::erase_if(digests, [&](const Record& entry) {
-        return !base::flag(*entry, "generated") || base::text(*entry, "projectId") != project;
-    });
-    for (std::size_t i = 0; i + most < digests.size(); ++i)
-        store::delete_record(db, Table::memory, base::text(*digests[i], "id"));
+    const std::vector<std::string> runs = store::find_ids(
+        db, Table::memory, {.kind = "run-digest", .project = project, .without_project = project.empty()});
+    for (std::size_t i = 0; i + most < runs.size(); ++i)
+        store::delete_record(db, Table::memory, runs[i]);
 }
 
 }  // namespace

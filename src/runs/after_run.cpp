@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/localize.h"
 #include "base/text.h"
+#include "runs/adjustments.h"
 #include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/notes.h"
@@ -14,8 +15,6 @@
 #include "runs/review.h"
 #include "runs/summary.h"
 #include "runs/title.h"
-#include "store/organization.h"
-#include "store/records.h"
 #include "store/settings.h"
 
 namespace runs {
@@ -77,15 +76,14 @@ void do_what_the_answer_asks(const Finished& run) {
                         .prompt = std::move(prompt),
                         .include_context = base::flag(task, "includeContext", true),
                         .include_history = task.contains("historyPassages")});
-        const Json& effort = base::member(task, "effort");
-        if (effort.is_string() && store::is_effort(effort)) next["effort"] = effort;
+        if (const auto effort = base::optional_text(task, "effort")) set_effort(next, *effort);
         if (wish->kind == FollowUp::browser) next["needsBrowser"] = true;
         if (wish->kind == FollowUp::plugin) choose_plugins(*db, next, {wish->name});
         next[goes_on ? "continued" : "switchedForTask"] = true;
         if (goes_on) next["chatPrompt"] = original_request(task);
         next["languageText"] = language_text(task);
         renew_messages(*db, next);
-        store::save_record(*db, store::Table::tasks, next);
+        save_waiting(*db, next);
         savepoint.release();
     }
     start_if_allowed(run.profile, run.queue, next);

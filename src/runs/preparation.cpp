@@ -12,6 +12,7 @@
 #include "base/time.h"
 #include "runs/context_snapshot.h"
 #include "runs/messages.h"
+#include "runs/summary.h"
 #include "runs/work_settings.h"
 #include "store/conversations.h"
 #include "store/messages.h"
@@ -165,21 +166,11 @@ void add_project_sources(Preparation& preparation) {
 // What the conversation was about before the messages that go along.
 void add_earlier_summary(Preparation& preparation) {
     const Request& request = preparation.request;
-    Json& task = preparation.task;
     if (!request.include_context || request.branch ||
-        !base::is_text(task, "conversationId", request.conversation) ||
-        store::count_messages(preparation.db, request.conversation) <= 20)
+        !base::is_text(preparation.task, "conversationId", request.conversation))
         return;
-    const Record note =
-        store::load_record(preparation.db, Table::memory, fmt::format("summary-{}", request.conversation));
-    if (!note) return;
-    std::string_view text = base::text(*note, "text");
-    if (text.starts_with("Summary of ")) {
-        const std::size_t end = text.find('\n');
-        text = end == std::string_view::npos ? std::string_view{} : text.substr(end + 1);
-    }
-    text = base::first_characters(base::trim(text), 6000);
-    if (!text.empty()) task["earlierSummary"] = text;
+    if (const auto summary = load_summary(preparation.db, request.conversation))
+        preparation.task["earlierSummary"] = *summary;
 }
 
 void add_language(Preparation& preparation) {

@@ -9,6 +9,7 @@
 #include "providers/sessions.h"
 #include "runs/background_task.h"
 #include "runs/preparation.h"
+#include "store/messages.h"
 #include "store/records.h"
 
 namespace runs {
@@ -34,9 +35,8 @@ constexpr std::string_view instruction =
     "language, at most 12 short bullet points, no introduction. Do not repeat greetings or small talk. Reply "
     "only with the bullet points.";
 
-std::int64_t count_messages(Connection& db, std::string_view conversation) {
-    store::Rows rows = db.query("SELECT count(*) FROM messages WHERE conversation_id=?1", conversation);
-    return rows.next() ? rows.integer(0) : 0;
+std::int64_t messages_in(Connection& db, std::string_view conversation) {
+    return static_cast<std::int64_t>(store::count_messages(db, conversation));
 }
 
 Record load_note(Connection& db, std::string_view conversation) {
@@ -171,7 +171,7 @@ bool update_summary(store::Profile& profile, const Json& task, Occasion occasion
     if (!is_enabled(*db)) return false;
     const Record note = load_note(*db, conversation);
     const std::int64_t covered = covered_by(note);
-    if (count_messages(*db, conversation) - covered < (is_wish ? 1 : window)) return false;
+    if (messages_in(*db, conversation) - covered < (is_wish ? 1 : window)) return false;
     if (is_being_written(*db, conversation)) return false;
     Batch batch = read_batch(*db, conversation, covered);
     if (batch.messages.empty()) return false;
@@ -196,7 +196,7 @@ bool summarize(store::Profile& profile, std::string_view conversation) {
 }
 
 std::optional<std::string> load_summary(Connection& db, std::string_view conversation) {
-    if (count_messages(db, conversation) <= window) return std::nullopt;
+    if (messages_in(db, conversation) <= window) return std::nullopt;
     const Record note = load_note(db, conversation);
     if (!note) return std::nullopt;
     std::string_view text = base::text(*note, "text");
@@ -210,7 +210,7 @@ std::optional<std::string> load_summary(Connection& db, std::string_view convers
 }
 
 Json context_status(Connection& db, std::string_view conversation) {
-    const std::int64_t messages = count_messages(db, conversation);
+    const std::int64_t messages = messages_in(db, conversation);
     const Record note = load_note(db, conversation);
     const std::int64_t covered = covered_by(note);
 

@@ -1,9 +1,13 @@
 // What the person does with a run.
 #include "app/commands/areas.h"
 #include "app/services.h"
+#include "base/failure.h"
+#include "providers/generated_images.h"
 #include "runs/decision.h"
 #include "runs/folder_commands.h"
 #include "runs/new_run.h"
+#include "runs/summary.h"
+#include "store/records.h"
 
 namespace app {
 
@@ -64,6 +68,29 @@ Json revert_run(Services& services, const Arguments& arguments) {
                             arguments.optional_yes_no("undo").value_or(false));
 }
 
+// Shows how much of a conversation its next run gets, or has its summary written now.
+Json context_action(Services& services, const Arguments& arguments) {
+    const std::string& conversation = arguments.text("conversation");
+    const std::string& action = arguments.text("action");
+    if (action == "summarize") {
+        if (runs::summarize(services.profile, conversation)) services.queue.start_next();
+    } else if (action != "status") {
+        throw Failure{"Unknown context action"};
+    }
+    const auto db = services.workspace->lock();
+    return runs::context_status(*db, conversation);
+}
+
+Json generated_image(Services& services, const Arguments& arguments) {
+    store::Record task;
+    {
+        const auto db = services.workspace->lock();
+        task = store::load_record(*db, store::Table::tasks, arguments.text("id"));
+    }
+    if (!task) throw Failure{"Task not found"};
+    return providers::load_generated_image(services.profile.folder, *task, arguments.whole_number("index"));
+}
+
 }  // namespace
 
 std::vector<Command> run_commands() {
@@ -90,6 +117,8 @@ std::vector<Command> run_commands() {
          create_run},
         {"decide_run", {{"id", Kind::text}, {"approve", Kind::yes_no}}, decide_run},
         {"cancel_run", {{"id", Kind::text}}, cancel_run},
+        {"context_action", {{"conversation", Kind::text}, {"action", Kind::text}}, context_action},
+        {"generated_image", {{"id", Kind::text}, {"index", Kind::whole_number}}, generated_image},
         {"merge_run", {{"id", Kind::text}, {"apply", Kind::yes_no}}, merge_run},
         {"revert_run", {{"id", Kind::text}, {"undo", Kind::optional_yes_no}}, revert_run},
     };

@@ -1,0 +1,90 @@
+// How fast the page gets the workspace while six agents work, each with 500 events a second. busy_runs FOLDER
+// Good sizes: make_workspace FOLDER tasks=10000 conversations=2000 messages=10
+
+#include <atomic>
+
+#include "measure.h"
+#include "platform/desktop.h"
+#include "runs/carry_out.h"
+#include "store/organization.h"
+#include "store/records.h"
+#include "store/snapshot.h"
+
+namespace {
+
+constexpr int runs_at_once = 6;
+constexpr auto between_events = std::chrono::milliseconds{2};
+constexpr auto duration = std::chrono::seconds{20};
+
+class NoDesktop : public platform::Desktop {
+  public:
+    bool open(const std::string&) override { return false; }
+    bool reveal(const std::filesystem::path&) override { return false; }
+    using Desktop::notify;
+    void notify(const std::string&, const std::string&) override {}
+    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
+};
+
+// An agent that writes, uses its tools and tells what it used.
+providers::Turn work(providers::Run& run) {
+    const auto end = std::chrono::steady_clock::now() + duration;
+    auto next = std::chrono::steady_clock::now();
+    for (int i = 0; next < end; ++i) {
+        if (i % 10 == 0) {
+            run.add_activity({{{"kind", "tool"}, {"text", "Reading file " + std::to_string(i)}, {"at", i}}});
+        } else {
+            run.add_answer("some words of an answer ");
+        }
+        run.task()["usage"] = {{"output", i}};
+        run.save_soon();
+        std::this_thread::sleep_until(next += between_events);
+    }
+    return {run.answer(), run.task()["usage"]};
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 2) return std::puts("busy_runs FOLDER"), 2;
+    const std::filesystem::path folder = arguments[1];
+    bench::use_home_in(folder);
+    store::Workspace workspace{folder / "workspace.sqlite3"};
+    NoDesktop desktop;
+    store::ActiveWork active;
+    std::atomic<long> events = 0;
+    store::Profile profile{folder, workspace, desktop, active,
+                           [&](std::string_view, const Json&) { ++events; }};
+    const runs::Means means{.take_turn = work, .is_waiting = {}};
+    runs::Queue queue{profile, [&](Json task, store::ActiveWork::Entry entry) {
+                          runs::carry_out(profile, queue, means, std::move(task), std::move(entry));
+                      }};
+    for (int i = 0; i < runs_at_once; ++i) {
+        const std::string number = std::to_string(i);
+        save_record(*workspace.lock(), store::Table::tasks,
+                    {{"id", "busy-" + number},
+                     {"conversationId", "chat-" + number},
+                     {"prompt", "Work"},
+                     {"status", "queued"},
+                     {"createdAt", 1},
+                     {"logs", Json::array()},
+                     {"requestMessages", {{{"role", "user"}, {"content", std::string(1 << 20, 'x')}}}}});
+    }
+
+    Json request = Json::object();
+    const auto load_state = [&] {
+        const store::Snapshot taken = take_snapshot(*workspace.lock(), request);
+        const Json reply = write_snapshot(taken);
+        request = {{"taskEpoch", reply["taskEpoch"]},
+                   {"taskGeneration", reply["taskGeneration"]},
+                   {"restDigest", reply["restDigest"]}};
+    };
+    load_state();
+    queue.start_next();
+    std::vector<double> reads;
+    while (!active.keys().empty()) {
+        reads.push_back(bench::milliseconds(load_state));
+        std::this_thread::sleep_for(std::chrono::milliseconds{10});
+    }
+    bench::print("the workspace, read while six runs work", std::move(reads));
+    std::printf("%ld events, %ld MB\n", events.load(), bench::memory_in_megabytes());
+}

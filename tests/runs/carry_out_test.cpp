@@ -1,0 +1,263 @@
+#include "runs/carry_out.h"
+
+#include <deque>
+#include <gmock/gmock.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "runs/decision.h"
+#include "runs/test_profile.h"
+#include "store/conversations.h"
+#include "store/messages.h"
+#include "store/organization.h"
+#include "store/records.h"
+#include "store/restore_points/maintenance.h"
+#include "store/restore_points/restore_points.h"
+
+using namespace runs;
+using store::Table;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+// Tasks of one conversation, whose turns go as the test says.
+class CarriedOut : public testing::Test {
+  protected:
+    using Turn = std::function<providers::Turn(providers::Run&)>;
+
+    CarriedOut() {
+        const auto db = test.lock();
+        store::save_record(*db, Table::accounts, account);
+        store::save_record(*db, Table::agents, {{"id", "ada"}, {"name", "Ada"}, {"accountId", "a"}});
+        conversation = store::create_conversation(*db, "a", "", "ada");
+    }
+
+    static Turn answer(std::string text) {
+        return [=](providers::Run& run) {
+            run.add_answer(text);
+            return providers::Turn{text, {{"input", 7}}};
+        };
+    }
+    static Turn failure(std::string sentence, std::string said_before = "") {
+        return [=](providers::Run& run) -> providers::Turn {
+            if (!said_before.empty()) run.add_answer(said_before);
+            throw Failure{sentence};
+        };
+    }
+
+    // Puts the task into the queue and waits for its last event.
+    Json run(Json task, std::deque<Turn> script, std::string_view last_status) {
+        turns = std::move(script);
+        task.update({{"status", "queued"},
+                     {"conversationId", conversation},
+                     {"agentId", "ada"},
+                     {"accountId", "a"},
+                     {"accountSnapshot", account},
+                     {"createdAt", 100},
+                     {"logs", Json::array()}});
+        task.emplace("prompt", "## Plan a *trip*\nto Brno");
+        {
+            const auto db = test.lock();
+            store::save_record(*db, Table::tasks, task);
+        }
+        queue.start_next();
+        EXPECT_FALSE(test.wait_for(base::text(task, "id"), last_status).is_null());
+        return load(Table::tasks, base::text(task, "id"));
+    }
+    Json load(Table table, std::string_view id) {
+        const auto db = test.lock();
+        const store::Record record = store::load_record(*db, table, id);
+        return record ? *record : Json{};
+    }
+    std::vector<std::string> answers() {
+        const auto db = test.lock();
+        std::vector<std::string> texts;
+        const Json loaded = store::load_messages(*db, conversation);
+        for (const Json& message : loaded["messages"])
+            texts.push_back(message["text"]);
+        return texts;
+    }
+
+    const Json account = {{"id", "a"},
+                          {"method", "claude-code"},
+                          {"alias", "Mine"},
+                          {"status", "connected"},
+                          {"profile", "own"}};
+    TestProfile test;
+    std::string conversation;
+    std::deque<Turn> turns;
+    Means means{.take_turn =
+                    [this](providers::Run& run) {
+                        const Turn turn = std::move(turns.front());
+                        turns.pop_front();
+                        return turn(run);
+                    },
+                .is_waiting = {},
+                .second = std::chrono::milliseconds{1}};
+    Queue queue{test.profile, [this](Json task, store::ActiveWork::Entry work) {
+                    carry_out(test.profile, queue, means, std::move(task), std::move(work));
+                }};
+};
+
+TEST_F(CarriedOut, AnAnswerReachesItsConversationAndWhatFollowsFromIt) {
+    const Json task = run({{"id", "t"}}, {answer("Take the **train**. [[tavrel:tools]]")}, "completed");
+    EXPECT_EQ(task["output"], "Take the **train**. [[tavrel:tools]]");
+    EXPECT_FALSE(task.contains("partialOutput"));
+    EXPECT_GT(task["finishedAt"], 0);
+    EXPECT_THAT(answers(), ElementsAre("Take the **train**."));
+    EXPECT_EQ(load(Table::model_usage, "t")["usage"]["input"], 7);
+    EXPECT_EQ(load(Table::agent_runs, "t"), task);
+    EXPECT_THAT(load(Table::memory, "auto-t")["text"].get<std::string>(),
+                HasSubstr(": asked: ## Plan a *trip* to Brno | answered: Take the"));
+    EXPECT_THAT(test.active.keys(), IsEmpty());
+    EXPECT_THAT(test.desktop.notifications(), ElementsAre("Ada finished the task: Take the train."));
+    const auto db = test.lock();
+    EXPECT_EQ((*store::load_organization(*db, conversation))["title"], "Plan a trip");
+}
+
+TEST_F(CarriedOut, AFailureKeepsWhatHadCome) {
+    const Json task = run({{"id", "t"}}, {failure("The service timed out", "Half an")}, "failed");
+    EXPECT_EQ(task["error"], "The service timed out");
+    EXPECT_EQ(task["partialOutput"], "Half an");
+    EXPECT_THAT(answers(), IsEmpty());
+    EXPECT_THAT(test.desktop.notifications(), ElementsAre(HasSubstr("Ada: the task failed: The connection")));
+}
+
+TEST_F(CarriedOut, AStopEndsTheRunWithItsReason) {
+    const Turn until_stopped = [this](providers::Run& run) -> providers::Turn {
+        cancel(test.profile, queue, "t", "phone");
+        while (!run.is_stopped())
+            std::this_thread::yield();
+        throw Failure{"Run cancelled, the service is overloaded"};
+    };
+    const Json task = run({{"id", "t"}}, {until_stopped}, "cancelled");
+    EXPECT_EQ(task["stoppedBy"], "phone");
+    EXPECT_THAT(test.desktop.notifications(), IsEmpty());
+}
+
+TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
+    const Turn overloaded = failure("API Error (529): busy", "Half");
+    Json task = run({{"id", "t"}}, {overloaded, overloaded, answer("Done")}, "completed");
+    ASSERT_EQ(task["activity"].size(), 2);
+    EXPECT_EQ(task["activity"][1]["text"],
+              "The service is overloaded (not your limit); trying again in 40 s");
+    EXPECT_EQ(task["output"], "Done");
+
+    task = run({{"id", "u"}}, {overloaded, overloaded, overloaded}, "failed");
+    EXPECT_EQ(task["error"], "API Error (529): busy");
+    EXPECT_THAT(task["handoff"].get<std::string>(), HasSubstr("Half"));
+}
+
+TEST_F(CarriedOut, AnExpiredSignInIsSeenAtTheAccount) {
+    run({{"id", "t"}}, {failure("Failed to authenticate: OAuth session expired")}, "failed");
+    EXPECT_EQ(load(Table::accounts, "a")["status"], "disconnected");
+    EXPECT_EQ(load(Table::settings, "account-observation:a")["authStatus"], "expired");
+}
+
+TEST_F(CarriedOut, ASessionThatCannotBeResumedIsLeftOnce) {
+    const auto resumed = [](const char* sentence) {
+        return [=](providers::Run& run) -> providers::Turn {
+            run.task()["resumedSession"] = true;
+            throw Failure{sentence};
+        };
+    };
+    {
+        const auto db = test.lock();
+        store::save_record(*db, Table::settings, {{"id", "cli-session:" + conversation}, {"sessionId", "s"}});
+    }
+    const Turn anew = [this](providers::Run& run) {
+        EXPECT_EQ(run.task()["noResume"], true);
+        EXPECT_TRUE(load(Table::settings, "cli-session:" + conversation).is_null());
+        run.task()["cliSession"] = {{"sessionId", "s-2"}, {"signature", "x"}, {"resumed", false}};
+        return providers::Turn{"Here", nullptr};
+    };
+    run({{"id", "t"}}, {resumed("No conversation found"), anew}, "completed");
+    const Json session = load(Table::settings, "cli-session:" + conversation);
+    EXPECT_EQ(session["sessionId"], "s-2");
+    EXPECT_EQ(session["lastTaskId"], "t");
+    EXPECT_EQ(session["turns"], 1);
+
+    const Json task = run({{"id", "u"}}, {resumed("You hit your limit")}, "failed");
+    EXPECT_FALSE(task.contains("resumeRetry"));
+}
+
+TEST_F(CarriedOut, AnUnfinishedAnswerGoesOnAndTheAdvisorLooksAtIt) {
+    {
+        const auto db = test.lock();
+        store::save_record(*db, Table::agents,
+                           {{"id", "ada"},
+                            {"name", "Ada"},
+                            {"accountId", "a"},
+                            {"advisorId", "ben"},
+                            {"autoApprove", true}});
+        store::save_record(*db, Table::agents, {{"id", "ben"}, {"name", "Ben"}, {"accountId", "a"}});
+    }
+    const auto expect = [](const char* words, const char* said) {
+        return [=](providers::Run& run) {
+            EXPECT_THAT(run.task()["prompt"].get<std::string>(), HasSubstr(words));
+            return providers::Turn{said, nullptr};
+        };
+    };
+    run({{"id", "t"}, {"includeContext", false}},
+        {answer("Half of it.\n[[tavrel:continue]]"), expect("ANSWER FROM Ada:\nHalf of it.", "Fine"),
+         expect("[Continuation 1] ", "The rest"), expect("ANSWER FROM Ada:\nThe rest", "Fine too")},
+        "completed");
+    while (answers().size() < 4)
+        std::this_thread::yield();
+    EXPECT_THAT(answers(), ElementsAre("Half of it.", "Fine", "The rest", "Fine too"));
+    const auto db = test.lock();
+    const auto tasks = store::load_records(*db, Table::tasks);
+    ASSERT_EQ(tasks.size(), 4);
+    EXPECT_EQ((*tasks[1])["reviewOf"], "t");
+    EXPECT_EQ((*tasks[2])["chatPrompt"], "## Plan a *trip*\nto Brno");
+}
+
+TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
+    const std::filesystem::path folder = test.folder.path / "work";
+    std::filesystem::create_directories(folder);
+    base::write_file(folder / "a.txt", "old\n");
+    const std::string checkpoint =
+        restore_points::create_restore_point(test.profile.folder, folder, "Before the run");
+    const auto write = [&](std::string text) {
+        return [=, this](providers::Run& run) {
+            base::write_file(folder / "a.txt", text);
+            return answer("Written")(run);
+        };
+    };
+    const auto work = [&](const char* id, const char* access) {
+        return Json{{"id", id},
+                    {"checkpoint", checkpoint},
+                    {"workingFolderCanonical", folder.string()},
+                    {"access", access},
+                    {"testCommand", "cat a.txt; exit 3"}};
+    };
+    Json task = run(work("t", "full"), {write("new\n")}, "completed");
+    EXPECT_EQ(task["changes"], Json::parse(R"([{"path":"a.txt","status":"M"}])"));
+    EXPECT_THAT(task["diff"].get<std::string>(), HasSubstr("+new"));
+    EXPECT_EQ(task["checks"]["output"], "new\n");
+    EXPECT_EQ(task["checks"]["code"], 3);
+    EXPECT_EQ(task["checks"]["ok"], false);
+
+    task = run(work("u", "folder"), {write("newer\n")}, "completed");
+    EXPECT_FALSE(task["checks"].contains("code"));  // never without the confinement that the agent had
+    task = run(work("v", "full"), {write("old\n")}, "completed");
+    EXPECT_FALSE(task.contains("changes") || task.contains("checks"));
+    restore_points::finish_maintenance();
+}
+
+TEST_F(CarriedOut, AnAnswerThatCannotBeStoredIsStillInTheRecord) {
+    test.lock()->script(
+        "CREATE TRIGGER refuse BEFORE INSERT ON model_usage BEGIN SELECT RAISE(ABORT,'disk'); END;");
+    const Json task = run({{"id", "t"}}, {answer("Precious")}, "save-failed");
+    EXPECT_EQ(task["status"], "failed");
+    EXPECT_EQ(task["output"], "Precious");
+    EXPECT_THAT(task["error"].get<std::string>(), HasSubstr("local saving failed"));
+    EXPECT_THAT(answers(), IsEmpty());
+    EXPECT_THAT(test.desktop.notifications(), IsEmpty());
+    EXPECT_THAT(test.active.keys(), IsEmpty());
+}
+
+}  // namespace
