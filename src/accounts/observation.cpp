@@ -2,12 +2,24 @@
 
 #include <cmath>
 
+#include "accounts/record.h"
+#include "base/time.h"
+
 namespace accounts {
 
 namespace {
 
 Json natural_number(const Json& value) {
     return value.is_number_unsigned() || (value.is_number_integer() && value >= 0) ? value : Json{};
+}
+
+Json finite_number(const Json& value) {
+    return value.is_number() && std::isfinite(value.get<double>()) ? Json(value.get<double>()) : Json{};
+}
+
+Json short_text(const Json& value) {
+    constexpr std::size_t longest = 59;
+    return value.is_string() && value.get_ref<const std::string&>().size() <= longest ? value : Json{};
 }
 
 Json percentage(const Json& value) {
@@ -73,6 +85,21 @@ Json build_connected_account(const Json& account, const Json& observation) {
     const Json& extra = base::member(observation, "extraModels");
     if (is_claude && extra.is_array()) connected["extraModels"] = extra;
     return connected;
+}
+
+Json limit_record(const Json& account, const Json& told) {
+    return {{"id", limit_id(account)},
+            {"kind", "account-limit"},
+            {"accountId", base::member(account, "id")},
+            {"status", short_text(base::member(told, "status"))},
+            {"type", short_text(base::member(told, "rateLimitType"))},
+            {"resetsAt", finite_number(base::member(told, "resetsAt"))},
+            {"utilization", finite_number(base::member(told, "utilization"))},
+            {"at", base::now_seconds()},
+            {"configuration",
+             {{"method", base::member(account, "method")},
+              {"profile", base::member(account, "profile")},
+              {"executable", base::member(account, "executable")}}}};
 }
 
 Json collect_model_efforts(const Json& models) {

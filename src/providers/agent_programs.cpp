@@ -7,6 +7,8 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "providers/agent_events.h"
+#include "providers/agent_input.h"
 
 namespace providers {
 
@@ -26,7 +28,9 @@ const std::vector<AgentProgram>& programs() {
          .economy_model = "haiku",
          .status = {"auth", "status"},
          .tells_identity = true,
-         .efforts = {"low", "medium", "high", "xhigh", "max", "max"}},
+         .efforts = {"low", "medium", "high", "xhigh", "max", "max"},
+         .arguments = claude_arguments,
+         .read_event = read_claude_event},
         {.method = "codex",
          .name = "Codex",
          .file = "codex",

@@ -11,6 +11,10 @@
 
 namespace providers {
 
+struct AgentEvent;
+struct AgentInput;
+struct AgentRun;
+
 // Everything in which the official agent programs differ stands in one table; code asks it instead of
 // comparing an account's `method`.
 struct AgentProgram {
@@ -25,6 +29,10 @@ struct AgentProgram {
     std::vector<std::string> status;  // the arguments that ask it whether somebody is signed in
     bool tells_identity;              // the answer names the person and the organisation
     std::array<std::string_view, 6> efforts;  // its words for low, medium, high, xhigh, max and ultra
+
+    // How it is told what to do, and what a line of its output means (agent_run.h, agent_events.h).
+    std::vector<std::string> (*arguments)(const AgentRun& agent, const AgentInput& input) = nullptr;
+    AgentEvent (*read_event)(const Json& event, const Json& plan) = nullptr;
 };
 
 const AgentProgram* find_agent_program(std::string_view method);

@@ -53,8 +53,12 @@ void Run::save() {
     saved_ = std::chrono::steady_clock::now();
 }
 
+bool Run::is_save_due() const {
+    return std::chrono::steady_clock::now() - saved_ >= between_saves;
+}
+
 void Run::save_soon() {
-    if (std::chrono::steady_clock::now() - saved_ < between_saves) return;
+    if (!is_save_due()) return;
     try {
         save();
     } catch (const Failure&) {

@@ -36,7 +36,8 @@ class Run {
 
     void emit(Json payload) const;  // "quarn:task-progress" with the task's id
 
-    void save();       // now; fails as the store does
+    void save();  // now; fails as the store does
+    bool is_save_due() const;
     void save_soon();  // at most every two seconds, and a failure waits for the next time
 
   private:

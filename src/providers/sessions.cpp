@@ -1,7 +1,6 @@
 #include "providers/sessions.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "base/failure.h"
 #include "base/files.h"
@@ -52,17 +51,6 @@ std::int64_t count(const Json& row, std::string_view key, std::int64_t fallback)
     return value.is_number_integer() && value >= 0 ? value.get<std::int64_t>() : fallback;
 }
 
-std::vector<fs::path> find_session_files(const fs::path& home, std::string_view method,
-                                         std::string_view session) {
-    std::vector<fs::path> found;
-    if (!is_session_id(session)) return found;
-    visit_entries(sessions_folder(home, method), listing_depth, [&](const fs::path& entry) {
-        if (store::is_file_of_session(entry.filename().native(), session, kind_of(method)))
-            found.push_back(entry);
-    });
-    return found;
-}
-
 }  // namespace
 
 std::string session_row(std::string_view conversation) {
@@ -79,6 +67,17 @@ bool is_session_id(std::string_view text) {
 bool is_continuing(const Json& row, std::int64_t now) {
     return row.is_object() && now - count(row, "at", 0) < longest_pause &&
            count(row, "turns", 0) < most_turns && count(row, "contextTokens", 0) < most_context_tokens;
+}
+
+std::vector<fs::path> find_session_files(const fs::path& home, std::string_view method,
+                                         std::string_view session) {
+    std::vector<fs::path> found;
+    if (!is_session_id(session)) return found;
+    visit_entries(sessions_folder(home, method), listing_depth, [&](const fs::path& entry) {
+        if (store::is_file_of_session(entry.filename().native(), session, kind_of(method)))
+            found.push_back(entry);
+    });
+    return found;
 }
 
 void forget_session(store::Profile& profile, std::string_view conversation) {

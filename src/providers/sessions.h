@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "store/profile.h"
 
@@ -15,6 +16,10 @@ bool is_session_id(std::string_view text);
 
 // Whether the row's session is young, short and small enough to go on with. A null row is not.
 bool is_continuing(const Json& row, std::int64_t now);
+
+// The files and folders of a session in an agent program's home.
+std::vector<std::filesystem::path> find_session_files(const std::filesystem::path& home,
+                                                      std::string_view method, std::string_view session);
 
 // Removes the conversation's session, its files and its row. Never fails.
 void forget_session(store::Profile& profile, std::string_view conversation);

@@ -1,11 +1,13 @@
 #include "providers/steering.h"
 
+#include <condition_variable>
 #include <map>
 
 namespace providers {
 
 struct Mailbox::Box {
     std::mutex mutex;
+    std::condition_variable changed;
     bool open = true;
     std::deque<std::string> waiting;
     std::vector<std::string> all;
@@ -32,8 +34,9 @@ Mailbox::~Mailbox() {
     close();
 }
 
-std::optional<std::string> Mailbox::take() {
-    const std::lock_guard held{box_->mutex};
+std::optional<std::string> Mailbox::next() {
+    std::unique_lock held{box_->mutex};
+    box_->changed.wait(held, [&] { return !box_->open || !box_->waiting.empty(); });
     if (box_->waiting.empty()) return std::nullopt;
     std::string text = std::move(box_->waiting.front());
     box_->waiting.pop_front();
@@ -48,12 +51,8 @@ std::vector<std::string> Mailbox::close() {
     }
     const std::lock_guard held{box_->mutex};
     box_->open = false;
+    box_->changed.notify_all();
     return box_->all;
-}
-
-std::size_t Mailbox::received() const {
-    const std::lock_guard held{box_->mutex};
-    return box_->all.size();
 }
 
 bool steer(std::string_view run_id, std::string_view text) {
@@ -68,6 +67,7 @@ bool steer(std::string_view run_id, std::string_view text) {
     if (!box->open) return false;
     box->waiting.emplace_back(text);
     box->all.emplace_back(text);
+    box->changed.notify_all();
     return true;
 }
 

@@ -18,9 +18,9 @@ class Mailbox {
     ~Mailbox();  // closes it
     Mailbox(const Mailbox&) = delete;
 
-    std::optional<std::string> take();  // the next message, if one has come
-    std::vector<std::string> close();   // no more are taken; gives all that ever came
-    std::size_t received() const;
+    // Waits for the next message; nothing once the box is closed and all were taken.
+    std::optional<std::string> next();
+    std::vector<std::string> close();  // no more are taken; gives all that ever came
 
   private:
     friend bool steer(std::string_view run_id, std::string_view text);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "providers/agent_run.h"
 #include "providers/chat.h"
 #include "store/records.h"
 
@@ -21,6 +22,7 @@ const std::vector<Road>& roads() {
     static const std::vector<Road> all = {
         {"ollama", chat_with_ollama},
         {"api", chat_with_service},
+        {"claude-code", run_agent_program},
     };
     return all;
 }

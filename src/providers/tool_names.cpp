@@ -1,14 +1,13 @@
-#include "runs/tool_names.h"
+#include "providers/tool_names.h"
 
 #include <map>
 
-namespace runs {
-
-namespace fs = std::filesystem;
+namespace providers {
 
 namespace {
 
 const std::map<std::string_view, std::vector<const char*>> tools_of_servers{
+    {"tavrel_history", {"search_history", "read_conversation"}},
     {"tavrel_mail", {"save_draft", "list_mail", "read_mail", "search_mail"}},
     {"tavrel_marketing", {"read_playbook"}},
     {"tavrel_files", {"list_attachments", "read_attachment"}},
@@ -49,17 +48,4 @@ std::vector<std::string> list_tool_names(const std::vector<std::string>& servers
     return names;
 }
 
-std::vector<std::string> filled_setup_folders(const fs::path& base, const std::vector<std::string>& names) {
-    std::vector<std::string> filled;
-    for (const auto& name : names) {
-        std::error_code error;
-        for (const auto& entry : fs::directory_iterator(base / name, error)) {
-            if (entry.path().filename().string().starts_with('.')) continue;
-            filled.push_back(name);
-            break;
-        }
-    }
-    return filled;
-}
-
-}  // namespace runs
+}  // namespace providers

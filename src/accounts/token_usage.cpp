@@ -1,0 +1,134 @@
+#include "accounts/token_usage.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace accounts {
+
+namespace {
+
+constexpr std::array<const char*, 3> message_counts{"inputTokens", "cacheReadTokens", "cacheWriteTokens"};
+constexpr std::size_t most_models = 32;
+
+std::optional<std::uint64_t> count(const Json& object, const char* key) {
+    const Json& value = base::member(object, key);
+    if (value.is_number_unsigned()) return value.get<std::uint64_t>();
+    if (value.is_number_integer() && value.get<std::int64_t>() >= 0) return value.get<std::uint64_t>();
+    return std::nullopt;
+}
+
+Json or_null(std::optional<std::uint64_t> value) {
+    return value ? Json(*value) : Json(nullptr);
+}
+
+Json total(std::initializer_list<std::optional<std::uint64_t>> parts) {
+    std::uint64_t sum = 0;
+    for (const auto& part : parts) {
+        if (!part || __builtin_add_overflow(sum, *part, &sum)) return nullptr;
+    }
+    return sum;
+}
+
+void add_counts(Json& counts, const Json& earlier) {
+    for (auto& [name, value] : counts.items()) {
+        const auto before = count(earlier, name.c_str());
+        if (before) value = total({before, count(counts, name.c_str())});
+    }
+}
+
+Json models_of(const Json& usage_by_model) {
+    Json models = Json::object();
+    if (!usage_by_model.is_object()) return models;
+    for (const auto& [name, usage] : usage_by_model.items()) {
+        if (models.size() == most_models) break;
+        models[name] = {{"inputTokens", or_null(count(usage, "inputTokens"))},
+                        {"outputTokens", or_null(count(usage, "outputTokens"))},
+                        {"cacheReadTokens", or_null(count(usage, "cacheReadInputTokens"))},
+                        {"cacheWriteTokens", or_null(count(usage, "cacheCreationInputTokens"))}};
+    }
+    return models;
+}
+
+}  // namespace
+
+Json token_counts(std::string_view method, const Json& usage) {
+    const bool codex = method == "codex";
+    const auto input = count(usage, "input_tokens");
+    const auto output = count(usage, "output_tokens");
+    const auto cache_read = count(usage, codex ? "cached_input_tokens" : "cache_read_input_tokens");
+    const auto cache_write = codex ? std::nullopt : count(usage, "cache_creation_input_tokens");
+    return {{"inputTokens", or_null(input)},
+            {"outputTokens", or_null(output)},
+            {"cacheReadTokens", or_null(cache_read)},
+            {"cacheWriteTokens", or_null(cache_write)},
+            {"reasoningTokens", or_null(count(usage, "reasoning_output_tokens"))},
+            {"totalTokens", codex ? total({input, output}) : total({input, output, cache_read, cache_write})},
+            {"cacheIncludedInInput", codex}};
+}
+
+bool RunUsage::add(const Json& event) {
+    const std::string_view type = base::text(event, "type");
+    const Json& usage = base::member(event, "usage");
+    if (method_ == "claude-code") {
+        if (type == "system" && base::is_text(event, "subtype", "init")) {
+            const Json& model = base::member(event, "model");
+            actual_model_ = model.is_string() ? model : Json(nullptr);
+        } else if (type == "assistant") {
+            const Json& message = base::member(event, "message");
+            const auto id = base::optional_text(message, "id");
+            if (!id || !base::member(message, "usage").is_object()) return false;
+            add_message(*id, message["usage"]);
+            return true;
+        } else if (type == "result" && usage.is_object()) {
+            Json counts = token_counts(method_, usage);
+            // Each answer of a stream tells its own part.
+            if (base::integer(event, "result_index") > 0) add_counts(counts, total_);
+            total_ = std::move(counts);
+            models_ = models_of(base::member(event, "modelUsage"));
+            return true;
+        }
+    } else if (method_ == "codex" && type == "turn.completed" && usage.is_object()) {
+        total_ = token_counts(method_, usage);
+        return true;
+    }
+    return false;
+}
+
+// A message comes in several events, each with its usage so far.
+void RunUsage::add_message(const std::string& id, const Json& usage) {
+    const Json counts = token_counts(method_, usage);
+    MessageCounts& known = messages_[id];
+    for (std::size_t i = 0; i < message_counts.size(); ++i) {
+        if (known[i]) {
+            sums_[i].value -= *known[i];
+            --sums_[i].parts;
+        }
+        known[i] = count(counts, message_counts[i]);
+        if (known[i]) {
+            sums_[i].value += *known[i];
+            ++sums_[i].parts;
+        }
+    }
+}
+
+Json RunUsage::record() const {
+    Json record = total_;
+    if (record.is_null()) {
+        if (messages_.empty()) return nullptr;
+        record = token_counts(method_, nullptr);
+        constexpr std::uint64_t most = std::numeric_limits<std::uint64_t>::max();
+        for (std::size_t i = 0; i < message_counts.size(); ++i) {
+            if (sums_[i].parts == 0) continue;
+            record[message_counts[i]] =
+                static_cast<std::uint64_t>(std::min<unsigned __int128>(sums_[i].value, most));
+        }
+    }
+    record["schemaVersion"] = 1;
+    record["source"] = method_ + " official CLI";
+    record["coverage"] = total_.is_null() ? "partial" : "complete";
+    record["actualModel"] = actual_model_;
+    record["models"] = models_;
+    return record;
+}
+
+}  // namespace accounts

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "base/json.h"
+
+namespace accounts {
+
+// The counts that an official program reports, in the one form in which they are stored, summed and shown.
+// Null stands for what was not reported.
+Json token_counts(std::string_view method, const Json& usage);
+
+// What one run of an official program has used, from all events that it wrote.
+class RunUsage {
+  public:
+    explicit RunUsage(std::string_view method) : method_(method) {}
+
+    bool add(const Json& event);  // whether the event changed the counts
+    Json record() const;          // the task's `usage`; null while nothing is counted
+
+  private:
+    // Of a message so far: its input, cache reads and cache writes.
+    using MessageCounts = std::array<std::optional<std::uint64_t>, 3>;
+    struct Sum {
+        unsigned __int128 value = 0;
+        std::size_t parts = 0;
+    };
+    void add_message(const std::string& id, const Json& usage);
+
+    std::string method_;
+    Json actual_model_;
+    Json models_;
+    Json total_;  // from the program's final event
+    std::unordered_map<std::string, MessageCounts> messages_;
+    std::array<Sum, 3> sums_;  // over all messages, kept in step
+};
+
+}  // namespace accounts

@@ -1,0 +1,162 @@
+#include "providers/agent_input.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "platform/child.h"
+#include "store/messages.h"
+
+namespace providers {
+
+namespace {
+
+constexpr std::size_t largest_picture = 50 << 20;
+
+// An older Claude Code would refuse the option, and with it the whole run.
+bool takes_prompt_file(const std::filesystem::path& program) {
+    static std::mutex mutex;
+    static std::map<std::filesystem::path, bool> known;
+    {
+        const std::lock_guard held{mutex};
+        if (const auto found = known.find(program); found != known.end()) return found->second;
+    }
+    bool takes = false;
+    try {
+        const auto help = platform::run_program({.arguments = {program.string(), "--help"}}, {},
+                                                {.time = std::chrono::seconds{10}});
+        takes = help.ending == platform::Outcome::ended &&
+                help.output.find("--exclude-dynamic-system-prompt-sections") != std::string::npos;
+    } catch (const Failure&) {
+    }
+    const std::lock_guard held{mutex};
+    known[program] = takes;
+    return takes;
+}
+
+const char* media_type(const std::filesystem::path& picture) {
+    const std::string extension = base::ascii_lower(picture.extension().string());
+    if (extension == ".png") return "image/png";
+    if (extension == ".jpg" || extension == ".jpeg") return "image/jpeg";
+    if (extension == ".webp") return "image/webp";
+    if (extension == ".gif") return "image/gif";
+    throw Failure{"Unsupported image"};
+}
+
+std::vector<std::string> pictures_of(const Json& task) {
+    std::vector<std::string> paths;
+    if (base::member(task, "memorySummary").is_string()) return paths;
+    for (const Json& attachment : base::array(task, "attachments")) {
+        const auto path = base::optional_text(attachment, "path");
+        if (path && !base::is_text(attachment, "kind", "file")) paths.push_back(*path);
+    }
+    return paths;
+}
+
+// A run that goes on where another account's ended is told so, with what the person wrote meanwhile.
+void add_handoff(Json& messages, const AgentRun& agent) {
+    const Json& task = agent.task();
+    const auto handoff = base::optional_text(task, "handoff");
+    if (!handoff || base::array(task, "triedAccounts").empty()) return;
+    std::string added;
+    try {
+        const auto db = agent.run.profile().workspace.lock();
+        const Json recent = store::load_recent_messages(*db, base::text(task, "conversationId"));
+        for (const Json& message : base::array(recent, "messages")) {
+            const Json& follows = base::member(base::member(message, "metadata"), "followUpOf");
+            if (base::is_text(message, "role", "user") && follows == base::member(task, "id")) {
+                added.append("\n\nThe user added while the work was running:\n")
+                    .append(base::text(message, "text"));
+            }
+        }
+    } catch (const Failure&) {
+        added.clear();  // the work goes on without them
+    }
+    if (!messages.empty() && base::is_text(messages.back(), "role", "user") &&
+        base::member(messages.back(), "content").is_string()) {
+        Json& content = messages.back()["content"];
+        content = content.get<std::string>() + added + "\n\n" + *handoff;
+    } else {
+        messages.push_back({{"role", "user"}, {"content", std::string{base::trim_start(added)} + *handoff}});
+    }
+}
+
+// Moves what stays the same from turn to turn into a file, so that the service can keep it ready.
+std::filesystem::path write_system_prompt(const AgentRun& agent, const std::string& text) {
+    const std::filesystem::path file = agent.setup_folder / "setup.txt";
+    try {
+        base::write_file(file, text);
+        return file;
+    } catch (const Failure&) {
+        return {};  // it then stands in the message
+    }
+}
+
+void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::filesystem::path& program,
+                 const std::string& additions) {
+    const auto system = std::ranges::find_if(
+        messages, [](const Json& message) { return base::is_text(message, "role", "system"); });
+    if (system == messages.end()) return;
+    const std::string prompt{base::text(*system, "content")};
+    const auto [fixed, changing] = split_prompt(prompt, base::text(agent.task(), "projectContext"));
+    if (agent.program.method == "claude-code" && takes_prompt_file(program)) {
+        input.system_prompt = write_system_prompt(agent, fixed + additions);
+    }
+    const std::string content = input.system_prompt.empty() ? prompt + additions : changing;
+
+    Session& session = agent.session;
+    if (session.resumes()) {
+        // A session keeps the system prompt that it began with, so changed additions come as context.
+        const bool is_changed = !base::is_text(session.resumed, "linksHash", session.links_hash);
+        Reminder reminder =
+            remind(is_changed ? changing + additions : changing, messages.back(), session.sent_lines);
+        session.sent_lines = add_sent_lines(session.sent_lines, reminder.lines);
+        messages = std::move(reminder.messages);
+        return;
+    }
+    if (session.is_kept) session.sent_lines = add_sent_lines(nullptr, fingerprint_lines(content));
+    if (base::trim(content).empty()) {
+        messages.erase(system);
+    } else {
+        (*system)["content"] = content;
+    }
+}
+
+}  // namespace
+
+std::string message_line(std::string_view text, const std::vector<std::string>& pictures) {
+    Json content = Json::array({{{"type", "text"}, {"text", text}}});
+    for (const std::string& path : pictures) {
+        const char* const type = media_type(path);
+        const std::string bytes = base::or_say("Cannot read an attached image",
+                                               [&] { return base::read_file(path, largest_picture); });
+        content.push_back(
+            {{"type", "image"},
+             {"source", {{"type", "base64"}, {"media_type", type}, {"data", base::base64(bytes)}}}});
+    }
+    return base::write_json(
+               {{"type", "user"}, {"message", {{"role", "user"}, {"content", std::move(content)}}}}) +
+           "\n";
+}
+
+AgentInput prepare_input(AgentRun& agent, const std::filesystem::path& program,
+                         const std::string& additions) {
+    const Json& task = agent.task();
+    const std::vector<std::string> pictures = pictures_of(task);
+    AgentInput input;
+    input.may_follow = !agent.is_summary && !base::member(task, "reviewOf").is_string();
+    input.is_stream = input.may_follow || !pictures.empty();
+
+    Json messages = base::array(task, "requestMessages");
+    add_handoff(messages, agent);
+    agent.session.links_hash = base::sha256_hex(additions);
+    add_context(input, messages, agent, program, additions);
+    input.text = base::write_json(messages);
+    if (input.is_stream) input.text = message_line(input.text, pictures);
+    return input;
+}
+
+}  // namespace providers

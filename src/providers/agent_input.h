@@ -1,0 +1,23 @@
+#pragma once
+
+#include "providers/agent_run.h"
+
+namespace providers {
+
+// What an agent program reads first, and how.
+struct AgentInput {
+    std::string text;
+    bool is_stream = false;               // a line of JSON for each message, as the program writes them too
+    bool may_follow = false;              // the person can write more while it works
+    std::filesystem::path system_prompt;  // a file with the part that stays the same; empty: none
+};
+
+// Puts the approved messages and this run's additions together. Notes in the session what it will know.
+AgentInput prepare_input(AgentRun& agent, const std::filesystem::path& program, const std::string& additions);
+
+// One message in that form, with pictures. Fails with "Unsupported image" or "Cannot read an attached image".
+std::string message_line(std::string_view text, const std::vector<std::string>& pictures = {});
+
+std::vector<std::string> claude_arguments(const AgentRun& agent, const AgentInput& input);
+
+}  // namespace providers

@@ -1,0 +1,118 @@
+#include "providers/agent_run.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "providers/agent_process.h"
+#include "providers/agent_stream.h"
+#include "providers/prompt_additions.h"
+#include "providers/tool_servers.h"
+#include "store/restore_points/restore_points.h"
+#include "store/restore_points/work_copies.h"
+
+namespace providers {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+fs::path canonical(const fs::path& folder, const char* failure) {
+    std::error_code error;
+    const fs::path found = fs::canonical(folder, error);
+    if (error || !fs::is_directory(found, error)) throw Failure{failure};
+    return found;
+}
+
+AgentRun settle(Run& run, const Json& account) {
+    const Json& task = run.task();
+    AgentRun agent{.run = run, .account = account, .program = agent_program_of(account)};
+    agent.is_summary = base::member(task, "memorySummary").is_string();
+    if (agent.is_summary) return agent;
+    agent.is_work = base::is_text(task, "executionMode", "work");
+    agent.access = base::text(task, "access", "folder");
+    if (!base::flag(task, "quick")) agent.history_scope = base::optional_text(task, "historyScope");
+    return agent;
+}
+
+fs::path reading_folder(const AgentRun& agent) {
+    const fs::path folder = agent.profile_folder() / "readonly-runs";
+    base::or_say("Cannot create task workspace", [&] { base::make_private_folder(folder); });
+    return canonical(folder, "Linked project folder is unavailable");
+}
+
+// Before an agent changes files, the folder gets its restore point. A run that is tried again keeps the first
+// one: what the earlier try changed is its change, too.
+fs::path working_folder(const AgentRun& agent) {
+    Json& task = agent.run.task();
+    const auto approved = base::optional_text(task, "workingFolderCanonical");
+    if (!approved) throw Failure{"Missing work folder"};
+    const fs::path folder = canonical(*approved, "Linked project folder is unavailable");
+
+    std::string point{base::text(task, "checkpoint")};
+    if (point.empty()) {
+        point = restore_points::create_restore_point(agent.profile_folder(), folder,
+                                                     "Before Tavrel run " + agent.run.id());
+        task["checkpoint"] = point;
+    }
+    task["checkpointCoverage"] =
+        restore_points::summarize_restore_point_coverage(agent.profile_folder(), folder, point);
+    agent.run.save();
+    if (!base::flag(task, "isolated")) return folder;
+
+    const fs::path copy{base::text(task, "sandbox")};
+    if (copy.empty()) throw Failure{"Missing work copy"};
+    if (!fs::exists(copy)) restore_points::create_run_work_copy(agent.profile_folder(), folder, point, copy);
+    return canonical(copy, "Cannot open the work copy");
+}
+
+// Files for this run alone; they may hold secrets.
+class SetupFolder {
+  public:
+    explicit SetupFolder(const AgentRun& agent)
+        : path_(agent.profile_folder() / "run-settings" / ("setup-" + agent.run.id())) {
+        base::or_say("Cannot create task workspace", [&] { base::make_private_folder(path_); });
+    }
+    ~SetupFolder() {
+        std::error_code error;
+        fs::remove_all(path_, error);
+    }
+    SetupFolder(const SetupFolder&) = delete;
+    const fs::path& path() const { return path_; }
+
+  private:
+    fs::path path_;
+};
+
+void prepare_environment(platform::Program& program, const AgentRun& agent) {
+    program.folder = agent.folder;
+    platform::Environment& environment = *program.environment;
+    // git must not take a repository around the folder for the agent's own.
+    if (agent.folder.has_relative_path())
+        environment["GIT_CEILING_DIRECTORIES"] = agent.folder.parent_path().string();
+    if (agent.program.method == "claude-code" && !agent.is_work)
+        environment["CLAUDE_CODE_SESSION_KIND"] = "bg";
+}
+
+}  // namespace
+
+Turn run_agent_program(Run& run, const Json& account) {
+    platform::Program program = prepare_agent(run.profile().folder, account);
+    AgentRun agent = settle(run, account);
+    agent.folder = agent.is_work ? working_folder(agent) : reading_folder(agent);
+    const SetupFolder setup{agent};
+    agent.setup_folder = setup.path();
+    agent.servers = list_tool_servers(agent);
+    agent.session =
+        choose_session(run.profile().workspace, run.profile().folder, run.task(), account, agent.folder);
+    if (agent.session.resumes()) run.task()["resumedSession"] = true;
+
+    const AgentInput input = prepare_input(agent, program.arguments.front(), build_prompt_additions(agent));
+    std::ranges::copy(agent.program.arguments(agent, input), std::back_inserter(program.arguments));
+    prepare_environment(program, agent);
+    if (run.is_stopped()) throw Failure{"Run cancelled"};
+    return follow_agent(
+        agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }), input);
+}
+
+}  // namespace providers

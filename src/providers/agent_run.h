@@ -1,0 +1,42 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "providers/agent_programs.h"
+#include "providers/agent_session.h"
+#include "providers/run.h"
+#include "providers/turn.h"
+
+namespace providers {
+
+struct ToolServer {
+    std::string name;
+    Json entry;  // {command, args}, and `env` where it has one
+};
+
+// What is settled about one run of an agent program before the program starts.
+struct AgentRun {
+    Run& run;
+    const Json& account;
+    const AgentProgram& program;
+
+    bool is_summary = false;                   // the app's own request for a summary: no tools, no session
+    bool is_work = false;                      // it may change files, as `access` says
+    std::string access = "folder";             // "folder", "full"; every other word asks before it acts
+    std::optional<std::string> history_scope;  // earlier chats that it may search
+    std::filesystem::path folder;              // where it works
+    std::filesystem::path setup_folder;        // the run's own files, removed at its end
+    std::vector<ToolServer> servers;
+    Session session;
+
+    const Json& task() const { return run.task(); }
+    const std::filesystem::path& profile_folder() const { return run.profile().folder; }
+};
+
+// The road of the official agent programs.
+Turn run_agent_program(Run& run, const Json& account);
+
+}  // namespace providers

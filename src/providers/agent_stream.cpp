@@ -1,0 +1,284 @@
+#include "providers/agent_stream.h"
+
+#include <atomic>
+#include <thread>
+
+#include "accounts/observation.h"
+#include "accounts/token_usage.h"
+#include "base/failure.h"
+#include "base/redact.h"
+#include "base/text.h"
+#include "platform/line_reader.h"
+#include "platform/output_tail.h"
+#include "providers/agent_events.h"
+#include "providers/steering.h"
+#include "store/records.h"
+
+namespace providers {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::size_t longest_line = 2 << 20;
+constexpr std::size_t longest_answer = 2 << 20;
+constexpr std::size_t most_errors = 64 << 10;
+constexpr std::chrono::milliseconds between_looks{100};
+constexpr std::chrono::hours longest_run{6};
+constexpr std::chrono::minutes longest_silence{15};
+constexpr std::chrono::minutes longest_silence_of_work{45};  // a build, or a question that waits for the user
+constexpr std::chrono::seconds time_to_end{10};              // once everything is answered
+
+constexpr const char* not_sent = "Cannot send prompt to CLI";
+
+// Writes on a thread of its own: a program that answers while it reads must never wait for a writer that
+// waits for it.
+class InputWriter {
+  public:
+    InputWriter(platform::Child& program, const AgentInput& input, std::optional<Mailbox>& mailbox)
+        : thread_([this, &program, &text = input.text, &mailbox] { write(program, text, mailbox); }) {}
+
+    const char* failure() const { return failure_; }
+
+  private:
+    void write(platform::Child& program, const std::string& text, std::optional<Mailbox>& mailbox) {
+        if (!program.write(text)) failure_ = not_sent;
+        while (mailbox && !failure_) {
+            const auto message = mailbox->next();
+            if (!message) break;
+            if (!program.write(message_line(*message))) failure_ = "Cannot send a message to the CLI";
+        }
+        program.close_input();
+    }
+
+    std::atomic<const char*> failure_ = nullptr;
+    std::jthread thread_;
+};
+
+class AgentStream {
+  public:
+    AgentStream(AgentRun& agent, platform::Child program, const AgentInput& input)
+        : agent_(agent),
+          run_(agent.run),
+          program_(std::move(program)),
+          errors_(program_.errors(), most_errors),
+          usage_(agent.program.method) {
+        if (input.may_follow) mailbox_.emplace(run_.id());
+        writer_.emplace(program_, input, mailbox_);
+    }
+    ~AgentStream() {
+        if (mailbox_) mailbox_->close();
+        program_.stop();  // first: the writer may be waiting for it
+    }
+
+    Turn follow() {
+        try {
+            const bool has_ended = read();
+            return finish(has_ended);
+        } catch (...) {
+            close_mailbox();
+            keep_unanswered();
+            note_usage();
+            throw;
+        }
+    }
+
+  private:
+    // Whether the program ended its output; else it is to be ended.
+    bool read() {
+        platform::LineReader lines{program_.output(), longest_line};
+        std::string_view line;
+        while (true) {
+            switch (lines.next(line, between_looks, run_.stop())) {
+                case platform::LineReader::line:
+                    last_sign_ = Clock::now();
+                    take(line);
+                    break;
+                case platform::LineReader::timed_out:
+                    if (is_unsaved_) save_soon();
+                    break;
+                case platform::LineReader::end:
+                    return true;
+                case platform::LineReader::too_long:
+                    throw Failure{"CLI event exceeded limit"};
+                case platform::LineReader::stopped:
+                    throw Failure{"Run cancelled"};
+            }
+            if (is_over()) return false;
+        }
+    }
+
+    // Whether to stop reading although the program still runs.
+    bool is_over() const {
+        const auto now = Clock::now();
+        const auto silence = now - last_sign_;
+        if (answered_at_ && !answers_more_ && now - *answered_at_ > time_to_end) return true;
+        const bool is_work = base::is_text(run_.task(), "executionMode", "work");
+        if (now - started_ > longest_run || silence > (is_work ? longest_silence_of_work : longest_silence))
+            throw Failure{"Provider timed out"};
+        // A program that ends at once says why; one that only closed its input never will.
+        if (const char* const failure = writer_->failure(); failure && silence > std::chrono::seconds{1})
+            throw Failure{failure};
+        return false;
+    }
+
+    void take(std::string_view line) {
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        const auto event = base::read_json(line);
+        if (!event) {
+            if (!base::is_utf8(line)) throw Failure{"CLI stream failed"};
+            return;  // programs also print warnings
+        }
+        // Behind the answer come the answers to what the person wrote meanwhile, and nothing else of
+        // interest.
+        if (answered_at_ && follow_ups_.empty()) return;
+        answers_more_ = answered_at_.has_value();
+        log(*event);
+        if (usage_.add(*event)) is_unsaved_ = true;
+        apply(agent_.program.read_event(*event, base::member(run_.task(), "plan")));
+        if (is_unsaved_) save_soon();
+    }
+
+    void log(const Json& event) {
+        std::string entry{base::text(event, "type", "event")};
+        if (const auto item = base::optional_text(base::member(event, "item"), "type")) entry += ":" + *item;
+        run_.add_log(std::move(entry));
+    }
+
+    void apply(AgentEvent event) {
+        Json& task = run_.task();
+        if (!event.limit.is_null()) save_limit(event.limit);
+        if (!event.text.empty()) remember(event.text);
+        run_.add_activity(event.activity);
+        if (event.plan) {
+            task["plan"] = std::move(*event.plan);
+            run_.emit({{"plan", task["plan"]}});
+            is_unsaved_ = true;
+        }
+        if (event.context_tokens > 0) context_tokens_ = event.context_tokens;
+        if (event.failure) {
+            // The reason is often what the program said last.
+            if (event.answer && !unanswered_.ends_with(*event.answer)) remember(*event.answer);
+            throw Failure{*event.failure};
+        }
+        if (event.answer) {
+            unanswered_.clear();
+            add_answer(*event.answer);
+        }
+        if (run_.answer().size() > longest_answer) throw Failure{"Provider response exceeded limit"};
+        if (event.ends_turn) end_turn();
+    }
+
+    // A message written into a running turn is often folded into it and gets no answer of its own. So the
+    // first answer closes the input; a program that still has something to answer goes on by itself.
+    void end_turn() {
+        answered_at_ = Clock::now();
+        answers_more_ = false;
+        close_mailbox();
+    }
+
+    void close_mailbox() {
+        if (!mailbox_) return;
+        follow_ups_ = mailbox_->close();
+        if (!follow_ups_.empty()) run_.task()["followUps"] = follow_ups_;
+    }
+
+    void add_answer(std::string_view piece) {
+        if (piece.empty()) return;
+        run_.add_answer(run_.answer().empty() ? std::string{piece} : "\n\n" + std::string{piece});
+    }
+
+    void remember(std::string_view text) {
+        const std::string_view said = base::trim(text);
+        if (said.empty()) return;
+        run_.task()["finalOutput"] = said;
+        if (!unanswered_.empty()) unanswered_ += "\n\n";
+        unanswered_ += text;
+        if (unanswered_.size() > longest_answer)
+            unanswered_ = std::string{base::last_bytes(unanswered_, longest_answer / 2)};
+    }
+
+    // What the agent said without getting to its answer is all that the person has of the run.
+    void keep_unanswered() {
+        add_answer(unanswered_);
+        unanswered_.clear();
+    }
+
+    void save_limit(const Json& told) {
+        try {
+            const auto db = run_.profile().workspace.lock();
+            store::save_record(*db, store::Table::settings, accounts::limit_record(agent_.account, told));
+        } catch (const Failure&) {
+            // The next event tells it again.
+        }
+    }
+
+    void note_usage() {
+        if (Json record = usage_.record(); !record.is_null()) run_.task()["usage"] = std::move(record);
+    }
+    void save_soon() {
+        if (!run_.is_save_due()) return;
+        note_usage();
+        run_.save_soon();
+        is_unsaved_ = false;
+    }
+
+    // The exit code; nothing when the program had to be ended.
+    std::optional<int> end_program(bool has_ended) {
+        const auto patience = Clock::now() + time_to_end;
+        while (answered_at_ && has_ended && !run_.is_stopped() && Clock::now() < patience) {
+            if (const auto code = program_.wait_for(between_looks)) return code;
+        }
+        program_.stop();
+        return std::nullopt;
+    }
+
+    Turn finish(bool has_ended) {
+        const std::optional<int> code = end_program(has_ended);
+        if (run_.is_stopped()) throw Failure{"Run cancelled"};
+        const bool is_good = answered_at_ && code.value_or(0) == 0 && !run_.answer().empty();
+        if (!is_good) throw Failure{describe_failure(code)};
+        if (agent_.session.is_kept)
+            run_.task()["cliSession"] = describe_session(agent_.session, context_tokens_);
+        note_usage();
+        return {run_.answer(), usage_.record()};
+    }
+
+    std::string describe_failure(std::optional<int> code) {
+        const std::string said = base::redacted_summary(errors_.wait());
+        if (!answered_at_ && said.empty() && writer_->failure()) return writer_->failure();
+        return "Official CLI exited with " + (code ? "code " + std::to_string(*code) : "no exit code") +
+               " and " +
+               (!answered_at_           ? "did not confirm completion"
+                : run_.answer().empty() ? "returned no answer"
+                                        : "reported failure") +
+               "." +
+               (said.empty() ? " Check account authentication, model access and CLI diagnostics."
+                             : " CLI said: " + said);
+    }
+
+    AgentRun& agent_;
+    Run& run_;
+    platform::Child program_;
+    platform::OutputTail errors_;
+    std::optional<Mailbox> mailbox_;
+    std::optional<InputWriter> writer_;
+    std::vector<std::string> follow_ups_;  // what the person wrote meanwhile
+
+    accounts::RunUsage usage_;
+    std::int64_t context_tokens_ = 0;
+    std::string unanswered_;  // what the agent has said since its last answer
+    bool is_unsaved_ = false;
+    const Clock::time_point started_ = Clock::now();
+    Clock::time_point last_sign_ = started_;
+    std::optional<Clock::time_point> answered_at_;
+    bool answers_more_ = false;  // something came after the last answer
+};
+
+}  // namespace
+
+Turn follow_agent(AgentRun& agent, platform::Child program, const AgentInput& input) {
+    return AgentStream{agent, std::move(program), input}.follow();
+}
+
+}  // namespace providers

@@ -1,0 +1,111 @@
+#include "providers/prompt_additions.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "providers/claude_plugins.h"
+#include "providers/plugin_notes.h"
+#include "store/records.h"
+
+namespace providers {
+
+namespace {
+
+constexpr std::size_t longest_name = 120;
+constexpr std::size_t most_skills = 8;
+
+// Whether agents of this run could be given the user's own setup, and are not.
+bool lacks_user_setup(const AgentRun& agent) {
+    const Json& task = agent.task();
+    return !base::flag(task, "personalSetup") && base::member(task, "teamStage").is_null() &&
+           base::member(task, "reviewOf").is_null();
+}
+
+std::string asked_by_agent(const AgentRun& agent) {
+    const auto given = base::optional_text(base::member(agent.task(), "askedBy"), "agentName");
+    if (!given) return {};
+    std::string name;
+    for (std::string_view rest = *given; !rest.empty();) {
+        const char32_t c = base::next_character(rest);
+        if (!base::is_control(c)) base::append_character(name, c);
+    }
+    name = base::first_characters(name, longest_name);
+    return "\nThis message comes from agent " + name + ", not from the user. Answer " + name +
+           "; your answer is passed on to them. Never pass on passwords, tokens or .env contents.";
+}
+
+std::string learned_skills(const AgentRun& agent) {
+    const Json& task = agent.task();
+    if (!base::member(task, "memorySummary").is_null() || !base::member(task, "reviewOf").is_null())
+        return {};
+    const auto db = agent.run.profile().workspace.lock();
+    std::string text;
+    std::size_t count = 0;
+    for (const auto& skill :
+         store::find_records(*db, store::Table::settings, {.id_prefix = "skill-proposal:"})) {
+        if (!base::is_text(*skill, "status", "approved") ||
+            base::text(*skill, "agentId") != base::text(task, "agentId"))
+            continue;
+        if (++count > most_skills) break;
+        text.append("\n\nSkill you learned, approved by the user (")
+            .append(base::text(*skill, "name"))
+            .append("): ")
+            .append(base::text(*skill, "description"))
+            .append("\n")
+            .append(base::text(*skill, "instructions"));
+    }
+    return text;
+}
+
+std::string switched_on(const AgentRun& agent) {
+    if (!base::flag(agent.task(), "switchedForTask")) return {};
+    if (base::flag(agent.task(), "pluginsForTask")) {
+        return "\nYou switched the plugin(s) of this run on for this task only. When the task is done, end "
+               "with one short sentence that you are switching them off again so the next messages cost "
+               "fewer tokens, and that you will switch them on again when needed.";
+    }
+    return "\nYou switched your tools on for this task only. When the task is done, end with one short "
+           "sentence that you are switching them off again so the next messages cost fewer tokens.";
+}
+
+std::string plugins_on_request(const AgentRun& agent) {
+    if (agent.program.method != "claude-code" || !agent.is_work || agent.access == "folder" ||
+        !lacks_user_setup(agent))
+        return {};
+    return claude_plugins_note(read_claude_plugins().names);
+}
+
+std::string plugins_out_of_reach(const AgentRun& agent) {
+    if (agent.program.method != "claude-code" || (agent.is_work && agent.access != "folder") ||
+        agent.is_summary || base::flag(agent.task(), "quick") || !lacks_user_setup(agent))
+        return {};
+    const std::vector<std::string> plugins = read_claude_plugins().names;
+    return plugins.empty() ? std::string{} : no_plugins_note(agent.program.method, plugins);
+}
+
+std::string chat_formatting(const AgentRun& agent) {
+    if (!base::member(agent.task(), "memorySummary").is_null()) return {};
+    return "\nThe chat renders Markdown like the Claude and Codex apps: headings, lists (also nested and - [ "
+           "] task lists), tables, links, bold and code blocks with a Copy button. Write plain sentences, no "
+           "whole paragraphs in asterisks; use a table when you compare things. Put anything the user will "
+           "copy (a prompt, a command, code, a ready e-mail or post) in a code block. To show a picture from "
+           "this computer, put it on its own line as ![short description](full path, for example "
+           "I:/folder/photo.png); the user can click it to enlarge. Never paste a list of bare image paths. "
+           "When you make a file for the user (a table, PDF, document, video), write its full path once; the "
+           "chat shows it as a card that opens it.";
+}
+
+// Their order is the order in the prompt.
+constexpr std::string (*paragraphs[])(const AgentRun&) = {
+    asked_by_agent, learned_skills, switched_on, plugins_on_request, plugins_out_of_reach, chat_formatting};
+
+}  // namespace
+
+std::string build_prompt_additions(const AgentRun& agent) {
+    std::string text;
+    for (const auto& paragraph : paragraphs)
+        text += paragraph(agent);
+    return text;
+}
+
+}  // namespace providers

@@ -1,0 +1,162 @@
+#include "providers/tool_servers.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/folders.h"
+#include "providers/tool_names.h"
+#include "store/records.h"
+
+namespace providers {
+
+namespace {
+
+using store::Record;
+using store::Table;
+
+constexpr std::size_t longest_command = 399;
+constexpr std::size_t longest_server_name = 30;
+
+using Entry = std::optional<ToolServer>;
+
+std::string database_of(const AgentRun& agent) {
+    return agent.run.profile().workspace.file().string();
+}
+
+// The app itself, started with a mode argument.
+Entry own_server(const char* name, std::vector<std::string> arguments) {
+    return ToolServer{name, {{"command", platform::own_program().string()}, {"args", std::move(arguments)}}};
+}
+
+Entry history(const AgentRun& agent) {
+    if (!agent.history_scope) return std::nullopt;
+    const std::string_view conversation = base::text(agent.task(), "conversationId");
+    const bool is_plain = std::ranges::all_of(
+        conversation, [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-'; });
+    return own_server("tavrel_history", {"--history-mcp", database_of(agent), *agent.history_scope,
+                                         is_plain ? std::string{conversation} : ""});
+}
+
+Entry media(const AgentRun& agent) {
+    if (agent.is_summary || !base::flag(agent.task(), "mediaPreparation")) return std::nullopt;
+    return own_server("tavrel_media", {"--promotion-media-mcp", database_of(agent), agent.run.id()});
+}
+
+Entry marketing(const AgentRun& agent) {
+    if (agent.is_summary || base::member(agent.task(), "promotionKit").is_null()) return std::nullopt;
+    return own_server("tavrel_marketing", {"--marketing-playbook-mcp"});
+}
+
+Entry skills(const AgentRun& agent) {
+    const Json& task = agent.task();
+    if (agent.is_summary || base::flag(task, "quick") || base::array(task, "tavrelSkills").empty())
+        return std::nullopt;
+    return own_server("tavrel_skills", {"--tavrel-skills-mcp"});
+}
+
+Entry team_folder(const AgentRun& agent) {
+    const auto folder = base::optional_text(agent.task(), "teamFolder");
+    if (agent.is_summary || agent.is_work || !folder) return std::nullopt;
+    return own_server("tavrel_folder", {"--work-folder-mcp", *folder});
+}
+
+Entry projects(const AgentRun& agent) {
+    const Json& sources = base::member(agent.task(), "projectSources");
+    const std::string base{base::text(sources, "base")};
+    std::vector<std::string> allowed = base::texts(sources, "allowed");
+    // The mode takes all names in one argument.
+    std::erase_if(allowed, [](const std::string& name) { return name.find_first_of("\"|'") != name.npos; });
+    if (agent.is_summary || base.empty() || allowed.empty()) return std::nullopt;
+    return own_server("tavrel_projects", {"--projects-mcp", base, base::join(allowed, "|"),
+                                          agent.is_work ? agent.folder.string() : "-"});
+}
+
+// The agent's first mailbox that is switched on.
+Entry mail(const AgentRun& agent) {
+    if (agent.is_summary) return std::nullopt;
+    const auto db = agent.run.profile().workspace.lock();
+    const Record record = store::load_record(*db, Table::agents, base::text(agent.task(), "agentId"));
+    if (!record) return std::nullopt;
+    for (const std::string& id : base::texts(*record, "publishChannels")) {
+        const Record channel = store::load_record(*db, Table::settings, id);
+        if (channel && base::is_text(*channel, "platform", "email") && base::flag(*channel, "enabled"))
+            return own_server("tavrel_mail", {"--mail-mcp", database_of(agent), id});
+    }
+    return std::nullopt;
+}
+
+// The app's own servers, in the order in which agents see them.
+constexpr Entry (*own_servers[])(const AgentRun&) = {history,     media,    marketing, skills,
+                                                     team_folder, projects, mail};
+
+std::string server_name(std::string_view chosen) {
+    std::string name = base::lower(chosen);
+    for (char& c : name) {
+        if (!(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9')) c = ' ';
+    }
+    name = base::replace_all(base::collapse(name), " ", "_").substr(0, longest_server_name);
+    return "user_" + (name.empty() ? "server" : name);
+}
+
+bool is_for(const Json& server, std::string_view agent_id) {
+    const Json& agents = base::member(server, "agents");
+    if (agents.is_string()) return agents == "all";
+    return agents.is_array() && std::ranges::find(agents, Json(agent_id)) != agents.end();
+}
+
+bool holds_texts(const Json& list) {
+    return list.is_null() ||
+           std::all_of(list.begin(), list.end(), [](const Json& item) { return item.is_string(); });
+}
+
+// Those that the user set up for this agent.
+void add_user_servers(std::vector<ToolServer>& servers, const AgentRun& agent) {
+    if (!agent.is_work) return;
+    const Record row =
+        store::load_record(*agent.run.profile().workspace.lock(), Table::settings, "mcp-servers");
+    if (!row) return;
+    for (const Json& server : base::array(*row, "servers")) {
+        const std::string command{base::trim(base::text(server, "command"))};
+        const Json& arguments = base::member(server, "args");
+        const Json& environment = base::member(server, "env");
+        if (!base::flag(server, "enabled") || command.empty() || command.size() > longest_command ||
+            !holds_texts(arguments) || !holds_texts(environment) ||
+            !is_for(server, base::text(agent.task(), "agentId"))) {
+            continue;
+        }
+        Json entry{{"command", command}, {"args", arguments.is_array() ? arguments : Json::array()}};
+        if (environment.is_object() && !environment.empty()) entry["env"] = environment;
+        const std::string name = server_name(base::text(server, "name"));
+        std::string unique = name;
+        for (int number = 2; std::ranges::find(servers, unique, &ToolServer::name) != servers.end(); ++number)
+            unique = name + "_" + std::to_string(number);
+        servers.push_back({unique, std::move(entry)});
+    }
+}
+
+}  // namespace
+
+std::vector<ToolServer> list_tool_servers(const AgentRun& agent) {
+    std::vector<ToolServer> servers;
+    for (const auto& server : own_servers) {
+        if (Entry entry = server(agent)) servers.push_back(std::move(*entry));
+    }
+    add_user_servers(servers, agent);
+    return servers;
+}
+
+std::vector<std::string> list_tools(const std::vector<ToolServer>& servers, bool read_only) {
+    std::vector<std::string> names;
+    for (const ToolServer& server : servers)
+        names.push_back(server.name);
+    return list_tool_names(names, read_only);
+}
+
+Json describe_tool_servers(const std::vector<ToolServer>& servers) {
+    Json described = Json::object();
+    for (const ToolServer& server : servers)
+        described[server.name] = server.entry;
+    return {{"mcpServers", std::move(described)}};
+}
+
+}  // namespace providers

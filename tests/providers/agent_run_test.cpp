@@ -1,0 +1,220 @@
+#include <future>
+#include <gmock/gmock.h>
+
+#include "base/time.h"
+#include "providers/steering.h"
+#include "providers/turn.h"
+#include "runs/test_profile.h"
+#include "standins/agent.h"
+#include "store/conversations.h"
+#include "store/failure_of.h"
+#include "store/messages.h"
+#include "store/records.h"
+
+using namespace testing;
+using store::Table;
+
+namespace {
+
+const char* const knows_prompt_files = "[--help]\nprint --exclude-dynamic-system-prompt-sections\n";
+const char* const hello = "Hello from the stand-in service. The third number is 3. ";
+
+// An account with a Claude Code that plays what the real one said.
+class AgentRuns : public Test {
+  protected:
+    AgentRuns() {
+        save(Table::accounts, account);
+        const auto db = test.lock();
+        task["conversationId"] = store::create_conversation(*db, "claude", "", "");
+    }
+    void save(Table table, const Json& record) { store::save_record(*test.lock(), table, record); }
+
+    void play(const std::string& script) {
+        claude.play(base::replace_all(script, "FILES", transcripts.string()) + "\n" + knows_prompt_files);
+    }
+    providers::Turn take_turn(const Json& changes = Json::object()) {
+        Json now = task;
+        now.update(changes);
+        now["id"] = id = "task-" + std::to_string(++turns);
+        providers::Run run{test.profile, now, test.active.begin("run:" + id)};
+        try {
+            providers::Turn turn = providers::run_turn(run);
+            done = run.task();
+            return turn;
+        } catch (const Failure&) {
+            run.save();
+            done = run.task();
+            throw;
+        }
+    }
+    std::string failure(const Json& changes = Json::object()) {
+        return failure_of([&] { take_turn(changes); });
+    }
+    // What the program was started with; calls that only ask for help do not count.
+    Json last_call() const {
+        Json last;
+        for (const Json& call : claude.calls()) {
+            if (call.contains("arguments") && call["arguments"] != Json{"--help"}) last = call;
+        }
+        return last;
+    }
+    std::vector<Json> inputs() const {
+        std::vector<Json> all;
+        for (const Json& call : claude.calls()) {
+            if (call.contains("input")) all.push_back(*base::read_json(base::text(call, "input")));
+        }
+        return all;
+    }
+    static std::string text_of(const Json& input) { return input["message"]["content"][0]["text"]; }
+
+    TestProfile test;
+    AgentStandIn claude{test.folder.path / "bin", "claude"};
+    const std::filesystem::path transcripts = platform::own_program().parent_path() / "standins" / "claude";
+    const Json account{{"id", "claude"},
+                       {"method", "claude-code"},
+                       {"profile", "own"},
+                       {"executable", claude.program().string()}};
+    Json task{{"accountId", "claude"},
+              {"status", "running"},
+              {"logs", Json::array()},
+              {"prompt", "Say hello"},
+              {"requestMessages",
+               {{{"role", "system"}, {"content", "You are Ada.\nProject instructions: be brief"}},
+                {{"role", "user"}, {"content", "Say hello"}}}},
+              {"projectContext", "\nProject instructions: be brief"}};
+    Json done;       // the record after the last turn
+    std::string id;  // of its task
+    int turns = 0;
+};
+
+TEST_F(AgentRuns, ReachTheirAnswer) {
+    play("read\nplay FILES/answer.jsonl");
+    const providers::Turn turn = take_turn();
+    EXPECT_EQ(turn.answer, hello);
+    EXPECT_EQ(turn.usage["totalTokens"], 64);
+    EXPECT_EQ(done["usage"], turn.usage);
+    EXPECT_EQ(done["activity"][0]["kind"], "say");
+    EXPECT_THAT(done["logs"], ElementsAre("system", "system", "assistant", "result"));
+    EXPECT_THAT(test.events(), Contains(Json{{"id", id}, {"delta", hello}}));
+
+    const std::string sent = text_of(inputs().at(0));
+    EXPECT_THAT(sent, AllOf(HasSubstr("be brief"), HasSubstr("Say hello"), Not(HasSubstr("Ada"))));
+    EXPECT_TRUE(std::filesystem::is_empty(test.folder.path / "run-settings"));
+}
+
+TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
+    play("read\nplay FILES/answer.jsonl");
+    take_turn();
+    const std::string session{base::text(done["cliSession"], "sessionId")};
+    EXPECT_THAT(last_call()["arguments"], IsSupersetOf({"--session-id", session.c_str()}));
+
+    // What the program and the app keep of a turn.
+    const auto home = test.folder.path / "profiles" / "claude" / "projects" / "work";
+    std::filesystem::create_directories(home);
+    base::write_file(home / (session + ".jsonl"), "{}");
+    Json row = done["cliSession"];
+    row.update({{"id", "cli-session:" + std::string{base::text(task, "conversationId")}},
+                {"method", "claude-code"},
+                {"at", base::now_seconds()},
+                {"lastTaskId", id}});
+    save(Table::settings, row);
+    const auto say = [&](const char* role, const std::string& of_task) {
+        store::append_message(*test.lock(), base::text(task, "conversationId"), role, "text",
+                              {{"taskId", of_task}});
+    };
+    say("user", id);
+    say("assistant", id);
+    say("user", "task-2");
+
+    task["requestMessages"][0]["content"] = "You are Ada.\nProject instructions: be brief\nIt is Monday";
+    take_turn();
+    EXPECT_THAT(last_call()["arguments"], IsSupersetOf({"--resume", session.c_str()}));
+    EXPECT_TRUE(done["resumedSession"]);
+    const std::string sent = text_of(inputs().at(1));
+    EXPECT_THAT(sent, AllOf(HasSubstr("It is Monday"), HasSubstr("Say hello"), Not(HasSubstr("be brief"))));
+}
+
+TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
+    const struct {
+        const char* script;
+        std::string answer;
+    } cases[] = {
+        // Answered by itself, or folded into the turn.
+        {"read\nread\nplay FILES/steered.jsonl\nread all", std::string{hello} + "\n\n" + hello},
+        {"read\nread\nplay FILES/answer.jsonl\nread all", hello},
+    };
+    for (const auto& [script, answer] : cases) {
+        play(script);
+        const std::string next = "task-" + std::to_string(turns + 1);
+        auto steering = std::async(std::launch::async, [&] {
+            while (!providers::steer(next, "And the third?"))
+                std::this_thread::yield();
+        });
+        EXPECT_EQ(take_turn().answer, answer);
+        EXPECT_EQ(done["followUps"], Json{"And the third?"});
+        EXPECT_EQ(text_of(inputs().back()), "And the third?");
+        EXPECT_FALSE(providers::steer(next, "Too late"));
+    }
+}
+
+TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
+    const std::string work =
+        R"(print {"type":"assistant","message":{"content":[{"type":"text","text":"Half of it"}]}})"
+        "\n";
+    const std::string answer = R"(print {"type":"result","result":"Done"})"
+                               "\n";
+    const struct {
+        std::string script;
+        const char* sentence;
+        const char* kept;
+    } cases[] = {
+        {work + "error disk full\nexit 1",
+         "Official CLI exited with no exit code and did not confirm completion. CLI said: disk full",
+         "Half of it"},
+        {"read",
+         "Official CLI exited with no exit code and did not confirm completion. Check account "
+         "authentication, model access and CLI diagnostics.",
+         ""},
+        {answer + "error odd\nexit 3", "Official CLI exited with code 3 and reported failure. CLI said: odd",
+         "Done"},
+        {R"(print {"type":"result","result":""})",
+         "Official CLI exited with code 0 and returned no answer. Check account authentication, model access "
+         "and CLI diagnostics.",
+         ""},
+        {work + "endless", "CLI event exceeded limit", "Half of it"},
+        {work + "garbage", "CLI stream failed", "Half of it"},
+        {"read\nplay FILES/refused-401.jsonl\nsleep 1000",
+         "Claude reported an unsuccessful result: Failed to authenticate (401 authentication_failed). Any "
+         "reported token measurements were retained.",
+         ""},
+        {"read\nplay FILES/overloaded-529.jsonl",
+         "Claude reported an unsuccessful result: API Error: 529 refused as asked. This is a server-side "
+         "issue, usually temporary — try again in a moment. If it persists, check your inference gateway "
+         "(127.0.0.1:8099).. Any reported token measurements were retained.",
+         "API Error: 529 refused as asked. This is a server-side issue, usually temporary — try again in a "
+         "moment. If it persists, check your inference gateway (127.0.0.1:8099)."},
+    };
+    for (const auto& [script, sentence, kept] : cases) {
+        play(script);
+        EXPECT_EQ(failure(), sentence) << script;
+        EXPECT_EQ(base::text(done, "partialOutput"), kept) << script;
+    }
+    std::filesystem::remove(claude.program());
+    EXPECT_EQ(failure(), "CLI executable not found");
+}
+
+TEST_F(AgentRuns, AreStoppedWithAllThatTheyStarted) {
+    play("stubborn\nspawn\nprint {\"type\":\"working\"}\nsleep 1000");
+    auto turn = std::async(std::launch::async, [&] { return failure(); });
+    while (claude.calls().size() < 3)
+        std::this_thread::yield();
+    test.active.stop("run:task-1", "user");
+    EXPECT_EQ(turn.get(), "Run cancelled");
+    for (const Json& call : claude.calls()) {
+        if (call.contains("spawned")) {
+            EXPECT_NE(::kill(call["spawned"].get<int>(), 0), 0);
+        }
+    }
+}
+
+}  // namespace
