@@ -1,5 +1,6 @@
 #include "runs/approval_check.h"
 
+#include "agents/work_folder.h"
 #include "base/failure.h"
 #include "runs/request_text.h"
 #include "store/conversations.h"
@@ -25,10 +26,25 @@ void check_account(store::Connection& db, const Json& task) {
     }
 }
 
-void check_conversation(store::Connection& db, const Json& task) {
+std::string load_project(store::Connection& db, const Json& task) {
     const auto id = base::optional_text(task, "contextConversationId");
     if (!id) throw Failure{"Invalid conversation"};
-    store::load_conversation(db, *id);
+    return std::string{base::text(store::load_conversation(db, *id)["organization"], "projectId")};
+}
+
+void check_folder(store::Connection& db, const Json& task, const std::string& project,
+                  const std::filesystem::path& profile_folder) {
+    const Json& approved = base::member(task, "workingFolderCanonical");
+    if (base::is_text(task, "executionMode", "work")) {
+        if (agents::work_folder(db, project, profile_folder).string() != approved)
+            throw Failure{"The work folder changed after approval. Create a new request."};
+    } else if (base::is_text(task, "executionMode", "project-read")) {
+        const Json setting = agents::folder_setting(db, project);
+        if (setting != base::member(task, "workingFolder") ||
+            agents::read_folder(setting, profile_folder).string() != approved) {
+            throw Failure{"The working folder changed after approval preview. Create a new request."};
+        }
+    }
 }
 
 // The same request also runs again: on another account, with more tools, without its session.
@@ -61,7 +77,7 @@ void check_approval(providers::Run& run) {
     Json& task = run.task();
     const auto db = run.profile().workspace.lock();
     check_account(*db, task);
-    check_conversation(*db, task);
+    check_folder(*db, task, load_project(*db, task), run.profile().folder);
     if (!base::member(task, "requestMessages").is_array()) {
         throw Failure{"This older request has no context preview. Retry with new approval before running."};
     }

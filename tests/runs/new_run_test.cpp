@@ -200,7 +200,7 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     EXPECT_EQ(answer["id"], id);
     EXPECT_EQ(answer["steered"], true);
     EXPECT_EQ(rows(), before);
-    EXPECT_THAT(mailbox.take().value_or(""), HasSubstr("And this"));
+    EXPECT_THAT(mailbox.next().value_or(""), HasSubstr("And this"));
     const Json messages = store::load_messages(*test.lock(), chat)["messages"];
     EXPECT_EQ(messages.back()["metadata"]["followUpOf"], id);
 
