@@ -28,7 +28,8 @@ const conversation = (index: number) => ({
   provider: "anthropic",
   agentId: ["ada", "ben", ""][index % 3],
   timestamp: now - index * 5400,
-  type: "native",
+  type: index === 3 ? "imported" : "native",
+  ...(index === 3 && { currentNode: "f" }),
   organization: {
     projectId: index % 4 ? "" : "shop",
     title: "",
@@ -50,6 +51,28 @@ const messages = (conversationId: string, count: number) =>
     timestamp: now - (count - index) * 600,
     metadata: {},
   }));
+
+/** A chat from elsewhere, in which one question was asked in two versions. */
+const imported = () => {
+  const node = (sourceId: string, parentId: string | null, role: string, text: string) => ({
+    id: `imported-${sourceId}`,
+    conversationId: "chat-3",
+    sourceId,
+    parentId,
+    role,
+    text,
+    timestamp: now - 90_000,
+    metadata: {},
+  });
+  return [
+    node("a", null, "user", "Which tea goes with cheese?"),
+    node("b", "a", "assistant", "A dark oolong, if the cheese is old."),
+    node("c", "a", "assistant", "A green one, if it is young."),
+    node("d", "b", "user", "And with blue cheese?"),
+    node("e", "b", "user", "And with goat's cheese?"),
+    node("f", "e", "assistant", "White tea."),
+  ];
+};
 
 export const sample = (count = 20_000): Record<string, any[]> => ({
   accounts: [
@@ -78,5 +101,5 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
   ],
   projects: [{ id: "shop", name: "Tea shop", icon: "shop", folder: "/home/me/shop" }],
   conversations: Array.from({ length: count }, (_, index) => conversation(index)),
-  messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4)],
+  messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],
 });

@@ -3,7 +3,7 @@ import { memo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
-import { isOver } from "../../bridge/runs";
+import { isOver, stopRun } from "../../bridge/runs";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { Activity, DoingNow } from "../../parts/Activity";
 import { RunApproval } from "../../parts/Approval";
@@ -18,6 +18,7 @@ import { Working } from "../../parts/Progress";
 import { RunChanges } from "../../parts/RunChanges";
 import { counted, formatAgo, formatNumber, t } from "../../texts";
 import { Face } from "./Face";
+import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
 import { answerer } from "./names";
 
@@ -27,6 +28,7 @@ export interface AnswerProps {
   agent: Agent | undefined;
   /** The newest answer keeps its buttons in view. */
   latest: boolean;
+  versions?: VersionChoice;
   onRetry: (task: Task) => unknown;
   onContinue: (task: Task) => unknown;
 }
@@ -80,7 +82,15 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
   if (task.status === "preparing-attachments")
     return <Working small label={t("Your files are being prepared…", "Připravují se vaše soubory…")} />;
   if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
-  if (task.status === "queued") return <Working small label={t("Waits for its turn…", "Čeká, až přijde na řadu…")} />;
+  if (task.status === "queued")
+    return (
+      <div className={css.ways}>
+        <Working small label={t("Waits for its turn…", "Čeká, až přijde na řadu…")} />
+        <Button size="small" tone="quiet" onPress={() => stopRun(task.id)}>
+          {t("Take back", "Vzít zpět")}
+        </Button>
+      </div>
+    );
   // Words that grow show by themselves that something happens.
   const writes = started && activity.length === 0;
   return writes ? null : <DoingNow entries={activity} name={name} />;
@@ -143,7 +153,7 @@ function GeneratedPictures({ task }: { task: Task }) {
 const nobody = { id: "", output: "" };
 
 export const Answer = memo(function Answer(props: AnswerProps) {
-  const { task, message, agent, latest, onRetry } = props;
+  const { task, message, agent, latest, versions, onRetry } = props;
   const account = useWorkspace(({ accounts }) =>
     accounts.find(({ id }) => id === (task?.accountId ?? (message?.metadata as Task | null)?.accountId)),
   );
@@ -159,6 +169,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         <Face agent={agent} size={26} working={task?.status === "running"} />
         <strong>{name}</strong>
         {at > 0 && !running && <small>{formatAgo(at)}</small>}
+        {versions && <Versions {...versions} />}
       </header>
       {task && <Steps task={task} notes={notes} />}
       {text && <Markdown text={text} growing={running} />}

@@ -155,17 +155,14 @@ export function Chat({ id }: { id: string }) {
           handle={list}
           render={(entry, index) =>
             entry.kind === "asked" ? (
-              <Asked
-                entry={entry}
-                versions={entry.message && chat.versions.get(entry.message.id)}
-                onVersion={chat.chooseVersion}
-              />
+              <Asked entry={entry} versions={chat.versions.get(entry.message?.id)} />
             ) : (
               <Answer
                 task={entry.task}
                 message={entry.message}
                 agent={agents.find((one) => one.id === (entry.task?.agentId ?? header.agentId))}
                 latest={index === entries.length - 1}
+                versions={chat.versions.get(entry.message?.id)}
                 onRetry={again}
                 onContinue={goOn}
               />
@@ -183,6 +180,14 @@ export function Chat({ id }: { id: string }) {
         )}
       </div>
       <footer className={css.foot}>
+        {header.type === "imported" && (
+          <p className={css.hint}>
+            {t(
+              "This chat was imported. Your message opens a new one, and what was said here goes along.",
+              "Tento chat je importovaný. Vaše zpráva otevře nový a to, co tu zaznělo, půjde s ní.",
+            )}
+          </p>
+        )}
         {running && <ToolRequests key={running.id} task={running} name={name} />}
         <Write
           place={id}

@@ -123,7 +123,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
         </p>
       )}
       {state.problem !== undefined && <Problem problem={state.problem} onRetry={reloadChats} />}
-      {items.length === 0 && state.total !== undefined ? (
+      {items.length === 0 ? (
         <div className={css.nothing}>
           <p>
             {filtered

@@ -47,7 +47,13 @@ async function fetchPage(page: number) {
   try {
     const { items, total, indexing } = await ask(page);
     if (asked !== turn) return;
-    listing.set((current) => ({ ...current, total, indexing, pages: { ...current.pages, [page]: items } }));
+    listing.set((current) => ({
+      ...current,
+      total,
+      indexing,
+      pages: { ...current.pages, [page]: items },
+      problem: undefined,
+    }));
   } catch (problem) {
     if (asked === turn) listing.set((current) => ({ ...current, problem }));
   } finally {
@@ -86,8 +92,11 @@ export function filterChats(filter: Filter): Promise<void> {
   return reloadChats();
 }
 
+/** Places that show before anything is known. */
+const atFirst = 12;
+
 /** One entry for each chat that there is; those not fetched yet are their places. */
-export function listItems({ total = 0, pages }: Listing, leaving: readonly string[]): (Conversation | number)[] {
+export function listItems({ total = atFirst, pages }: Listing, leaving: readonly string[]): (Conversation | number)[] {
   const known = new Set<string>();
   const items: (Conversation | number)[] = [];
   for (let index = 0; index < total; index++) {

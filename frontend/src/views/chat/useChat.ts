@@ -3,6 +3,7 @@ import type { Conversation, Organization, Task } from "../../bridge/records";
 import { useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import type { VersionChoice } from "./Versions";
 import { type Node, endOf, readBranch } from "./branches";
 import { organized } from "./organize";
 import { buildTimeline } from "./timeline";
@@ -45,14 +46,20 @@ export function useChat(id: string) {
   const branch = useMemo(() => readBranch(loaded?.messages ?? [], current), [loaded, current]);
   const entries = useMemo(() => buildTimeline(branch.messages, tasks), [branch, tasks]);
 
+  const versions = useMemo(() => {
+    const onChoose = (node: Node) => setEnd(endOf(loaded?.messages ?? [], node));
+    const choices = new Map<string | undefined, VersionChoice>();
+    for (const [id, versions] of branch.versions)
+      choices.set(id, { versions, at: versions.findIndex((one) => one.id === id), onChoose });
+    return choices;
+  }, [branch, loaded]);
   return {
     header: loaded?.header,
     organization: changed ?? loaded?.organization,
     tasks,
     entries,
-    versions: branch.versions,
+    versions,
     branch: loaded?.header.type === "imported" ? (current ?? undefined) : undefined,
-    chooseVersion: (node: Node) => setEnd(endOf(loaded?.messages ?? [], node)),
     problem: loaded ? undefined : answer.problem,
     reload: answer.reload,
   };

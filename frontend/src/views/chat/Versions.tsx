@@ -1,0 +1,34 @@
+import { ChevronLeft, ChevronRight } from "lucide-react";
+import { IconButton } from "../../parts/Button";
+import { t } from "../../texts";
+import type { Node } from "./branches";
+import css from "./chat.module.css";
+
+export interface VersionChoice {
+  versions: Node[];
+  at: number;
+  onChoose: (node: Node) => void;
+}
+
+/** An imported chat may have gone on in several ways; this leads from one to the next. */
+export function Versions({ versions, at, onChoose }: VersionChoice) {
+  return (
+    <span className={css.versions}>
+      <IconButton
+        size="small"
+        icon={ChevronLeft}
+        label={t("Earlier version", "Dřívější verze")}
+        disabled={at <= 0}
+        onPress={() => onChoose(versions[at - 1]!)}
+      />
+      {t("{0} of {1}", "{0} z {1}", at + 1, versions.length)}
+      <IconButton
+        size="small"
+        icon={ChevronRight}
+        label={t("Later version", "Pozdější verze")}
+        disabled={at >= versions.length - 1}
+        onPress={() => onChoose(versions[at + 1]!)}
+      />
+    </span>
+  );
+}
