@@ -1,19 +1,19 @@
 // Restore points of a large folder beside what plain git needs for the same files:
 //   protect_folder [files] [megabytes]
 
-#include "store/restore_points/restore_points.h"
-
 #include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <random>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 #include "base/ids.h"
 #include "platform/child.h"
 #include "store/restore_points/maintenance.h"
+#include "store/restore_points/restore_points.h"
 #include "store/restore_points/work_copies.h"
 
 namespace fs = std::filesystem;
@@ -37,6 +37,7 @@ void make_files(const fs::path& folder, int count, std::uint64_t bytes) {
 
 template <class Work>
 double measure(const char* what, Work&& work) {
+    ::sync();  // or one step would wait for what another left to write
     const auto start = std::chrono::steady_clock::now();
     work();
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;

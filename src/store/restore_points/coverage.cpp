@@ -1,6 +1,7 @@
 #include "store/restore_points/coverage.h"
 
 #include <algorithm>
+#include <fstream>
 
 #include "base/failure.h"
 #include "base/files.h"
@@ -97,7 +98,15 @@ void save_coverage(const fs::path& store, std::string_view id, const Coverage& c
     const auto file = restore_point_coverage_path(store, id);
     base::or_say("Cannot save restore-point coverage", [&] {
         base::make_private_folder(file.parent_path());
-        base::write_file(file, encode_restore_point_coverage(coverage));
+        // Not synced by itself: that would wait for the whole restore point, which is synced soon after.
+        auto aside = file;
+        aside += ".part";
+        std::ofstream output;
+        output.exceptions(std::ios::failbit | std::ios::badbit);
+        output.open(aside, std::ios::binary | std::ios::trunc);
+        output << encode_restore_point_coverage(coverage);
+        output.close();
+        fs::rename(aside, file);
     });
 }
 

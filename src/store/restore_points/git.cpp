@@ -106,6 +106,10 @@ platform::Program git_program(const fs::path& store, const Tree& tree, const Arg
     environment["GIT_CONFIG_GLOBAL"] = nothing;
     environment["GIT_ATTR_NOSYSTEM"] = "1";
     environment["LC_ALL"] = "C";
+    // Else git gives its memory back after each file and takes it again: many files took four times as long.
+    environment["MALLOC_TRIM_THRESHOLD_"] = "268435456";
+    environment["MALLOC_MMAP_THRESHOLD_"] = "33554432";
+    environment["MALLOC_TOP_PAD_"] = "16777216";
     program.environment = std::move(environment);
     return program;
 }

@@ -44,7 +44,8 @@ class Store {
     platform::Outcome try_git(const Tree& tree, const Arguments& arguments, std::string_view input = {},
                               std::size_t most_output = std::string::npos) const;
 
-    // Git syncs its packs only. Before files are replaced, what they held must have reached the disk.
+    // Making a restore point does not wait for the disk, which maintenance does right after. But before we
+    // replace files ourselves, what they held must have reached it.
     void sync() const;
 
   private:

@@ -75,7 +75,8 @@ class Staging {
             Arguments arguments{"update-index", "--add", "--remove", "--replace", "-z", "--stdin"};
             // Many files go into one pack at once: faster than a file for each, and nothing to pack later.
             if (attempt == 1 && paths.size() > most_loose_files) {
-                arguments.insert(arguments.begin(), {"-c", "core.bigFileThreshold=1"});
+                arguments.insert(arguments.begin(),
+                                 {"-c", "core.bigFileThreshold=1", "-c", "core.fsync=none"});
             }
             const auto outcome = store_.try_git(tree_, arguments, join_paths(paths));
             if (outcome.ending == platform::Outcome::ended && outcome.status == 0) return;
