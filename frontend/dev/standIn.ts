@@ -76,6 +76,7 @@ const commands: Record<string, Answer> = {
   },
   choose_file: () => "/home/me/Documents",
   open_web_link: () => null,
+  notification_target: () => null,
   ...chatCommands,
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);

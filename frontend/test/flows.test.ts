@@ -230,6 +230,13 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
   expect(faults).toEqual([]);
 });
 
+test("whoever comes back because of a notification finds its chat", async () => {
+  await open(sample(3), { notification_target: () => ({ conversationId: "chat-1" }) });
+  await page.getByRole("textbox", { name: "Your question" }).waitFor();
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByRole("heading", { name: "A letter to the landlord about the heating" }).waitFor();
+});
+
 test("every page can be read and used by everybody, in light and dark", async () => {
   await open(sample(5));
   const places = [...readFileSync("src/frame/views.ts", "utf8").matchAll(/id: "([a-z]+)"/g)].map(([, id]) => id);

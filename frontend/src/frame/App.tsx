@@ -9,6 +9,7 @@ import { Guard } from "./Guard";
 import { StartProblem } from "./StartProblem";
 import { followShortcuts } from "./actions";
 import { followMemory } from "./memoryReport";
+import { followNotifications } from "./notifications";
 
 export function App() {
   const [status, setStatus] = useState<StartupStatus>();
@@ -16,6 +17,7 @@ export function App() {
   useEffect(() => followShortcuts(), []);
   useEffect(() => followRuns(), []);
   useEffect(() => followMemory(), []);
+  useEffect(() => followNotifications(), []);
   useEffect(() => {
     // Views say themselves when they can't reach the back end; only a clear answer replaces them all.
     call("startup_database_status").then(setStatus, () => undefined);

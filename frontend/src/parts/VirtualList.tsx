@@ -84,10 +84,18 @@ export function VirtualList<Item>({
     },
   }));
 
-  useEffect(() => {
+  const stay = () => {
     const element = scroller.current;
     if (followEnd && atEnd.current && element) element.scrollTop = element.scrollHeight;
-  }, [followEnd, height, items.length]);
+  };
+  useEffect(stay, [followEnd, height, items.length]);
+  useEffect(() => {
+    if (!followEnd) return;
+    // What stands below the list may grow too, such as a field in which somebody writes.
+    const watch = new ResizeObserver(stay);
+    watch.observe(scroller.current!);
+    return () => watch.disconnect();
+  }, [followEnd]);
 
   const before = useRef({ scrollTop: 0, scrollHeight: 0 });
   const follow = ({ currentTarget }: UIEvent<HTMLElement>) => {
