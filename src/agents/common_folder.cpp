@@ -84,6 +84,17 @@ std::optional<fs::path> default_parent() {
 
 }  // namespace
 
+Json common_folder_status(Connection& db, const fs::path& profile_folder) {
+    const store::Record selected = store::load_record(db, Table::settings, setting_id);
+    const std::string_view folder = selected ? base::text(*selected, "path") : std::string_view{};
+    std::error_code error;
+    return {{"selected", selected ? *selected : Json()},
+            {"available", fs::is_directory(folder, error)},
+            {"installDirectory", platform::own_program().parent_path().string()},
+            {"privateDataDirectory", profile_folder.string()},
+            {"agentFileEditingAvailable", false}};
+}
+
 Json preview_common_folder(Connection& db, const fs::path& profile_folder, std::string_view folder) {
     const fs::path candidate = check_folder_candidate(folder, profile_folder);
     const store::Record previous = store::load_record(db, Table::settings, setting_id);

@@ -10,6 +10,9 @@
 // work below it.
 namespace agents {
 
+// Which folder is chosen, and whether it is still there.
+Json common_folder_status(store::Connection& db, const std::filesystem::path& profile_folder);
+
 // What choosing this folder would change, with a digest of all that it depends on.
 Json preview_common_folder(store::Connection& db, const std::filesystem::path& profile_folder,
                            std::string_view folder);

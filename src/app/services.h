@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "accounts/check.h"
+#include "providers/sign_in.h"
 #include "runs/queue.h"
 #include "store/profile.h"
 #include "store/search_indexer.h"
@@ -24,6 +25,7 @@ struct Services {
     const std::unique_ptr<store::Workspace> workspace;
     store::Profile profile;
     accounts::Accounts accounts;
+    providers::SignIns sign_ins;
     store::SearchIndexer search;
     runs::Queue queue;
     std::jthread job_sweep;  // of what agent programs left behind

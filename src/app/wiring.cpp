@@ -30,6 +30,7 @@ runs::Means means_of_runs(const store::Profile& profile) {
 Services::Services(Session& session)
     : workspace(health::open_workspace(session.folder())),
       profile{session.folder(), *workspace, session.desktop, active, session.events},
+      sign_ins(profile, accounts.busy),
       search(*workspace),
       queue{profile,
             [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {

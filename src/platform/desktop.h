@@ -49,4 +49,8 @@ class Desktop {
     std::int64_t notified_ = 0;
 };
 
+// Opens a plain http or https address in the user's browser and refuses everything else, so that nothing can
+// start a program this way.
+void open_web_address(Desktop& desktop, const std::string& address);
+
 }  // namespace platform

@@ -27,6 +27,8 @@ const std::vector<AgentProgram>& programs() {
          .instructions = "CLAUDE.md",
          .economy_model = "haiku",
          .status = {"auth", "status"},
+         .sign_in = {"auth", "login"},
+         .takes_code = true,
          .tells_identity = true,
          .efforts = {"low", "medium", "high", "xhigh", "max", "max"},
          .arguments = claude_arguments,
@@ -40,6 +42,8 @@ const std::vector<AgentProgram>& programs() {
          .instructions = "AGENTS.md",
          .economy_model = "",
          .status = {"login", "status"},
+         .sign_in = {"login", "--device-auth"},
+         .takes_code = false,
          .tells_identity = false,
          .efforts = {"low", "medium", "high", "xhigh", "xhigh", "xhigh"}},
     };

@@ -18,16 +18,18 @@ struct AgentRun;
 // Everything in which the official agent programs differ stands in one table; code asks it instead of
 // comparing an account's `method`.
 struct AgentProgram {
-    std::string_view method;          // what accounts call it
-    std::string_view name;            // what people call it
-    std::string_view file;            // the program's file
-    std::string_view provider;        // whose models answer
-    const char* home_variable;        // names the folder of its settings, sign-in and conversations
-    std::string_view home_folder;     // that folder in the user's home when the variable is not set
-    std::string_view instructions;    // the user's own instructions to it, a file in that folder
-    std::string_view economy_model;   // for quick answers; empty: the newest small one that the account has
-    std::vector<std::string> status;  // the arguments that ask it whether somebody is signed in
-    bool tells_identity;              // the answer names the person and the organisation
+    std::string_view method;           // what accounts call it
+    std::string_view name;             // what people call it
+    std::string_view file;             // the program's file
+    std::string_view provider;         // whose models answer
+    const char* home_variable;         // names the folder of its settings, sign-in and conversations
+    std::string_view home_folder;      // that folder in the user's home when the variable is not set
+    std::string_view instructions;     // the user's own instructions to it, a file in that folder
+    std::string_view economy_model;    // for quick answers; empty: the newest small one that the account has
+    std::vector<std::string> status;   // the arguments that ask it whether somebody is signed in
+    std::vector<std::string> sign_in;  // two, as for the status
+    bool takes_code;                   // wants the code that the sign-in page shows at its end
+    bool tells_identity;               // the answer names the person and the organisation
     std::array<std::string_view, 6> efforts;  // its words for low, medium, high, xhigh, max and ultra
 
     // How it is told what to do, and what a line of its output means (agent_run.h, agent_events.h).

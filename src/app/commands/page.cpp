@@ -58,6 +58,11 @@ Json open_link(Session& session, const Arguments& arguments) {
     return nullptr;
 }
 
+Json open_web_link(Session& session, const Arguments& arguments) {
+    platform::open_web_address(session.desktop, arguments.text("url"));
+    return nullptr;
+}
+
 store::LocalState& state_for(const char* command, Session& session) {
     if (store::LocalState* const state = session.state()) return *state;
     throw Failure{fmt::format("state not managed for field `store` on command `{}`", command)};
@@ -106,7 +111,9 @@ std::vector<Command> page_commands() {
         {"startup_database_status", {}, startup_database_status},
         {"load_state", {}, load_state, true},
         {"save_entry", {{"key", Kind::text}, {"value", Kind::text}}, save_entry, true},
-        {"open_link", {{"url", Kind::text}}, open_link, true},
+        // A desktop can take its time to open something, so these are no quick commands.
+        {"open_link", {{"url", Kind::text}}, open_link},
+        {"open_web_link", {{"url", Kind::text}}, open_web_link},
         {"notification_target", {}, notification_target, true},
         {"note_window_memory",
          {{"heapMb", Kind::whole_number},

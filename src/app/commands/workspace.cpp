@@ -4,6 +4,8 @@
 #include <limits>
 #include <variant>
 
+#include "agents/cloud_folders.h"
+#include "agents/source_folders.h"
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "app/start.h"
@@ -172,6 +174,25 @@ Json map_import(Connection& db, const Json& payload) {
     return true;
 }
 
+// Folders
+
+Json cloud_folders(Services&, const Json&) {
+    return agents::cloud_folders();
+}
+
+Json agent_folders(Services& services, const Json& payload) {
+    const store::Record chosen =
+        store::load_record(*services.workspace->lock(), Table::settings, "agent-folders");
+    return agents::list_source_folders(chosen ? *chosen : Json(), text_of(payload, "base"));
+}
+
+Json save_agent_folders(Services& services, const Json& payload) {
+    const Json chosen =
+        agents::choose_source_folders(text_of(payload, "base"), base::texts(payload, "allowed"));
+    store::save_record(*services.workspace->lock(), Table::settings, chosen);
+    return true;
+}
+
 // Most actions run while the workspace is locked. One that also has something slower to do takes the services
 // and locks for itself.
 struct Action {
@@ -183,8 +204,10 @@ struct Action {
 
 const Action actions[] = {
     {"activityOverview", activity_overview},
+    {"agentFolders", agent_folders},
     {"assignConversations", assign_conversations},
     {"bootstrap", bootstrap},
+    {"cloudFolders", cloud_folders},
     {"conversation", conversation},
     {"deleteConversation", delete_conversation},
     {"deleteEntity", delete_entity},
@@ -196,6 +219,7 @@ const Action actions[] = {
     {"organize", organize},
     {"preview", preview},
     {"save", save},
+    {"saveAgentFolders", save_agent_folders},
     {"search", search},
     {"startupTimes", startup_times},
     {"task", task},

@@ -1,0 +1,103 @@
+// Where agents keep their files, and opening it.
+#include "platform/folders.h"
+
+#include "agents/common_folder.h"
+#include "agents/work_folder.h"
+#include "app/commands/areas.h"
+#include "app/services.h"
+#include "app/session.h"
+#include "base/failure.h"
+#include "net/url.h"
+#include "platform/opener.h"
+#include "store/records.h"
+
+namespace app {
+
+namespace {
+
+using store::Table;
+
+std::string needed_text(const Json& payload, const char* key, const char* missing) {
+    const std::optional<std::string> text = base::optional_text(payload, key);
+    if (!text) throw Failure{missing};
+    return *text;
+}
+
+Json status(Services& services, const Json&) {
+    const std::filesystem::path& profile = services.profile.folder;
+    return agents::common_folder_status(*services.workspace->lock(), profile);
+}
+
+Json preview(Services& services, const Json& payload) {
+    const std::string folder = needed_text(payload, "path", "Choose a working folder");
+    return agents::preview_common_folder(*services.workspace->lock(), services.profile.folder, folder);
+}
+
+Json apply(Services& services, const Json& payload) {
+    const auto db = services.workspace->lock();
+    if (!services.active.keys().empty())
+        throw Failure{"Finish or cancel active tasks before changing the working folder"};
+    const std::string folder = needed_text(payload, "path", "Choose a working folder");
+    const std::string digest = needed_text(payload, "digest", "Preview first");
+    return agents::apply_common_folder(*db, services.profile.folder, folder, digest,
+                                       base::flag(payload, "confirmed"));
+}
+
+Json later(Services& services, const Json&) {
+    store::save_record(*services.workspace->lock(), Table::settings,
+                       {{"id", "workspace-folder-onboarding"}, {"deferred", true}});
+    return true;
+}
+
+std::string folder_of(Services& services, const Json& payload) {
+    const auto db = services.workspace->lock();
+    const std::string folder =
+        agents::work_folder(*db, base::text(payload, "projectId"), services.profile.folder).string();
+    if (folder.find('"') != std::string::npos) throw Failure{"Unsupported folder name"};
+    return folder;
+}
+
+Json open(Services& services, const Json& payload) {
+    const std::string folder = folder_of(services, payload);
+    if (!services.profile.desktop.open(folder)) throw Failure{"Cannot open the folder"};
+    return {{"path", folder}};
+}
+
+Json terminal(Services& services, const Json& payload) {
+    const std::string folder = folder_of(services, payload);
+    const std::string shell = platform::environment("SHELL").value_or("/bin/sh");
+    base::or_say("Cannot open the folder",
+                 [&] { platform::open_in_terminal({.arguments = {shell}, .folder = folder}); });
+    return {{"path", folder}};
+}
+
+Json browse(Services& services, const Json& payload) {
+    const std::optional<net::Url> url = net::read_url(base::text(payload, "url"));
+    if (!url) throw Failure{"Enter a web address like https://example.com"};
+    if ((url->scheme != "https" && url->scheme != "http") || url->has_login)
+        throw Failure{"Only http(s) web addresses can be opened"};
+    const std::string address = url->text() + (url->fragment.empty() ? "" : "#" + url->fragment);
+    if (!services.profile.desktop.open(address)) throw Failure{"Cannot open the browser"};
+    return {{"url", address}};
+}
+
+Json workspace_folder_action(Services& services, const Arguments& arguments) {
+    static const std::map<std::string_view, Json (*)(Services&, const Json& payload)> actions = {
+        {"status", status}, {"preview", preview},   {"apply", apply},  {"later", later},
+        {"open", open},     {"terminal", terminal}, {"browse", browse}};
+    const auto action = actions.find(arguments.text("action"));
+    if (action == actions.end()) throw Failure{"Unsupported working-folder action"};
+    return action->second(services, arguments.json("payload"));
+}
+
+}  // namespace
+
+std::vector<Command> folder_commands() {
+    return {
+        {"workspace_folder_action",
+         {{"action", Kind::text}, {"payload", Kind::json}},
+         workspace_folder_action},
+    };
+}
+
+}  // namespace app

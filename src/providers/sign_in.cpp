@@ -1,0 +1,287 @@
+#include "providers/sign_in.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <poll.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "platform/opener.h"
+#include "platform/waiting.h"
+#include "providers/agent_process.h"
+#include "providers/agent_programs.h"
+#include "providers/sign_in_output.h"
+#include "store/records.h"
+
+namespace providers {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr auto longest_sign_in = 20min;
+constexpr auto longest_code_check = 90s;
+constexpr auto quiet = 300ms;  // after it, what the program has printed is complete
+
+constexpr const char* refused_code = "The sign-in no longer accepts the code; start it again";
+
+void append(platform::Program& program, const std::vector<std::string>& arguments) {
+    program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
+}
+
+std::string checked_code(std::string_view pasted) {
+    const std::string_view code = base::trim(pasted);
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    if (!code.empty() && code.size() <= 12 && std::ranges::all_of(code, is_digit))
+        throw Failure{
+            "This is an email verification code. Enter it on the original browser sign-in page, finish "
+            "authorization, then paste the long authorization code here."};
+    const auto fits = [&](char c) {
+        return is_digit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') ||
+               std::string_view{"#+-./=_~"}.find(c) != std::string_view::npos;
+    };
+    if (code.size() < 20 || code.size() > 600 || !std::ranges::all_of(code, fits))
+        throw Failure{
+            "Paste the final authorization code from the browser, not an email code or a web address."};
+    return std::string{code};
+}
+
+// One of the program's two outputs. An address never goes over from one to the other.
+class Stream {
+  public:
+    explicit Stream(int descriptor) : descriptor_(descriptor) {}
+    int descriptor() const { return descriptor_; }  // -1 once it has ended
+
+    void read() {
+        char bytes[4096];
+        const ssize_t count = ::read(descriptor_, bytes, sizeof bytes);
+        if (count < 0 && (errno == EINTR || errno == EAGAIN)) return;
+        if (count <= 0) {
+            descriptor_ = -1;
+            return;
+        }
+        constexpr std::size_t most = 8192;
+        text_.append(bytes, static_cast<std::size_t>(count));
+        if (text_.size() > most) text_.erase(0, text_.size() - most);
+    }
+
+    std::string text(bool may_go_on = false) const {
+        return readable_output(text_, may_go_on && descriptor_ >= 0);
+    }
+
+  private:
+    int descriptor_;
+    std::string text_;
+};
+
+}  // namespace
+
+struct SignIns::Session {
+    const AgentProgram& agent;
+    std::stop_source stop;
+    std::mutex mutex;
+    std::shared_ptr<platform::Child> program;  // until it has ended
+    std::optional<Clock::time_point> code_sent;
+    Json status;
+
+    Json now() {
+        const std::lock_guard held{mutex};
+        return status;
+    }
+    bool is_late() {
+        const std::lock_guard held{mutex};
+        return code_sent && Clock::now() - *code_sent >= longest_code_check;
+    }
+    void set(const char* member, const Json& value) {
+        const std::lock_guard held{mutex};
+        status[member] = value;
+    }
+    void end(const char* how, const Json& error = nullptr) {
+        const std::lock_guard held{mutex};
+        status["status"] = how;
+        status["error"] = error;
+        program = nullptr;
+    }
+};
+
+SignIns::~SignIns() {
+    ending_.request_stop();
+    const std::lock_guard held{mutex_};
+    for (const auto& [account, session] : sessions_)
+        session->stop.request_stop();
+}
+
+accounts::BusyAccounts::Permit SignIns::try_take(const std::string& account) {
+    auto permit = busy_.try_take(account);
+    if (!permit) throw Failure{"This account is busy; wait for its current check or sign-in to finish"};
+    return permit;
+}
+
+Json SignIns::load_account(const std::string& account) {
+    const store::Record found =
+        store::load_record(*profile_.workspace.lock(), store::Table::accounts, account);
+    if (!found) throw Failure{"Account not found"};
+    return *found;
+}
+
+std::shared_ptr<SignIns::Session> SignIns::find(const std::string& account) {
+    const std::lock_guard held{mutex_};
+    const auto found = sessions_.find(account);
+    if (found == sessions_.end()) throw Failure{"No sign-in is running for this account"};
+    return found->second;
+}
+
+void SignIns::go_on(std::function<void()> work) {
+    const std::lock_guard held{mutex_};
+    std::erase_if(running_, [](const auto& each) { return each.wait_for(0s) == std::future_status::ready; });
+    running_.push_back(std::async(std::launch::async, std::move(work)));
+}
+
+Json SignIns::start(const std::string& id) {
+    cancel(id);
+    auto permit = std::make_shared<accounts::BusyAccounts::Permit>(try_take(id));
+    const Json account = load_account(id);
+    const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
+    if (!agent) throw Failure{"This account signs in through its own window"};
+
+    platform::Program program = prepare_agent(profile_.folder, account);
+    append(program, agent->sign_in);
+    program.folder = profile_.folder;
+    (*program.environment)["BROWSER"] = "tavrel-opens-the-sign-in-page";  // no program: the page opens once
+
+    const auto session = std::make_shared<Session>(*agent);
+    session->program = base::or_say("The official sign-in could not start",
+                                    [&] { return std::make_shared<platform::Child>(program); });
+    session->status = {{"status", "starting"},
+                       {"method", agent->method},
+                       {"url", nullptr},
+                       {"code", nullptr},
+                       {"error", nullptr}};
+    {
+        const std::lock_guard held{mutex_};
+        sessions_[id] = session;
+    }
+    go_on([this, session, permit] {
+        run(*session);
+        permit->unlock();
+    });
+    return session->now();
+}
+
+void SignIns::run(Session& session) {
+    const std::shared_ptr<platform::Child> program = session.program;
+    const platform::StopDescriptor stop{session.stop.get_token()};
+    const platform::Deadline longest{longest_sign_in};
+    Stream output{program->output()};
+    Stream errors{program->errors()};
+    for (;;) {
+        pollfd events[] = {{output.descriptor(), POLLIN, 0},
+                           {errors.descriptor(), POLLIN, 0},
+                           {stop.get(), POLLIN, 0},
+                           {program->end(), POLLIN, 0}};
+        const bool is_quiet = ::poll(events, 4, quiet.count()) == 0;
+        if (events[2].revents) {
+            program->stop();
+            return session.end("cancelled");
+        }
+        if (longest.passed() || session.is_late()) {
+            program->stop();
+            return session.end(
+                "failed",
+                "Sign-in timed out. Start again and paste the final authorization code, not the email "
+                "verification code.");
+        }
+        if (events[0].revents) output.read();
+        if (events[1].revents) errors.read();
+        look_for_page(session, output.text(!is_quiet) + errors.text(!is_quiet));
+        if (events[3].revents && output.descriptor() < 0 && errors.descriptor() < 0) break;
+    }
+    if (program->wait() == 0) return session.end("done");
+    session.end("failed", sign_in_failure(output.text() + errors.text()));
+}
+
+void SignIns::look_for_page(Session& session, const std::string& output) {
+    const Json known = session.now();
+    if (known["code"].is_null() && !session.agent.takes_code) {
+        if (const auto code = find_device_code(output)) session.set("code", *code);
+    }
+    if (!known["url"].is_null()) return;
+    const std::optional<std::string> page = find_sign_in_page(output);
+    if (!page) return;
+    session.set("url", *page);
+    session.set("status", "waiting");
+    try {
+        platform::open_web_address(profile_.desktop, *page);
+    } catch (const Failure& failure) {
+        session.set("browserError", failure.what());  // the page can still be opened by hand
+    }
+}
+
+Json SignIns::status(const std::string& account) {
+    return find(account)->now();
+}
+
+Json SignIns::open_page(const std::string& account) {
+    const std::shared_ptr<Session> session = find(account);
+    const Json page = session->now()["url"];
+    if (!page.is_string()) throw Failure{"The sign-in address is not ready yet"};
+    platform::open_web_address(profile_.desktop, page);
+    return session->now();
+}
+
+Json SignIns::send_code(const std::string& account, std::string_view pasted) {
+    const std::string code = checked_code(pasted);
+    const std::shared_ptr<Session> session = find(account);
+    std::shared_ptr<platform::Child> program;
+    {
+        const std::lock_guard held{session->mutex};
+        if (!session->agent.takes_code || session->status["status"] != "waiting" || !session->program)
+            throw Failure{"This sign-in is not waiting for an authorization code"};
+        program = session->program;
+        session->code_sent = Clock::now();
+        session->status["status"] = "checking";
+    }
+    if (!program->write(code + "\n")) {
+        session->set("status", "failed");
+        session->set("error", refused_code);
+        throw Failure{refused_code};
+    }
+    return session->now();
+}
+
+void SignIns::cancel(const std::string& account) {
+    const std::lock_guard held{mutex_};
+    const auto found = sessions_.find(account);
+    if (found == sessions_.end()) return;
+    found->second->stop.request_stop();
+    sessions_.erase(found);
+}
+
+void SignIns::open_terminal(const std::string& id) {
+    // The paths stay arguments, so that no sign in them means anything to the shell.
+    static constexpr const char* steps =
+        "\"$0\" \"$1\" \"$2\"; echo; echo '---- Current sign-in status ----'; \"$0\" \"$3\" \"$4\"; echo; "
+        "echo 'Return to Tavrel and press Check connection.'; echo 'Enter closes this window.'; read -r _";
+    auto permit = std::make_shared<accounts::BusyAccounts::Permit>(try_take(id));
+    const Json account = load_account(id);
+    const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
+    if (!agent) throw Failure{"This account has no CLI sign-in"};
+
+    platform::Program program = prepare_agent(profile_.folder, account);
+    append(program, agent->sign_in);
+    append(program, agent->status);
+    program.arguments.insert(program.arguments.begin(), {"/bin/sh", "-c", steps});
+    const auto closed = base::or_say("Cannot open official CLI sign-in", [&] {
+        return std::make_shared<std::future<int>>(platform::open_in_terminal(program));
+    });
+    go_on([this, permit, closed] {
+        while (!ending_.stop_requested() && closed->wait_for(quiet) != std::future_status::ready)
+            continue;
+        permit->unlock();
+    });
+}
+
+}  // namespace providers

@@ -1,0 +1,111 @@
+// Signing in from the page, through the real program and official programs that play their part.
+#include <gtest/gtest.h>
+
+#include "app/headless.h"
+#include "standins/agent.h"
+#include "store/test_workspace.h"
+
+namespace {
+
+constexpr const char* busy = "This account is busy; wait for its current check or sign-in to finish";
+const std::string code = "abcdefghij0123456789#state";
+
+struct SignIn : testing::Test {
+    SignIn() {
+        for (const auto& [method, provider] : {std::pair{"claude-code", "anthropic"}, {"codex", "openai"}})
+            app.call("workspace_call",
+                     {{"action", "save"},
+                      {"payload",
+                       {{"kind", "accounts"},
+                        {"value",
+                         {{"id", method}, {"alias", "A"}, {"method", method}, {"provider", provider}}}}}});
+    }
+    Json act(const char* action, const char* account = "claude-code", const Json& more = nullptr) {
+        return app.call("login_action", {{"action", action}, {"id", account}, {"code", more}});
+    }
+    std::string refusal(const char* action, const char* account = "claude-code", const Json& more = nullptr) {
+        return app.refusal("login_action", {{"action", action}, {"id", account}, {"code", more}});
+    }
+    Json wait_for(const char* status, const char* account = "claude-code") {
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes{1};
+        Json now;
+        do {
+            std::this_thread::sleep_for(std::chrono::milliseconds{20});
+            now = act("status", account);
+        } while (now["status"] != status && std::chrono::steady_clock::now() < deadline);
+        EXPECT_EQ(now["status"], status) << now;
+        return now;
+    }
+
+    TestFolder programs;
+    AgentStandIn claude{programs.path, "claude"};
+    AgentStandIn codex{programs.path, "codex"};
+    Headless app{
+        {.home = {}, .environment = {{"PATH", programs.path.string() + ":/usr/bin:/bin"}}, .arguments = {}}};
+};
+
+TEST_F(SignIn, OpensThePageAndHandsTheCodeOver) {
+    claude.play(
+        "print Opening your browser\nerror Visit: "
+        "\x1b[4mhttps://claude.ai/oauth/authorize?code=true&state=42\x1b[0m\n"
+        "piece Paste code here > \n"
+        "read\nprint Signed in\n");
+    EXPECT_EQ(refusal("status"), "No sign-in is running for this account");
+    EXPECT_EQ(act("start")["method"], "claude-code");
+    constexpr const char* page = "https://claude.ai/oauth/authorize?code=true&state=42";
+    EXPECT_EQ(wait_for("waiting")["url"], page);
+    EXPECT_EQ(app.shown("open")["target"], page);
+    act("open");
+    EXPECT_EQ(app.shown("open")["target"], page);
+    EXPECT_EQ(app.refusal("login_account", {{"id", "claude-code"}}), busy);
+
+    EXPECT_EQ(refusal("code", "claude-code", "123456").substr(0, 36), "This is an email verification code. ");
+    for (const char* const wrong : {"", "abcdefghij012345678", page})
+        EXPECT_EQ(refusal("code", "claude-code", wrong),
+                  "Paste the final authorization code from the browser, not an email code or a web address.");
+    EXPECT_EQ(act("code", "claude-code", " " + code + "\n")["status"], "checking");
+    wait_for("done");
+    const std::vector<Json> calls = claude.calls();
+    EXPECT_EQ(calls[0]["arguments"], Json::array({"auth", "login"}));
+    EXPECT_EQ(calls[1]["input"], code);
+    EXPECT_EQ(refusal("code", "claude-code", code), "This sign-in is not waiting for an authorization code");
+}
+
+TEST_F(SignIn, ShowsTheCodeForThePage) {
+    codex.play(
+        "print Open https://auth.openai.com/codex/device\nprint and enter\npiece ABCD-1234\nsleep 0.1\nprint "
+        "5\nread all\n");
+    act("start", "codex");
+    Json now = wait_for("waiting", "codex");
+    while (now["code"].is_null())
+        now = act("status", "codex");
+    EXPECT_EQ(now["code"], "ABCD-12345");
+    EXPECT_EQ(refusal("code", "codex", code), "This sign-in is not waiting for an authorization code");
+}
+
+TEST_F(SignIn, SaysWhyItFailed) {
+    claude.play("error Error: the service is away\nexit 1\n");
+    act("start");
+    EXPECT_EQ(wait_for("failed")["error"], "Error: the service is away");
+    EXPECT_EQ(refusal("open"), "The sign-in address is not ready yet");
+    claude.play("exit 1\n");
+    act("start");
+    EXPECT_EQ(wait_for("failed")["error"], "The sign-in did not finish.");
+    EXPECT_EQ(refusal("start", "nobody"), "Account not found");
+    EXPECT_EQ(refusal("begin"), "Unknown sign-in action");
+}
+
+TEST_F(SignIn, CanBeTakenBack) {
+    claude.play("spawn\nread all\n");
+    act("start");
+    while (claude.calls().size() < 2)
+        std::this_thread::sleep_for(std::chrono::milliseconds{20});
+    EXPECT_EQ(act("cancel")["status"], "cancelled");
+    EXPECT_EQ(act("cancel")["status"], "cancelled");
+    EXPECT_EQ(refusal("status"), "No sign-in is running for this account");
+    // The account is free once nothing of the program is left: a check waits for that.
+    app.call("check_account", {{"id", "claude-code"}});
+    EXPECT_FALSE(std::filesystem::exists("/proc/" + claude.calls()[1]["spawned"].dump()));
+}
+
+}  // namespace
