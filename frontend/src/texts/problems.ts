@@ -182,11 +182,19 @@ export const sentences: Record<string, () => string> = {
 
 const missingHandle = /^state not managed for field/;
 
+const gaveUp =
+  /^(.+) reported an unsuccessful result(?:: (.*?))?\.?(?: Any reported token measurements were retained\.)?$/s;
+
 /** The sentence that a person reads about a failure. */
 export function explain(problem: unknown): string {
   const message = problem instanceof Error ? problem.message : String(problem);
   const words = sentences[message];
   if (words) return words();
+  const [, program, reason] = gaveUp.exec(message) ?? [];
+  if (program)
+    return reason
+      ? t("{0} could not answer: {1}", "{0} nemohl odpovědět: {1}", program, reason)
+      : t("{0} could not answer.", "{0} nemohl odpovědět.", program);
   if (missingHandle.test(message))
     return t(
       "The workspace is not open, so this is not possible now.",

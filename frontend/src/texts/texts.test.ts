@@ -49,4 +49,7 @@ test("the back end's sentences reach the person in fitting words", async () => {
   await setLanguage("cs");
   expect(explain(new Refusal("Cannot open Explorer"))).toBe("Správce souborů se nepodařilo otevřít.");
   expect(explain(new Refusal("Choose a project"))).toBe("Choose a project");
+  expect(
+    explain("Claude reported an unsuccessful result: Overloaded. Any reported token measurements were retained."),
+  ).toBe("Claude nemohl odpovědět: Overloaded");
 });

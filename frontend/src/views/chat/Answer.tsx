@@ -5,6 +5,7 @@ import { useAnswerText, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
 import { isOver, stopRun } from "../../bridge/runs";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { go } from "../../frame/place";
 import { Activity, DoingNow } from "../../parts/Activity";
 import { RunApproval } from "../../parts/Approval";
 import { Button, IconButton } from "../../parts/Button";
@@ -91,9 +92,16 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
         </Button>
       </div>
     );
-  // Words that grow show by themselves that something happens.
-  const writes = started && activity.length === 0;
-  return writes ? null : <DoingNow entries={activity} name={name} />;
+  // Words that grow show by themselves that something happens. Some programs send their answer only when it is whole;
+  // until then their remarks tell how far they are.
+  if (started && activity.length === 0) return null;
+  const said = started ? undefined : activity.findLast(({ kind }) => kind === "say");
+  return (
+    <>
+      {said && <Markdown text={said.text} />}
+      <DoingNow entries={activity} name={name} />
+    </>
+  );
 }
 
 const endings: Partial<Record<Task["status"], () => string>> = {
@@ -103,6 +111,9 @@ const endings: Partial<Record<Task["status"], () => string>> = {
     t("Tavrel was closed before this answer was finished.", "Tavrel se zavřel dřív, než byla odpověď hotová."),
   blocked: () => t("Something this depends on did not finish.", "Nedokončilo se něco, na čem tohle závisí."),
 };
+
+/** The service did not accept the account, which only its owner can mend. */
+const refused = /\b401\b|authenticat|sign[- ]?in|log[- ]?in/i;
 
 /** How a run ended that has no whole answer, and the ways on. */
 function Ending({ task, started, onRetry, onContinue }: Omit<AnswerProps, "task"> & { task: Task; started: boolean }) {
@@ -119,6 +130,11 @@ function Ending({ task, started, onRetry, onContinue }: Omit<AnswerProps, "task"
         <Problem problem={task.error || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
       )}
       <div className={css.ways}>
+        {refused.test(task.error ?? "") && (
+          <Button size="small" tone="main" onPress={() => go("accounts")}>
+            {t("To the accounts", "K účtům")}
+          </Button>
+        )}
         {started && (
           <Button size="small" icon={Play} onPress={() => onContinue(task)}>
             {t("Go on", "Pokračovat")}

@@ -56,9 +56,10 @@ function AgentChoice({ agents, value, onChange }: AgentChoiceProps) {
 }
 
 export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; projectId?: string }) {
-  const { agents, projects, connected } = useWorkspace(({ agents, projects, accounts }) => ({
+  const { agents, projects, known, connected } = useWorkspace(({ agents, projects, accounts }) => ({
     agents,
     projects,
+    known: accounts.length > 0,
     connected: accounts.some(({ status }) => status === "connected"),
   }));
   const [agentOf, setAgent] = useState(agentId);
@@ -71,7 +72,11 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   if (!connected)
     return (
       <Empty
-        title={t("Connect an AI first", "Nejdřív připojte umělou inteligenci")}
+        title={
+          known
+            ? t("No account is connected now", "Teď není připojený žádný účet")
+            : t("Connect an AI first", "Nejdřív připojte umělou inteligenci")
+        }
         action={
           <Button tone="main" onPress={() => go("accounts")}>
             {t("To the accounts", "K účtům")}
