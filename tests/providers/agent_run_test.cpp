@@ -203,6 +203,28 @@ TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
     EXPECT_EQ(failure(), "CLI executable not found");
 }
 
+TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
+    const TestFolder work;
+    const std::string folder = work.path.string();
+    const auto arguments = [&](const Json& changes) {
+        play("read\nplay FILES/answer.jsonl");
+        take_turn(changes);
+        return last_call()["arguments"].get<std::vector<std::string>>();
+    };
+    const auto in_work = [&](const char* access) {
+        return Json{{"executionMode", "work"}, {"access", access}, {"workingFolderCanonical", folder}};
+    };
+    EXPECT_THAT(arguments({{"quick", true}}), AllOf(Contains(""), Not(Contains("--mcp-config"))));
+    EXPECT_THAT(arguments(in_work("folder")), IsSupersetOf({"Edit(./**)", "--disallowedTools", "Bash"}));
+    EXPECT_EQ(last_call()["folder"], folder);
+    EXPECT_FALSE(base::text(done, "checkpoint").empty());
+    EXPECT_THAT(arguments(in_work("full")), Contains("--dangerously-skip-permissions"));
+    for (const char* const access : {"ask", "whatever"}) {
+        EXPECT_THAT(arguments(in_work(access)), AllOf(Contains("mcp__tavrel_approvals__approve"),
+                                                      Not(Contains("--dangerously-skip-permissions"))));
+    }
+}
+
 TEST_F(AgentRuns, AreStoppedWithAllThatTheyStarted) {
     play("stubborn\nspawn\nprint {\"type\":\"working\"}\nsleep 1000");
     auto turn = std::async(std::launch::async, [&] { return failure(); });

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include "providers/agent_events.h"
+
+namespace {
+
+Json uses(const char* tool, const Json& input) {
+    return {{"type", "tool_use"}, {"name", tool}, {"input", input}};
+}
+providers::AgentEvent read(const std::vector<Json>& content, const Json& plan = nullptr) {
+    return providers::read_claude_event({{"type", "assistant"}, {"message", {{"content", content}}}}, plan);
+}
+
+TEST(ClaudeEvents, ShowWhatTheAgentDoes) {
+    const struct {
+        Json part;
+        const char* kind;
+        std::string text;
+    } cases[] = {
+        {{{"type", "text"}, {"text", std::string(700, 'x')}}, "say", std::string(600, 'x')},
+        {uses("Bash", {{"command", "make \n\t all"}}), "terminal", "make all"},
+        {uses("Grep", {{"pattern", "x"}}), "read", "Grep x"},
+        {uses("WebSearch", {{"query", "rain"}}), "web", "Search: rain"},
+        {uses("mcp__tavrel_agents__save_plan", nullptr), "tool", "mcp__tavrel_agents · save_plan"},
+        {uses("mcp__playwright__browser_click", nullptr), "browser", "browser_click "},
+    };
+    for (const auto& [part, kind, text] : cases) {
+        const Json shown = read({part}).activity.at(0);
+        EXPECT_EQ(shown["kind"], kind);
+        EXPECT_EQ(shown["text"], text);
+    }
+}
+
+TEST(ClaudeEvents, KeepThePlanInStep) {
+    Json plan =
+        read({uses("TaskCreate", {{"subject", "Look\n around"}}), uses("TaskCreate", {{"subject", "Build"}})})
+            .plan.value();
+    EXPECT_EQ(plan, (Json{{{"text", "Look around"}, {"status", "pending"}},
+                          {{"text", "Build"}, {"status", "pending"}}}));
+    const auto update = [&](const char* id) {
+        return read({uses("TaskUpdate", {{"taskId", id}, {"status", "completed"}})}, plan).plan;
+    };
+    EXPECT_EQ(update("2").value()[1]["status"], "completed");
+    for (const char* const id : {"0", "3", "x", ""})
+        EXPECT_FALSE(update(id)) << id;
+    EXPECT_FALSE(read({uses("mcp__tavrel_agents__show_steps", {{"steps", Json::array()}})}, plan).plan);
+    EXPECT_TRUE(read({uses("TodoWrite", {{"todos", Json::array()}})}, plan).plan.value().empty());
+}
+
+}  // namespace
