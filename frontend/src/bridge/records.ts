@@ -27,8 +27,14 @@ export interface Agent {
   model?: string;
   effort?: string;
   permission?: "read-only" | "work" | "ask" | "full";
+  autoApprove?: boolean;
+  personalSetup?: boolean | null;
+  historyAccess?: "project" | "all" | "off";
+  allowedCommands?: string[];
+  testCommand?: string;
   avatar?: string;
-  instructions?: string;
+  personality?: string;
+  addressAs?: string;
 }
 
 export interface Project {

@@ -1,10 +1,12 @@
 import {
   CircleQuestionMark,
   ConciergeBell,
+  FolderKanban,
   type LucideIcon,
   MessagesSquare,
   Plug,
   SlidersHorizontal,
+  UsersRound,
 } from "lucide-react";
 import { type ComponentType, lazy } from "react";
 import { t } from "../texts";
@@ -41,6 +43,18 @@ export const views: View[] = [
     name: () => t("Chats", "Chaty"),
     icon: MessagesSquare,
     page: lazy(() => import("../views/chat")),
+  },
+  {
+    id: "agents",
+    name: () => t("Agents", "Agenti"),
+    icon: UsersRound,
+    page: lazy(() => import("../views/agents")),
+  },
+  {
+    id: "projects",
+    name: () => t("Projects", "Projekty"),
+    icon: FolderKanban,
+    page: lazy(() => import("../views/projects")),
   },
   {
     id: "accounts",

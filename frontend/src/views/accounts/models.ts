@@ -1,0 +1,20 @@
+import type { Account } from "../../bridge/records";
+import { t } from "../../texts";
+
+export const effortOptions = () => [
+  { value: "", label: t("As usual", "Obvyklé") },
+  { value: "low", label: t("Low", "Nízké"), hint: t("Quick and cheap", "Rychle a levně") },
+  { value: "medium", label: t("Medium", "Střední") },
+  { value: "high", label: t("High", "Vysoké") },
+  { value: "xhigh", label: t("Very high", "Velmi vysoké") },
+  { value: "max", label: t("Highest", "Nejvyšší"), hint: t("Takes its time", "Dá si na čas") },
+];
+
+/** What an account offers, with the chosen one even if it is offered no more. */
+export function modelOptions(account: Account | undefined, chosen: string | undefined) {
+  const known = [...(account?.models ?? []), ...(account?.extraModels ?? [])].map((model) =>
+    typeof model === "string" ? { value: model, label: model } : { value: model.id, label: model.name ?? model.id },
+  );
+  if (chosen && !known.some(({ value }) => value === chosen)) known.push({ value: chosen, label: chosen });
+  return [{ value: "", label: t("The account's own choice", "Podle účtu") }, ...known];
+}

@@ -1,0 +1,187 @@
+import { useState } from "react";
+import type { Agent } from "../../bridge/records";
+import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Choices, Toggle } from "../../parts/Choice";
+import { TextArea, TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import { effortOptions, modelOptions } from "../accounts/models";
+import { Portrait } from "./Portrait";
+import css from "./agents.module.css";
+import { rights } from "./rights";
+
+const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string }[] => [
+  { value: "project", label: t("This project", "Tento projekt") },
+  { value: "all", label: t("All chats", "Všechny chaty") },
+  { value: "off", label: t("None", "Žádné") },
+];
+
+const programsOf = (text: string) => text.split(/[\s,]+/).filter(Boolean);
+
+/** Everything about one agent, on one page that is saved as a whole. */
+export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
+  const [draft, setDraft] = useState(agent);
+  const [programs, setPrograms] = useState((agent.allowedCommands ?? []).join(", "));
+  const [problem, setProblem] = useState<unknown>();
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  const account = accounts.find(({ id }) => id === draft.accountId);
+  const change = (changes: Partial<Agent>) => setDraft((current) => ({ ...current, ...changes }));
+  const permission = draft.permission ?? "read-only";
+
+  const save = async () => {
+    setProblem(undefined);
+    try {
+      await saveRecord("agents", { ...draft, name: draft.name.trim(), allowedCommands: programsOf(programs) });
+      notify(isNew ? t("{0} is ready", "{0} je připraven", draft.name) : t("Saved", "Uloženo"));
+      go("agents");
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  const actions = (
+    <>
+      <Button onPress={() => go("agents")}>{t("Cancel", "Zrušit")}</Button>
+      <Button tone="main" disabled={!draft.name.trim()} onPress={save}>
+        {isNew ? t("Create the agent", "Vytvořit agenta") : t("Save", "Uložit")}
+      </Button>
+    </>
+  );
+
+  return (
+    <Page title={isNew ? t("New agent", "Nový agent") : agent.name} actions={actions}>
+      {problem !== undefined && <Problem problem={problem} />}
+      <div className={css.who}>
+        <Portrait
+          id={draft.id}
+          picture={draft.avatar}
+          onChange={(avatar) => change({ avatar })}
+          onProblem={setProblem}
+        />
+        <div>
+          <TextField
+            autoFocus={isNew}
+            label={t("Name", "Název")}
+            maxLength={120}
+            value={draft.name}
+            onChange={(name) => change({ name })}
+          />
+          <TextField
+            label={t("What it does", "Co dělá")}
+            placeholder={t("Writes offers and answers customers", "Píše nabídky a odpovídá zákazníkům")}
+            value={draft.role ?? ""}
+            onChange={(role) => change({ role })}
+          />
+        </div>
+      </div>
+      <Section title={t("How it works", "Jak pracuje")}>
+        <TextArea
+          label={t("Its instructions", "Jeho pokyny")}
+          hint={t(
+            "Tone, habits, what to watch for. They hold in every chat.",
+            "Tón, zvyky, na co dávat pozor. Platí v každém chatu.",
+          )}
+          value={draft.personality ?? ""}
+          onChange={(personality) => change({ personality })}
+        />
+        <div className={css.choices}>
+          <Select
+            showLabel
+            label={t("Account", "Účet")}
+            value={draft.accountId ?? ""}
+            options={[
+              { value: "", label: t("Automatic", "Automaticky") },
+              ...accounts.map(({ id, alias }) => ({ value: id, label: alias })),
+            ]}
+            onChange={(accountId) => change({ accountId, model: "" })}
+          />
+          <Select
+            showLabel
+            label={t("Model", "Model")}
+            value={draft.model ?? ""}
+            options={modelOptions(account, draft.model)}
+            disabled={!account}
+            onChange={(model) => change({ model })}
+          />
+          <Select
+            showLabel
+            label={t("Effort", "Úsilí")}
+            value={draft.effort ?? ""}
+            options={effortOptions()}
+            onChange={(effort) => change({ effort })}
+          />
+        </div>
+        <TextField
+          label={t("How it calls you", "Jak vás oslovuje")}
+          value={draft.addressAs ?? ""}
+          onChange={(addressAs) => change({ addressAs })}
+        />
+      </Section>
+      <Section title={t("What it may do", "Co smí")}>
+        <Choices
+          shape="cards"
+          label={t("What it may do", "Co smí")}
+          value={permission}
+          options={rights()}
+          onChange={(permission) => change({ permission })}
+        />
+        <Card>
+          {permission !== "full" && (
+            <Toggle
+              label={t("Starts without your approval", "Začíná bez vašeho schválení")}
+              hint={t(
+                "Otherwise you see what it will be told and approve each request.",
+                "Jinak uvidíte, co dostane, a každý požadavek schválíte.",
+              )}
+              checked={draft.autoApprove ?? false}
+              onChange={(autoApprove) => change({ autoApprove })}
+            />
+          )}
+          {(permission === "ask" || permission === "full") && (
+            <Toggle
+              label={t("Uses your own setup", "Používá vaše vlastní nastavení")}
+              hint={t(
+                "Your plugins, skills and connectors of Claude Code or Codex.",
+                "Vaše pluginy, dovednosti a konektory z Claude Code nebo Codexu.",
+              )}
+              checked={draft.personalSetup ?? false}
+              onChange={(personalSetup) => change({ personalSetup })}
+            />
+          )}
+          <Entry title={t("Earlier chats that it can look up", "Dřívější chaty, ve kterých může hledat")}>
+            <Choices
+              label={t("Earlier chats that it can look up", "Dřívější chaty, ve kterých může hledat")}
+              value={draft.historyAccess ?? "project"}
+              options={history()}
+              onChange={(historyAccess) => change({ historyAccess })}
+            />
+          </Entry>
+        </Card>
+        {permission === "work" && (
+          <TextField
+            label={t("Programs that it may run", "Programy, které smí spouštět")}
+            placeholder="npm, git, python"
+            value={programs}
+            onChange={setPrograms}
+          />
+        )}
+        {permission !== "read-only" && (
+          <TextField
+            label={t("Check after changes", "Kontrola po změnách")}
+            hint={t(
+              "A command that runs when files were changed.",
+              "Příkaz, který se spustí, když se změnily soubory.",
+            )}
+            placeholder="npm test"
+            value={draft.testCommand ?? ""}
+            onChange={(testCommand) => change({ testCommand })}
+          />
+        )}
+      </Section>
+      <footer className={css.foot}>{actions}</footer>
+    </Page>
+  );
+}

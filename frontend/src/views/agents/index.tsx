@@ -1,0 +1,119 @@
+import { MessageCircle, MoreHorizontal, Pencil, Plus, Trash2 } from "lucide-react";
+import { useMemo, useState } from "react";
+import type { Agent } from "../../bridge/records";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { address, go } from "../../frame/place";
+import type { ViewProps } from "../../frame/views";
+import { Avatar } from "../../parts/Avatar";
+import { Button, IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { Empty } from "../../parts/Empty";
+import { Menu } from "../../parts/Menu";
+import { Page } from "../../parts/Page";
+import { t } from "../../texts";
+import { Editor } from "./Editor";
+import css from "./agents.module.css";
+import { rightOf } from "./rights";
+
+function Remove({ agent, onClose }: { agent: Agent; onClose: () => void }) {
+  const remove = async () => {
+    await workspaceCall("deleteEntity", { kind: "agents", id: agent.id });
+    await refreshWorkspace();
+    onClose();
+  };
+  return (
+    <Dialog
+      title={t("Remove {0}?", "Odebrat {0}?", agent.name)}
+      lead={t("Its chats and what it made stay.", "Jeho chaty a výsledky zůstanou.")}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="danger" onPress={remove}>
+            {t("Remove", "Odebrat")}
+          </Button>
+        </>
+      }
+    />
+  );
+}
+
+function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; onRemove: () => void }) {
+  return (
+    <li className={css.member}>
+      <a href={address("agents", agent.id)}>
+        <Avatar id={agent.id} picture={agent.avatar} size={64} working={working} />
+        <strong>{agent.name}</strong>
+        {agent.role && <p>{agent.role}</p>}
+        <small>{working ? t("Works now", "Právě pracuje") : rightOf(agent).label}</small>
+      </a>
+      <footer>
+        <Button size="small" icon={MessageCircle} onPress={() => go("chat", "new", agent.id)}>
+          {t("New chat", "Nový chat")}
+        </Button>
+        <Menu
+          placement="bottom-end"
+          items={[
+            { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => go("agents", agent.id) },
+            null,
+            { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: onRemove },
+          ]}
+        >
+          <IconButton size="small" icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", agent.name)} />
+        </Menu>
+      </footer>
+    </li>
+  );
+}
+
+function Members() {
+  const agents = useWorkspace(({ agents }) => agents);
+  const working = useWorkspace(({ tasks }) =>
+    Object.values(tasks)
+      .filter(({ status }) => status === "running")
+      .map(({ agentId }) => agentId),
+  );
+  const [leaving, setLeaving] = useState<Agent>();
+  const add = (
+    <Button icon={Plus} tone="main" onPress={() => go("agents", "new")}>
+      {t("New agent", "Nový agent")}
+    </Button>
+  );
+  if (agents.length === 0) {
+    return (
+      <Empty title={t("Nobody works for you yet", "Zatím pro vás nikdo nepracuje")} action={add}>
+        {t(
+          "An agent has a name, a task and rights of its own. It remembers how you want things done.",
+          "Agent má jméno, úkol a vlastní práva. Pamatuje si, jak to chcete mít.",
+        )}
+      </Empty>
+    );
+  }
+  return (
+    <Page
+      wide
+      title={t("Agents", "Agenti")}
+      lead={t("Those who work for you.", "Ti, kdo pro vás pracují.")}
+      actions={add}
+    >
+      <ul role="list" className={css.members}>
+        {agents.map((agent) => (
+          <Member
+            key={agent.id}
+            agent={agent}
+            working={working.includes(agent.id)}
+            onRemove={() => setLeaving(agent)}
+          />
+        ))}
+      </ul>
+      {leaving && <Remove agent={leaving} onClose={() => setLeaving(undefined)} />}
+    </Page>
+  );
+}
+
+export default function Agents({ rest: [id] }: ViewProps) {
+  const known = useWorkspace(({ agents }) => agents.find((agent) => agent.id === id));
+  const fresh = useMemo<Agent>(() => ({ id: crypto.randomUUID(), name: "", permission: "ask" }), [id]);
+  if (id === "new") return <Editor key={fresh.id} isNew agent={fresh} />;
+  return known ? <Editor key={known.id} isNew={false} agent={known} /> : <Members />;
+}

@@ -1,0 +1,45 @@
+import { secondsOf } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
+import { workspaceCall } from "../../bridge/workspace";
+import { address, go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Card, Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { counted, formatAgo, t } from "../../texts";
+import { filterChats } from "../chat/list";
+import css from "./projects.module.css";
+
+const shown = 6;
+
+/** The project's latest chats, and the way to all of them. */
+export function Chats({ project }: { project: string }) {
+  const { value, problem, reload } = useAnswer(() => workspaceCall("search", { project }), [project]);
+  if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
+  if (!value) return <Working small label={t("Looking…", "Hledá se…")} />;
+  if (value.total === 0) return <p className={css.none}>{t("No chat yet.", "Zatím žádný chat.")}</p>;
+  const showAll = async () => {
+    await filterChats({ project });
+    go("chat");
+  };
+  return (
+    <>
+      <Card>
+        {value.items.slice(0, shown).map((chat) => (
+          <a key={chat.id} className={css.chat} href={address("chat", chat.id)}>
+            <span>{chat.organization.title || chat.title}</span>
+            <small>{formatAgo(secondsOf(chat.timestamp))}</small>
+          </a>
+        ))}
+      </Card>
+      {value.total > shown && (
+        <Button size="small" onPress={showAll}>
+          {counted(
+            value.total,
+            ["Show all {0}", "Show all {0}"],
+            ["Zobrazit chat", "Zobrazit všechny {0}", "Zobrazit všech {0}"],
+          )}
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,101 @@
+import { FolderPlus, MessageCircle, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
+import { useMemo, useState } from "react";
+import type { Project } from "../../bridge/records";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { address, go } from "../../frame/place";
+import type { ViewProps } from "../../frame/views";
+import { Button, IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { Empty } from "../../parts/Empty";
+import { Menu } from "../../parts/Menu";
+import { Page } from "../../parts/Page";
+import { ProjectIcon } from "../../parts/ProjectIcon";
+import { t } from "../../texts";
+import { Editor } from "./Editor";
+import css from "./projects.module.css";
+
+function Remove({ project, onClose }: { project: Project; onClose: () => void }) {
+  const remove = async () => {
+    await workspaceCall("deleteEntity", { kind: "projects", id: project.id });
+    await refreshWorkspace();
+    onClose();
+  };
+  return (
+    <Dialog
+      title={t("Remove {0}?", "Odebrat {0}?", project.name)}
+      lead={t("Its chats and the files in its folder stay.", "Jeho chaty a soubory ve složce zůstanou.")}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="danger" onPress={remove}>
+            {t("Remove", "Odebrat")}
+          </Button>
+        </>
+      }
+    />
+  );
+}
+
+function Tile({ project, onRemove }: { project: Project; onRemove: () => void }) {
+  const { id, name, icon, folder, instructions } = project;
+  return (
+    <li className={css.tile}>
+      <a href={address("projects", id)}>
+        <ProjectIcon icon={icon} name={name} size={44} />
+        <div>
+          <strong>{name}</strong>
+          <p>{instructions || folder || t("No instructions yet", "Zatím bez pokynů")}</p>
+        </div>
+      </a>
+      <Menu
+        placement="bottom-end"
+        items={[
+          { label: t("New chat", "Nový chat"), icon: MessageCircle, onChoose: () => go("chat", "new", "", id) },
+          { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => go("projects", id) },
+          null,
+          { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: onRemove },
+        ]}
+      >
+        <IconButton size="small" icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", name)} />
+      </Menu>
+    </li>
+  );
+}
+
+function Tiles() {
+  const projects = useWorkspace(({ projects }) => projects);
+  const [leaving, setLeaving] = useState<Project>();
+  const add = (
+    <Button icon={FolderPlus} tone="main" onPress={() => go("projects", "new")}>
+      {t("New project", "Nový projekt")}
+    </Button>
+  );
+  if (projects.length === 0) {
+    return (
+      <Empty title={t("No project yet", "Zatím žádný projekt")} action={add}>
+        {t(
+          "A project keeps chats, files and instructions together, so that you need not explain them again.",
+          "Projekt drží pohromadě chaty, soubory a pokyny, takže je nemusíte vysvětlovat znovu.",
+        )}
+      </Empty>
+    );
+  }
+  return (
+    <Page wide title={t("Projects", "Projekty")} actions={add}>
+      <ul role="list" className={css.tiles}>
+        {projects.map((project) => (
+          <Tile key={project.id} project={project} onRemove={() => setLeaving(project)} />
+        ))}
+      </ul>
+      {leaving && <Remove project={leaving} onClose={() => setLeaving(undefined)} />}
+    </Page>
+  );
+}
+
+export default function Projects({ rest: [id] }: ViewProps) {
+  const known = useWorkspace(({ projects }) => projects.find((project) => project.id === id));
+  const fresh = useMemo<Project>(() => ({ id: crypto.randomUUID(), name: "" }), [id]);
+  if (id === "new") return <Editor key={fresh.id} isNew project={fresh} />;
+  return known ? <Editor key={known.id} isNew={false} project={known} /> : <Tiles />;
+}
