@@ -1,6 +1,6 @@
 import { call } from "./call";
 import type { Task, TaskStatus } from "./records";
-import { refreshWorkspace, workspace } from "./workspace";
+import { refreshWorkspace, workspace, workspaceCall } from "./workspace";
 
 declare module "./commands" {
   interface Results {
@@ -28,6 +28,10 @@ const ends: TaskStatus[] = ["completed", "failed", "cancelled", "interrupted", "
 
 export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
 
+/** Neither work that the app does for itself nor what the person has put away. */
+export const isShown = ({ quiet, hidden, memorySummary }: Task) =>
+  !quiet && !hidden && typeof memorySummary !== "string";
+
 /** Shows the record that a command answered at once, and then whatever else it changed. */
 async function show(task: Task): Promise<void> {
   workspace.set((current) => ({ ...current, tasks: { ...current.tasks, [task.id]: task } }));
@@ -47,3 +51,9 @@ export const mergeRun = async (id: string, apply: boolean) => show(await call("m
 
 /** Puts the folder back to what it was before the run; `undo` takes that back. */
 export const revertRun = async (id: string, undo: boolean) => show(await call("revert_run", { id, undo }));
+
+/** Puts a run that came to nothing out of sight. */
+export async function hideRun(id: string) {
+  await workspaceCall("hideRun", { id });
+  await refreshWorkspace();
+}

@@ -28,6 +28,7 @@ export interface WorkspaceActions {
     payload: { id: string };
     result: { header: Conversation; organization: Organization; messages: Message[] };
   };
+  hideRun: { payload: { id: string }; result: true };
   newConversation: { payload: { accountId?: string; agentId?: string; projectId?: string }; result: { id: string } };
 }
 

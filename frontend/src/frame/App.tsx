@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { call } from "../bridge/call";
 import type { StartupStatus } from "../bridge/commands";
 import { followRuns } from "../bridge/live";
+import { followToolRequests } from "../bridge/waiting";
 import { followWorkspace } from "../bridge/workspace";
 import { useLanguage } from "../texts";
 import { Frame } from "./Frame";
@@ -16,6 +17,7 @@ export function App() {
   useLanguage();
   useEffect(() => followShortcuts(), []);
   useEffect(() => followRuns(), []);
+  useEffect(() => followToolRequests(), []);
   useEffect(() => followMemory(), []);
   useEffect(() => followNotifications(), []);
   useEffect(() => {

@@ -1,7 +1,7 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
-import { call } from "../bridge/call";
+import type { ReactNode } from "react";
 import type { Task } from "../bridge/records";
 import { type ToolRequest, decideRun } from "../bridge/runs";
+import { answerToolRequest, useToolRequests } from "../bridge/waiting";
 import { t } from "../texts";
 import css from "./Approval.module.css";
 import { Button } from "./Button";
@@ -92,51 +92,9 @@ export function RunApproval({ task, name }: { task: Task; name: string }) {
   );
 }
 
-const pause = 1500;
-
-/** The tools that a running agent waits for. They can only be asked for, so that is done while it works. */
-function useToolRequests(id: string): [ToolRequest[], (answered: string) => void] {
-  const [requests, setRequests] = useState<ToolRequest[]>([]);
-  const answered = useRef(new Set<string>());
-  useEffect(() => {
-    let timer: ReturnType<typeof setTimeout>;
-    let gone = false;
-    const look = async () => {
-      // A failed look is followed by the next one.
-      const waiting = await call("tool_requests", { id }).catch(() => undefined);
-      if (gone) return;
-      if (waiting) setRequests(waiting.filter((request) => !answered.current.has(request.id)));
-      timer = setTimeout(look, pause);
-    };
-    void look();
-    return () => {
-      gone = true;
-      clearTimeout(timer);
-    };
-  }, [id]);
-  const forget = (request: string) => {
-    answered.current.add(request);
-    setRequests((all) => all.filter((one) => one.id !== request));
-  };
-  return [requests, forget];
-}
-
-function ToolQuestion({
-  run,
-  request,
-  name,
-  onAnswered,
-}: {
-  run: string;
-  request: ToolRequest;
-  name: string;
-  onAnswered: () => void;
-}) {
+function ToolQuestion({ run, request, name }: { run: string; request: ToolRequest; name: string }) {
   const { wish, target, code, diff } = readToolWish(request.tool, request.input);
-  const answer = async (allow: boolean, always?: boolean) => {
-    await call("answer_tool_request", { id: run, request: request.id, allow, ...(always && { always }) });
-    onAnswered();
-  };
+  const answer = (allow: boolean, always?: boolean) => answerToolRequest(run, request.id, allow, always);
   return (
     <Asking
       title={`${name} ${wish}`}
@@ -169,8 +127,6 @@ function ToolQuestion({
 
 /** What a running agent asks to do now, one question after the other. */
 export function ToolRequests({ task, name }: { task: Pick<Task, "id">; name: string }) {
-  const [requests, forget] = useToolRequests(task.id);
-  const first = requests[0];
-  if (!first) return null;
-  return <ToolQuestion key={first.id} run={task.id} request={first} name={name} onAnswered={() => forget(first.id)} />;
+  const [first] = useToolRequests(task.id);
+  return first ? <ToolQuestion key={first.id} run={task.id} request={first} name={name} /> : null;
 }

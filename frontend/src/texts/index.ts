@@ -118,6 +118,16 @@ export function formatBytes(bytes: number): string {
   });
 }
 
+const inUnit = (value: number, unit: "second" | "minute" | "hour") =>
+  formatNumber(Math.round(value), { style: "unit", unit, unitDisplay: "short" });
+
+/** "12 sec", "5 min", "2 hr 10 min" */
+export function formatDuration(seconds: number): string {
+  if (seconds < 60) return inUnit(Math.max(1, seconds), "second");
+  if (seconds < 3600) return inUnit(seconds / 60, "minute");
+  return `${inUnit(Math.floor(seconds / 3600), "hour")} ${inUnit((seconds % 3600) / 60, "minute")}`;
+}
+
 /** "now", "5 min ago", "yesterday", else the date. */
 export function formatAgo(seconds: number, now = Date.now() / 1000): string {
   const past = Math.max(0, now - seconds);

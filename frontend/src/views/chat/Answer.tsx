@@ -3,8 +3,8 @@ import { memo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
-import { isOver, stopRun } from "../../bridge/runs";
-import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { hideRun, isOver, stopRun } from "../../bridge/runs";
+import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Activity, DoingNow } from "../../parts/Activity";
 import { RunApproval } from "../../parts/Approval";
@@ -17,7 +17,7 @@ import { Picture } from "../../parts/Picture";
 import { Plan } from "../../parts/Plan";
 import { Working } from "../../parts/Progress";
 import { RunChanges } from "../../parts/RunChanges";
-import { counted, formatAgo, formatNumber, t } from "../../texts";
+import { counted, formatAgo, formatDuration, formatNumber, t } from "../../texts";
 import { Face } from "./Face";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
@@ -34,22 +34,13 @@ export interface AnswerProps {
   onContinue: (task: Task) => unknown;
 }
 
-const unit = (value: number, unit: "second" | "minute" | "hour") =>
-  formatNumber(Math.round(value), { style: "unit", unit, unitDisplay: "short" });
-
-function duration(seconds: number): string {
-  if (seconds < 60) return unit(Math.max(1, seconds), "second");
-  if (seconds < 3600) return unit(seconds / 60, "minute");
-  return `${unit(Math.floor(seconds / 3600), "hour")} ${unit((seconds % 3600) / 60, "minute")}`;
-}
-
 /** What an answer took: time, model and tokens. */
 function Took({ task }: { task: Task }) {
   const { usage, model, createdAt, finishedAt } = task;
   const tokens = usage?.totalTokens ?? ((usage?.inputTokens ?? 0) + (usage?.outputTokens ?? 0) || undefined);
   const facts = [
     usage?.actualModel || model,
-    finishedAt && duration(finishedAt - createdAt),
+    finishedAt && formatDuration(finishedAt - createdAt),
     tokens && t("{0} tokens", "{0} tokenů", formatNumber(tokens, { notation: "compact", maximumSignificantDigits: 2 })),
   ].filter(Boolean);
   return <small>{facts.join(" · ")}</small>;
@@ -118,10 +109,6 @@ const refused = /\b401\b|authenticat|sign[- ]?in|log[- ]?in/i;
 /** How a run ended that has no whole answer, and the ways on. */
 function Ending({ task, started, onRetry, onContinue }: Omit<AnswerProps, "task"> & { task: Task; started: boolean }) {
   const words = endings[task.status]?.();
-  const hide = async () => {
-    await workspaceCall("hideRun", { id: task.id });
-    await refreshWorkspace();
-  };
   return (
     <>
       {words ? (
@@ -143,7 +130,7 @@ function Ending({ task, started, onRetry, onContinue }: Omit<AnswerProps, "task"
         <Button size="small" icon={RotateCcw} onPress={() => onRetry(task)}>
           {t("Try again", "Zkusit znovu")}
         </Button>
-        <IconButton size="small" icon={EyeOff} label={t("Put away", "Skrýt")} onPress={hide} />
+        <IconButton size="small" icon={EyeOff} label={t("Put away", "Skrýt")} onPress={() => hideRun(task.id)} />
       </div>
     </>
   );

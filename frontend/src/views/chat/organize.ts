@@ -12,7 +12,6 @@ declare module "../../bridge/workspace" {
   interface WorkspaceActions {
     organize: { payload: { id: string; patch: Partial<Organization> }; result: Organization };
     deleteConversation: { payload: { id: string }; result: true };
-    hideRun: { payload: { id: string }; result: true };
   }
 }
 

@@ -1,5 +1,5 @@
 import { type Message, type StoredFile, type Task, secondsOf } from "../../bridge/records";
-import { isOver } from "../../bridge/runs";
+import { isOver, isShown } from "../../bridge/runs";
 
 /** What the person wrote. */
 export interface Asked {
@@ -29,9 +29,6 @@ interface Facts {
 }
 
 const factsOf = ({ metadata }: Message) => (metadata ?? {}) as Facts;
-
-/** Work that the app does for itself, and what the person has put away. */
-const isShown = ({ quiet, hidden, memorySummary }: Task) => !quiet && !hidden && typeof memorySummary !== "string";
 
 function readMessage(message: Message, tasks: Map<string, Task>): Entry {
   const { taskId, followUpOf, attachments } = factsOf(message);

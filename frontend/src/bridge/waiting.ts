@@ -1,0 +1,74 @@
+import { call } from "./call";
+import { type ToolRequest, isShown } from "./runs";
+import { createStore, useStore } from "./store";
+import { useWorkspace, workspace } from "./workspace";
+
+const pause = 1500;
+const none: ToolRequest[] = [];
+
+/** What running agents want to do and ask about first, by run. */
+const requests = createStore<Record<string, ToolRequest[]>>({});
+const answered = new Set<string>();
+
+const running = () =>
+  Object.values(workspace.get().tasks)
+    .filter(({ status }) => status === "running")
+    .map(({ id }) => id);
+
+async function look() {
+  const found = await Promise.all(
+    running().map(async (id) => {
+      // A failed look is followed by the next one.
+      const waiting = await call("tool_requests", { id }).catch(() => requests.get()[id]);
+      return [id, (waiting ?? none).filter((request) => !answered.has(request.id))] as const;
+    }),
+  );
+  const asking = found.filter(([, waiting]) => waiting.length > 0);
+  if (asking.length > 0 || Object.keys(requests.get()).length > 0) requests.set(Object.fromEntries(asking));
+}
+
+/** Requests can only be asked for, so that is done for as long as somebody works. Returns what ends it. */
+export function followToolRequests(): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let looking = false;
+  let gone = false;
+  const next = async () => {
+    timer = undefined;
+    looking = true;
+    await look();
+    looking = false;
+    if (!gone && running().length > 0) timer = setTimeout(next, pause);
+  };
+  const begin = () => {
+    if (!timer && !looking && running().length > 0) timer = setTimeout(next, 0);
+  };
+  const end = workspace.subscribe(begin);
+  begin();
+  return () => {
+    gone = true;
+    clearTimeout(timer);
+    end();
+  };
+}
+
+export const useToolRequests = (run: string): ToolRequest[] => useStore(requests, (all) => all[run] ?? none);
+
+/** The runs that wait for the person: to begin, to use a tool, or for a word on what they changed. */
+export function useWaitingRuns(): string[] {
+  const asking = useStore(requests, (all) => Object.keys(all));
+  const undecided = useWorkspace(({ tasks }) =>
+    Object.values(tasks)
+      .filter((task) => isShown(task) && (task.status === "waiting-approval" || task.pendingMerge))
+      .map(({ id }) => id),
+  );
+  return [...asking, ...undecided];
+}
+
+export async function answerToolRequest(run: string, request: string, allow: boolean, always = false): Promise<void> {
+  await call("answer_tool_request", { id: run, request, allow, ...(always && { always }) });
+  answered.add(request);
+  requests.set(({ [run]: asked = none, ...others }) => {
+    const rest = asked.filter(({ id }) => id !== request);
+    return rest.length > 0 ? { ...others, [run]: rest } : others;
+  });
+}
