@@ -1,6 +1,7 @@
 #include "accounts/models.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace accounts {
 
@@ -15,6 +16,20 @@ Names members(const Json& entries, const char* name) {
     for (const Json& entry : entries)
         if (auto text = base::optional_text(entry, name)) found.push_back(std::move(*text));
     return found;
+}
+
+// All numbers of a model's name: of two names, the one with the higher numbers is the newer model.
+std::vector<std::uint32_t> numbers_in(std::string_view name) {
+    constexpr std::string_view digits = "0123456789";
+    std::vector<std::uint32_t> numbers;
+    const char* const end = name.data() + name.size();
+    for (std::size_t at = name.find_first_of(digits); at != std::string_view::npos;) {
+        std::uint32_t number = 0;
+        const auto [rest, error] = std::from_chars(name.data() + at, end, number);
+        if (error == std::errc{}) numbers.push_back(number);
+        at = name.find_first_of(digits, static_cast<std::size_t>(rest - name.data()));
+    }
+    return numbers;
 }
 
 }  // namespace
@@ -61,9 +76,11 @@ std::string quick_model(const Json& models) {
     Names small;
     for (const Json& model : models)
         for (const char* word : {"luna", "mini", "nano"})
-            if (model.is_string() && model.get_ref<const std::string&>().find(word) != std::string::npos)
+            if (model.is_string() && model.get_ref<const std::string&>().find(word) != std::string::npos) {
                 small.push_back(model);
-    return small.empty() ? "" : *std::min_element(small.begin(), small.end());
+                break;
+            }
+    return small.empty() ? "" : *std::ranges::max_element(small, {}, numbers_in);
 }
 
 }  // namespace accounts

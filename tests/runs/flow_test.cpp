@@ -71,6 +71,7 @@ TEST_F(RunFlow, ARequestStartsOnceHoweverOftenItIsApproved) {
     wait_for(program, task["id"], "completed");
     EXPECT_EQ(service.requests().size(), 2u);  // the check of the account and one answer
     EXPECT_EQ(workspace(program, "task", {{"id", task["id"]}})["output"], "Done");
+    EXPECT_EQ(program.shown("notify")["title"], "Ada finished the task");
     EXPECT_EQ(program.refusal("cancel_run", {{"id", task["id"]}}), "This task is not running or queued");
 }
 
