@@ -67,7 +67,7 @@ int main(int count, char** arguments) {
                      {"status", "queued"},
                      {"createdAt", 1},
                      {"logs", Json::array()},
-                     {"requestMessages", {{{"role", "user"}, {"content", std::string(1 << 20, 'x')}}}}});
+                     {"requestMessages", {{{"role", "user"}, {"content", std::string(100'000, 'x')}}}}});
     }
 
     Json request = Json::object();
