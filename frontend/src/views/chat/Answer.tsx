@@ -107,7 +107,13 @@ const endings: Partial<Record<Task["status"], () => string>> = {
 const refused = /\b401\b|authenticat|sign[- ]?in|log[- ]?in/i;
 
 /** How a run ended that has no whole answer, and the ways on. */
-function Ending({ task, started, onRetry, onContinue }: Omit<AnswerProps, "task"> & { task: Task; started: boolean }) {
+function Ending({
+  task,
+  started,
+  latest,
+  onRetry,
+  onContinue,
+}: Omit<AnswerProps, "task"> & { task: Task; started: boolean }) {
   const words = endings[task.status]?.();
   return (
     <>
@@ -116,7 +122,7 @@ function Ending({ task, started, onRetry, onContinue }: Omit<AnswerProps, "task"
       ) : (
         <Problem problem={task.error || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
       )}
-      <div className={css.ways}>
+      <div className={css.ways} data-past={!latest || undefined}>
         {refused.test(task.error ?? "") && (
           <Button size="small" tone="main" onPress={() => go("accounts")}>
             {t("To the accounts", "K účtům")}

@@ -1,6 +1,7 @@
 import { Layers } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { call } from "../../bridge/call";
+import { listen } from "../../bridge/events";
 import { useAnswer } from "../../bridge/useAnswer";
 import { Button, IconButton } from "../../parts/Button";
 import { Problem } from "../../parts/Page";
@@ -34,7 +35,9 @@ const tokens = (count: number) =>
 
 function Status({ id }: { id: string }) {
   const status = useAnswer(() => call("context_action", { conversation: id, action: "status" }), [id]);
-  const { value } = status;
+  const { value, reload } = status;
+  // A summary is written by a run of its own.
+  useEffect(() => listen("quarn:task-progress", (progress) => progress.status && void reload()), [reload]);
   if (status.problem !== undefined) return <Problem problem={status.problem} onRetry={status.reload} />;
   if (!value) return <Working small label={t("Looking…", "Zjišťuje se…")} />;
   const summarise = async () => status.set(await call("context_action", { conversation: id, action: "summarize" }));
