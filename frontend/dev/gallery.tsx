@@ -7,6 +7,9 @@ import { Bell, Copy, Pencil, Plus, Send, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { followAppearance } from "../src/design/appearance";
+import type { Task } from "../src/bridge/records";
+import { Activity, DoingNow } from "../src/parts/Activity";
+import { RunApproval } from "../src/parts/Approval";
 import { Avatar } from "../src/parts/Avatar";
 import { Badge } from "../src/parts/Badge";
 import { Button, IconButton } from "../src/parts/Button";
@@ -20,9 +23,11 @@ import { FileChip } from "../src/parts/FileChip";
 import { Markdown } from "../src/parts/Markdown";
 import { Menu, Select } from "../src/parts/Menu";
 import { Card, Entry, Page, Problem, Section } from "../src/parts/Page";
+import { Plan } from "../src/parts/Plan";
 import { ProjectIcon, projectIcons } from "../src/parts/ProjectIcon";
 import { Progress, Working } from "../src/parts/Progress";
 import { Row } from "../src/parts/Row";
+import { RunChanges } from "../src/parts/RunChanges";
 import { SplitPanes } from "../src/parts/SplitPanes";
 import { Toasts, notify, report } from "../src/parts/Toast";
 import { Tooltips } from "../src/parts/Tooltip";
@@ -59,6 +64,20 @@ const diff = `diff --git a/src/prices.ts b/src/prices.ts
 
 const row = { display: "flex", flexWrap: "wrap", gap: 10, alignItems: "center" } as const;
 const many = Array.from({ length: 5000 }, (_, index) => ({ id: `chat-${index}`, title: `Conversation ${index + 1}` }));
+
+const steps = [
+  { kind: "say", text: "I'll look at how the prices are made first." },
+  { kind: "read", text: "/home/me/shop/src/prices.ts" },
+  { kind: "web", text: "Search: reduced tax rate" },
+  { kind: "terminal", text: "npm test -- prices" },
+].map((entry) => ({ ...entry, at: 0 }));
+const plan = [
+  { text: "Read how prices are made", status: "completed" },
+  { text: "Find the new rate", status: "in_progress" },
+  { text: "Change it and run the tests", status: "pending" },
+];
+const waiting = { id: "1", executionMode: "work", access: "ask", workingFolderCanonical: "/home/me/shop" } as Task;
+const changed = { id: "2", changes: [{ status: "M", path: "src/prices.ts" }], pendingMerge: true } as Task;
 
 function Gallery() {
   const [on, setOn] = useState(true);
@@ -190,6 +209,14 @@ function Gallery() {
           </Entry>
         </Card>
       </Section>
+      <Section title="Agents at work">
+        <DoingNow entries={steps} />
+        <Activity entries={steps} working />
+        <Plan steps={plan} />
+        <RunApproval task={waiting} name="Ben" />
+        <RunChanges task={changed} />
+      </Section>
+
       <Section title="Text and changes">
         <Markdown text={text} />
         <Markdown growing text="This answer still grows" />
