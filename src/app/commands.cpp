@@ -9,7 +9,7 @@ const std::vector<Command>& commands() {
     static const std::vector<Command> all = [] {
         std::vector<Command> joined;
         for (const auto area : {page_commands, account_commands, run_commands, workspace_commands,
-                                folder_commands, tool_commands}) {
+                                file_commands, folder_commands, tool_commands}) {
             for (Command& command : area())
                 joined.push_back(std::move(command));
         }

@@ -12,6 +12,8 @@
 #include "base/failure.h"
 #include "chat/housekeeping.h"
 #include "chat/record_checks.h"
+#include "platform/folders.h"
+#include "providers/agent_programs.h"
 #include "store/conversations.h"
 #include "store/deletion.h"
 #include "store/health/space.h"
@@ -174,6 +176,22 @@ Json map_import(Connection& db, const Json& payload) {
     return true;
 }
 
+// Programs
+
+// Where the program of that kind of account is installed; null when it is not.
+Json detect_program(Services&, const Json& payload) {
+    const std::string_view method = base::text(payload, "method");
+    std::optional<std::filesystem::path> program;
+    if (const providers::AgentProgram* const agent = providers::find_agent_program(method)) {
+        program = providers::find_installed(*agent);
+    } else if (method == "gemini-cli") {
+        program = platform::find_program("gemini");
+    } else if (method == "ollama") {
+        program = platform::find_program("ollama");
+    }
+    return program ? Json(program->string()) : Json();
+}
+
 // Folders
 
 Json cloud_folders(Services&, const Json&) {
@@ -212,6 +230,7 @@ const Action actions[] = {
     {"deleteConversation", delete_conversation},
     {"deleteEntity", delete_entity},
     {"deleteMemory", delete_memory},
+    {"detectCli", detect_program},
     {"exportPreview", export_preview},
     {"hideRun", hide_run},
     {"mapImport", map_import},

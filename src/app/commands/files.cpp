@@ -1,0 +1,78 @@
+// Files and folders that the person chooses, and those that a chat names.
+#include <algorithm>
+
+#include "app/commands/areas.h"
+#include "app/session.h"
+#include "chat/open_files.h"
+
+namespace app {
+
+namespace {
+
+using platform::FileDialog;
+
+struct Purpose {
+    std::string_view name;
+    FileDialog dialog;
+};
+
+const std::vector<std::string> export_endings = {"zip", "json", "jsonl"};
+
+FileDialog dialog_for(std::string_view purpose) {
+    static const Purpose purposes[] = {
+        {"image", {.filter_name = "Images", .extensions = {"png", "jpg", "jpeg", "webp", "gif"}}},
+        {"document",
+         {.filter_name = "Documents",
+          .extensions = {"pdf", "docx", "txt", "md", "markdown", "csv", "json", "html", "htm"}}},
+        {"folder", {.kind = FileDialog::open_folder}},
+        {"attachment", {}},
+        {"executable", {}},  // programs have no ending here
+    };
+    const Purpose* const found = std::ranges::find(purposes, purpose, &Purpose::name);
+    if (found != std::end(purposes)) return found->dialog;
+    return {.filter_name = "Conversation exports", .extensions = export_endings};
+}
+
+Json choose_file(Session& session, const Arguments& arguments) {
+    const auto chosen = session.desktop.choose(dialog_for(arguments.text("purpose")));
+    return chosen.empty() ? Json() : Json(chosen.front().string());
+}
+
+Json choose_import_files(Session& session, const Arguments&) {
+    Json paths = Json::array();
+    for (const auto& path : session.desktop.choose({.kind = FileDialog::open_files,
+                            .filter_name = "Conversation exports",
+                            .extensions = export_endings}))
+        paths.push_back(path.string());
+    return paths;
+}
+
+Json open_local(Session& session, const Arguments& arguments) {
+    chat::open_local(session.desktop, arguments.text("path"),
+                     arguments.optional_yes_no("folder").value_or(false));
+    return nullptr;
+}
+
+Json reveal_file(Session& session, const Arguments& arguments) {
+    chat::reveal_file(session.desktop, arguments.text("path"));
+    return nullptr;
+}
+
+Json reveal_attachment(Session& session, const Arguments& arguments) {
+    chat::reveal_attachment(session.desktop, session.folder(), arguments.text("path"));
+    return nullptr;
+}
+
+}  // namespace
+
+std::vector<Command> file_commands() {
+    return {
+        {"choose_file", {{"purpose", Kind::text}}, choose_file},
+        {"choose_import_files", {}, choose_import_files},
+        {"open_local", {{"path", Kind::text}, {"folder", Kind::optional_yes_no}}, open_local},
+        {"reveal_file", {{"path", Kind::text}}, reveal_file},
+        {"reveal_attachment", {{"path", Kind::text}}, reveal_attachment},
+    };
+}
+
+}  // namespace app

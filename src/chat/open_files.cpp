@@ -1,0 +1,75 @@
+#include "chat/open_files.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace chat {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view program_endings[] = {
+    ".exe", ".com",  ".bat",   ".cmd",      ".ps1",    ".psm1",    ".vbs",     ".vbe", ".js",
+    ".jse", ".wsf",  ".wsh",   ".msi",      ".msp",    ".scr",     ".pif",     ".lnk", ".url",
+    ".reg", ".hta",  ".cpl",   ".jar",      ".app",    ".command", ".sh",      ".pkg", ".dmg",
+    ".run", ".scpt", ".scptd", ".workflow", ".action", ".desktop", ".appimage"};
+constexpr std::string_view bundle_endings[] = {".app", ".pkg", ".scptd", ".action", ".workflow"};
+
+template <std::size_t count>
+bool ends_with_any(const fs::path& path, const std::string_view (&endings)[count]) {
+    return std::ranges::count(endings, base::ascii_lower(path.extension().string())) != 0;
+}
+
+// A desktop may start what can be executed, whatever its name.
+bool is_executable(const fs::path& file) {
+    constexpr auto by_anyone = fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
+    if ((fs::status(file).permissions() & by_anyone) == fs::perms::none) return false;
+    char start[4] = {};
+    std::ifstream bytes{file, std::ios::binary};
+    if (!bytes) return true;
+    bytes.read(start, sizeof start);
+    const std::string_view read{start, sizeof start};
+    return read.starts_with("#!") || read ==
+                                         "\x7f"
+                                         "ELF";
+}
+
+fs::path existing(const std::string& path) {
+    return base::or_say("The file no longer exists", [&] { return fs::canonical(path); });
+}
+
+void reveal(platform::Desktop& desktop, const fs::path& item) {
+    if (!desktop.reveal(item)) throw Failure{"Cannot open Explorer"};
+}
+
+}  // namespace
+
+void open_local(platform::Desktop& desktop, const std::string& path, bool its_folder) {
+    fs::path target = existing(path);
+    std::error_code error;
+    if (its_folder && !fs::is_directory(target, error)) target = target.parent_path();
+    const bool is_folder = fs::is_directory(target, error);
+    if (!is_folder && !fs::is_regular_file(target, error)) throw Failure{"The file could not be opened"};
+    if (is_folder ? ends_with_any(target, bundle_endings)
+                  : ends_with_any(target, program_endings) || is_executable(target))
+        throw Failure{"Programs and scripts are not started from the chat; use Show in Explorer"};
+    if (!desktop.open(target.string())) throw Failure{"The file could not be opened"};
+}
+
+void reveal_file(platform::Desktop& desktop, const std::string& path) {
+    reveal(desktop, existing(path));
+}
+
+void reveal_attachment(platform::Desktop& desktop, const fs::path& profile_folder, const std::string& path) {
+    const fs::path item = existing(path);
+    const fs::path attachments = existing((profile_folder / "attachments").string());
+    if (!base::is_inside(item, attachments)) throw Failure{"Only stored attachments can be shown"};
+    reveal(desktop, item);
+}
+
+}  // namespace chat
