@@ -4,8 +4,8 @@
 
 #include "base/failure.h"
 #include "base/text.h"
-#include "runs/work_programs.h"
 #include "runs/routing.h"
+#include "runs/work_programs.h"
 #include "store/organization.h"
 #include "store/records.h"
 

@@ -26,10 +26,9 @@ class Chats : public testing::Test {
         return chat_with_ollama(run, {{"id", "o"}, {"method", "ollama"}, {"endpoint", service.address()}});
     }
     Turn api() {
-        return chat_with_service(run, {{"id", "a"},
-                                       {"method", "api"},
-                                       {"provider", "local"},
-                                       {"endpoint", service.address() + "/v1"}});
+        return chat_with_service(
+            run,
+            {{"id", "a"}, {"method", "api"}, {"provider", "local"}, {"endpoint", service.address() + "/v1"}});
     }
 };
 
