@@ -108,4 +108,25 @@ TEST_F(SignIn, CanBeTakenBack) {
     EXPECT_FALSE(std::filesystem::exists("/proc/" + claude.calls()[1]["spawned"].dump()));
 }
 
+TEST(SignInWindow, TalksToTheProgramItself) {
+    const TestFolder programs;
+    AgentStandIn claude{programs.path / "my $(programs)", "claude"};
+    base::write_file(programs.path / "xterm", "#!/bin/sh\nshift\nexec \"$@\" < /dev/null\n", 0700);
+    Headless app{{.home = {},
+                  .environment = {{"PATH", programs.path.string()}, {"DISPLAY", ":none"}},
+                  .arguments = {}}};
+    const Json account = {{"id", "a"},
+                          {"alias", "A"},
+                          {"method", "claude-code"},
+                          {"provider", "anthropic"},
+                          {"executable", claude.program()}};
+    app.call("workspace_call", {{"action", "save"}, {"payload", {{"kind", "accounts"}, {"value", account}}}});
+    app.call("login_account", {{"id", "a"}});
+    while (claude.calls().size() < 2)
+        std::this_thread::sleep_for(std::chrono::milliseconds{20});
+    EXPECT_EQ(claude.calls()[0]["arguments"], Json::array({"auth", "login"}));
+    EXPECT_EQ(claude.calls()[1]["arguments"], Json::array({"auth", "status"}));
+    app.call("check_account", {{"id", "a"}});  // waits until the window is closed
+}
+
 }  // namespace
