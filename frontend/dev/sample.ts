@@ -74,6 +74,38 @@ const imported = () => {
   ];
 };
 
+/** Finished work with its outcomes, one that waits to begin and one whose changes are still in a copy. */
+const run = (index: number) => ({
+  id: `run-${index}`,
+  conversationId: `chat-${index % 8}`,
+  accountId: "claude",
+  agentId: ["ada", "ben", "cleo"][index % 3],
+  projectId: index % 4 ? null : "shop",
+  model: "sonnet",
+  prompt: subjects[(index * 3) % subjects.length],
+  executionMode: index % 3 ? "work" : "chat",
+  workingFolderCanonical: "/home/me/shop",
+  status: index === 0 ? "waiting-approval" : ["completed", "completed", "completed", "failed", "cancelled"][index % 5],
+  ...(index === 0 && { requestMessages: [{ role: "user", content: subjects[0] }] }),
+  ...(index % 5 === 3 && { error: "The service sent no answer" }),
+  createdAt: now - index * 4000 - 400,
+  finishedAt: index === 0 ? null : now - index * 4000 - (index % 7) * 40,
+  output: index % 5 < 3 && index > 0 ? reply : "",
+  usage: { inputTokens: 5200, outputTokens: 640, actualModel: "sonnet" },
+  activity: [
+    { kind: "read", text: "/home/me/shop/src/prices.ts", at: now },
+    { kind: "terminal", text: "npm test -- prices", at: now },
+  ],
+  ...(index % 5 === 1 && {
+    changes: [{ status: "M", path: "src/prices.ts" }],
+    diff: "diff --git a/src/prices.ts b/src/prices.ts\n@@ -1 +1 @@\n-const tax = 0.2;\n+const tax = 0.21;\n",
+    hasDiff: true,
+    checkpoint: "before",
+    isolated: index === 1,
+    pendingMerge: index === 1,
+  }),
+});
+
 export const sample = (count = 20_000): Record<string, any[]> => ({
   accounts: [
     {
@@ -101,5 +133,6 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
   ],
   projects: [{ id: "shop", name: "Tea shop", icon: "shop", folder: "/home/me/shop" }],
   conversations: Array.from({ length: count }, (_, index) => conversation(index)),
+  tasks: Array.from({ length: Math.min(count, 5000) }, (_, index) => run(index)).reverse(),
   messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],
 });

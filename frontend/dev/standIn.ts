@@ -95,7 +95,7 @@ export function standIn(records: Record<string, any[]> = {}, special: Record<str
   const listeners = new Set<ServerResponse>();
   const workspace: Workspace = {
     records,
-    tasks: [],
+    tasks: records.tasks ?? [],
     emit: (event, payload) =>
       listeners.forEach((listener) => listener.write(`data: ${JSON.stringify({ event, payload })}\n\n`)),
   };

@@ -1,6 +1,6 @@
 import { Symbol } from "../design/Symbol";
 import { Menu } from "../parts/Menu";
-import { t } from "../texts";
+import { formatNumber, t } from "../texts";
 import css from "./Dock.module.css";
 import { allActions, runAction } from "./actions";
 import { offered, useAdvanced, useCompactDock } from "./modes";
@@ -36,6 +36,8 @@ function mainMenu() {
 
 function Item({ view, chosen }: { view: View; chosen: boolean }) {
   const name = view.name();
+  // A view always has the same hooks.
+  const count = view.useCount?.() ?? 0;
   return (
     <a
       href={address(view.id)}
@@ -46,6 +48,12 @@ function Item({ view, chosen }: { view: View; chosen: boolean }) {
     >
       <view.icon aria-hidden />
       <span>{name}</span>
+      {count > 0 && (
+        <b>
+          {formatNumber(count)}
+          <i className="only-spoken"> {t("waiting for you", "čeká na vás")}</i>
+        </b>
+      )}
     </a>
   );
 }

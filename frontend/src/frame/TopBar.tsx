@@ -14,13 +14,15 @@ function Running() {
   const running = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ status }) => status === "running").length);
   if (running === 0) return null;
   return (
-    <span className={css.running} role="status">
-      <Symbol size={18} working />
-      {counted(
-        running,
-        ["{0} agent at work", "{0} agents at work"],
-        ["{0} agent pracuje", "{0} agenti pracují", "{0} agentů pracuje"],
-      )}
+    <span role="status">
+      <a className={css.running} href={address("work")}>
+        <Symbol size={18} working />
+        {counted(
+          running,
+          ["{0} agent at work", "{0} agents at work"],
+          ["{0} agent pracuje", "{0} agenti pracují", "{0} agentů pracuje"],
+        )}
+      </a>
     </span>
   );
 }

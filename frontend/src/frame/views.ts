@@ -2,6 +2,7 @@ import {
   CircleQuestionMark,
   ConciergeBell,
   FolderKanban,
+  ListChecks,
   type LucideIcon,
   MessagesSquare,
   Plug,
@@ -9,6 +10,7 @@ import {
   UsersRound,
 } from "lucide-react";
 import { type ComponentType, lazy } from "react";
+import { useWaitingRuns } from "../bridge/waiting";
 import { t } from "../texts";
 
 export interface ViewProps {
@@ -26,6 +28,8 @@ export interface View {
   advanced?: boolean;
   /** Needs nothing from the workspace, so it opens even when that does not. */
   alone?: boolean;
+  /** How many things there wait for the person; the dock shows it. */
+  useCount?: () => number;
   /** Stands at the foot of the dock. */
   foot?: boolean;
 }
@@ -43,6 +47,13 @@ export const views: View[] = [
     name: () => t("Chats", "Chaty"),
     icon: MessagesSquare,
     page: lazy(() => import("../views/chat")),
+  },
+  {
+    id: "work",
+    name: () => t("Work", "Práce"),
+    icon: ListChecks,
+    page: lazy(() => import("../views/work")),
+    useCount: () => useWaitingRuns().length,
   },
   {
     id: "agents",

@@ -75,12 +75,14 @@ export function RunChanges({ task }: { task: Task }) {
                 .join(", ")}
           </p>
         </div>
-        <Decisions task={task} />
-        {(task.hasDiff || task.diff) && (
-          <Button size="small" aria-expanded={open} onPress={() => setOpen(!open)}>
-            {open ? t("Hide", "Skrýt") : t("Look at them", "Prohlédnout")}
-          </Button>
-        )}
+        <span className={css.ways}>
+          {(task.hasDiff || task.diff) && (
+            <Button size="small" aria-expanded={open} onPress={() => setOpen(!open)}>
+              {open ? t("Hide", "Skrýt") : t("Look at them", "Prohlédnout")}
+            </Button>
+          )}
+          <Decisions task={task} />
+        </span>
       </header>
       {open && <Differences id={task.id} />}
     </section>

@@ -4,13 +4,15 @@ import { Tabs } from "../../parts/Choice";
 import { Page } from "../../parts/Page";
 import { t } from "../../texts";
 import { Appearance } from "./Appearance";
+import { Folders } from "./Folders";
 import { General } from "./General";
 import { Storage } from "./Storage";
 
 const parts = {
   look: { name: () => t("Appearance", "Vzhled"), page: Appearance },
   general: { name: () => t("Language and pages", "Jazyk a stránky"), page: General },
-  storage: { name: () => t("Storage and backups", "Úložiště a zálohy"), page: Storage },
+  folders: { name: () => t("Folders", "Složky"), page: Folders },
+  storage: { name: () => t("Storage", "Úložiště"), page: Storage },
 };
 
 type Part = keyof typeof parts;

@@ -1,0 +1,203 @@
+import { FolderOpen, SquareTerminal } from "lucide-react";
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { useAnswer } from "../../bridge/useAnswer";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { Button, IconButton } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { Card, Entry, Problem, Section } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { notify } from "../../parts/Toast";
+import { formatAgo, t } from "../../texts";
+import css from "./Folders.module.css";
+
+interface SourceFolder {
+  name: string;
+  /** Its name suggests that it holds private things. */
+  sensitive: boolean;
+  allowed: boolean;
+  changed: number | null;
+}
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    agentFolders: { payload: { base: string }; result: { base: string; folders: SourceFolder[] } };
+    saveAgentFolders: { payload: { base: string; allowed: string[] }; result: true };
+  }
+}
+
+interface Preview {
+  path: string;
+  exists: boolean;
+  digest: string;
+}
+
+const folderAction = <Result,>(action: string, payload: object = {}) =>
+  call("workspace_folder_action", { action, payload }) as Promise<Result>;
+
+const chooseFolder = () => call("choose_file", { purpose: "folder" });
+
+function Confirm({ preview, onClose }: { preview: Preview; onClose: (changed: boolean) => void }) {
+  const apply = async () => {
+    await folderAction("apply", { path: preview.path, digest: preview.digest, confirmed: true });
+    notify(t("Agents work there from now on", "Agenti odteď pracují tam"));
+    onClose(true);
+  };
+  return (
+    <Dialog
+      title={t("Work in this folder?", "Pracovat v této složce?")}
+      lead={preview.path}
+      onClose={() => onClose(false)}
+      footer={
+        <>
+          <Button onPress={() => onClose(false)}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="main" onPress={apply}>
+            {t("Use this folder", "Použít tuto složku")}
+          </Button>
+        </>
+      }
+    >
+      <p>
+        {preview.exists
+          ? t(
+              "New work goes there. What agents have made so far stays where it is.",
+              "Nová práce půjde tam. Co agenti dosud vytvořili, zůstane, kde je.",
+            )
+          : t(
+              "The folder will be made. What agents have made so far stays where it is.",
+              "Složka se vytvoří. Co agenti dosud vytvořili, zůstane, kde je.",
+            )}
+      </p>
+    </Dialog>
+  );
+}
+
+function WorkFolder() {
+  const status = useAnswer(() => folderAction<{ selected: { path: string } | null; available: boolean }>("status"), []);
+  const [preview, setPreview] = useState<Preview>();
+  const choose = async () => {
+    const path = await chooseFolder();
+    if (path) setPreview(await folderAction<Preview>("preview", { path }));
+  };
+  if (status.problem !== undefined) return <Problem problem={status.problem} onRetry={status.reload} />;
+  if (!status.value) return <Working small label={t("Looking at the folder…", "Zjišťuje se stav složky…")} />;
+  const { selected, available } = status.value;
+  return (
+    <Card>
+      <Entry
+        title={selected?.path ?? t("Tavrel, among your documents", "Tavrel ve vašich dokumentech")}
+        detail={
+          !selected
+            ? t("It is made when an agent first needs it.", "Vytvoří se, až ji agent poprvé bude potřebovat.")
+            : !available && t("This folder is not there at the moment.", "Tato složka teď není dostupná.")
+        }
+      >
+        {available && (
+          <>
+            <IconButton
+              icon={FolderOpen}
+              label={t("Open the folder", "Otevřít složku")}
+              onPress={() => folderAction("open")}
+            />
+            <IconButton
+              icon={SquareTerminal}
+              label={t("Open a terminal there", "Otevřít tam terminál")}
+              onPress={() => folderAction("terminal")}
+            />
+          </>
+        )}
+        <Button onPress={choose}>{t("Choose another…", "Vybrat jinou…")}</Button>
+      </Entry>
+      {preview && (
+        <Confirm
+          preview={preview}
+          onClose={(changed) => {
+            setPreview(undefined);
+            if (changed) void status.reload();
+          }}
+        />
+      )}
+    </Card>
+  );
+}
+
+function Allowed({ base }: { base: string }) {
+  const listing = useAnswer(() => workspaceCall("agentFolders", { base }), [base]);
+  if (listing.problem !== undefined) return <Problem problem={listing.problem} onRetry={listing.reload} />;
+  if (!listing.value) return <Working small label={t("Reading the folders…", "Načítají se složky…")} />;
+  const { folders } = listing.value;
+  const allow = async (name: string, allowed: boolean) => {
+    const next = folders.map((folder) => (folder.name === name ? { ...folder, allowed } : folder));
+    await workspaceCall("saveAgentFolders", {
+      base,
+      allowed: next.filter((folder) => folder.allowed).map((folder) => folder.name),
+    });
+    listing.set({ base, folders: next });
+  };
+  if (folders.length === 0) return <p>{t("There are no folders in it.", "Nejsou v ní žádné složky.")}</p>;
+  return (
+    <div className={css.folders}>
+      {folders.map(({ name, sensitive, allowed, changed }) => (
+        <Toggle
+          key={name}
+          label={name}
+          hint={
+            sensitive
+              ? t("Its name sounds private", "Podle názvu je soukromá")
+              : changed && t("Changed {0}", "Změněno {0}", formatAgo(changed))
+          }
+          checked={allowed}
+          onChange={(on) => allow(name, on)}
+        />
+      ))}
+    </div>
+  );
+}
+
+function SourceFolders() {
+  const base = useWorkspace(({ settings }) => settings.find(({ id }) => id === "agent-folders")?.base);
+  const chosen = typeof base === "string" ? base : "";
+  const save = async (next: string) => {
+    await workspaceCall("saveAgentFolders", { base: next, allowed: [] });
+    await refreshWorkspace();
+  };
+  const choose = async () => {
+    const path = await chooseFolder();
+    if (path && path !== chosen) await save(path);
+  };
+  return (
+    <Section
+      title={t("Folders to look into", "Složky k nahlížení")}
+      lead={t(
+        "Agents may read in the folders that you switch on, and never change anything there.",
+        "Ve složkách, které zapnete, smějí agenti číst. Nikdy v nich nic nezmění.",
+      )}
+    >
+      <Card>
+        <Entry title={chosen || t("None so far", "Zatím žádné")}>
+          {chosen && <Button onPress={() => save("")}>{t("Remove", "Odebrat")}</Button>}
+          <Button onPress={choose}>{t("Choose a folder", "Vybrat složku")}…</Button>
+        </Entry>
+        {chosen && <Allowed base={chosen} />}
+      </Card>
+    </Section>
+  );
+}
+
+export function Folders() {
+  return (
+    <>
+      <Section
+        title={t("Working folder", "Pracovní složka")}
+        lead={t(
+          "Here agents keep what they make. Each project gets a folder of its own in it, unless you gave it another one.",
+          "Sem agenti ukládají, co vytvoří. Každý projekt v ní má vlastní složku, pokud jste mu nedali jinou.",
+        )}
+      >
+        <WorkFolder />
+      </Section>
+      <SourceFolders />
+    </>
+  );
+}

@@ -1,0 +1,12 @@
+import { useEffect, useState } from "react";
+import { formatDuration } from "../../texts";
+
+/** How long something has lasted, counted on while it is shown. */
+export function Elapsed({ since }: { since: number }) {
+  const [now, setNow] = useState(() => Date.now() / 1000);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now() / 1000), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  return formatDuration(now - since);
+}

@@ -1,0 +1,160 @@
+import { History, Square } from "lucide-react";
+import type { ReactNode } from "react";
+import { useSteps } from "../../bridge/live";
+import type { Task } from "../../bridge/records";
+import { isOver, isShown, stopRun } from "../../bridge/runs";
+import { useWaitingRuns } from "../../bridge/waiting";
+import { useWorkspace } from "../../bridge/workspace";
+import { address, go } from "../../frame/place";
+import { DoingNow } from "../../parts/Activity";
+import { RunApproval, ToolRequests } from "../../parts/Approval";
+import { Button } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { Page, Section } from "../../parts/Page";
+import { RunChanges } from "../../parts/RunChanges";
+import { formatAgo, t } from "../../texts";
+import { Face } from "../chat/Face";
+import { Elapsed } from "./Elapsed";
+import { aboutOf, useTaking } from "./runs";
+import css from "./work.module.css";
+
+function Piece({ task, children }: { task: Task; children: (name: string) => ReactNode }) {
+  const { agent, project, name } = useTaking(task);
+  const working = task.status === "running";
+  const facts = [name, project?.name, !working && formatAgo(task.finishedAt ?? task.createdAt)];
+  return (
+    <li className={css.piece}>
+      <a href={address("work", task.id)}>
+        <Face agent={agent} size={38} working={working} />
+        <span>
+          <strong>{aboutOf(task)}</strong>
+          <small>
+            {facts.filter(Boolean).join(" · ")}
+            {working && (
+              <>
+                {" · "}
+                <Elapsed since={task.createdAt} />
+              </>
+            )}
+          </small>
+        </span>
+      </a>
+      {children(name)}
+    </li>
+  );
+}
+
+function Decision({ task }: { task: Task }) {
+  return (
+    <Piece task={task}>
+      {(name) =>
+        task.status === "waiting-approval" ? (
+          <RunApproval task={task} name={name} />
+        ) : task.status === "running" ? (
+          <ToolRequests task={task} name={name} />
+        ) : (
+          <RunChanges task={task} />
+        )
+      }
+    </Piece>
+  );
+}
+
+function AtWork({ task }: { task: Task }) {
+  const { activity, plan } = useSteps(task);
+  const done = plan.filter(({ status }) => status === "completed").length;
+  const stop = (
+    <Button size="small" icon={Square} onPress={() => stopRun(task.id)}>
+      {task.status === "running" ? t("Stop", "Zastavit") : t("Take back", "Vzít zpět")}
+    </Button>
+  );
+  return (
+    <Piece task={task}>
+      {(name) => (
+        <div className={css.doing}>
+          {task.status === "running" ? (
+            <DoingNow entries={activity} name={name} />
+          ) : (
+            <p>{t("Waits for its turn…", "Čeká, až přijde na řadu…")}</p>
+          )}
+          {plan.length > 0 && (
+            <progress
+              max={plan.length}
+              value={done}
+              aria-label={t("{0} of {1} steps of the plan", "{0} z {1} kroků plánu", done, plan.length)}
+            />
+          )}
+          {stop}
+        </div>
+      )}
+    </Piece>
+  );
+}
+
+function Silence({ anything }: { anything: boolean }) {
+  return (
+    <Empty
+      title={t("All quiet", "Všude klid")}
+      action={
+        <>
+          <Button tone="main" onPress={() => go("chat", "new")}>
+            {t("Hand over a task", "Zadat úkol")}
+          </Button>
+          {anything && (
+            <span className={css.onlyNarrow}>
+              <Button icon={History} onPress={() => go("work", "all")}>
+                {t("Finished work", "Hotová práce")}
+              </Button>
+            </span>
+          )}
+        </>
+      }
+    >
+      {t(
+        "Nobody works at the moment and nothing waits for you. Whatever your agents do will show here.",
+        "Nikdo právě nepracuje a nic na vás nečeká. Tady uvidíte vše, co vaši agenti dělají.",
+      )}
+    </Empty>
+  );
+}
+
+/** What needs the person and what goes on at this moment, of all agents. */
+export function Now() {
+  const waiting = useWaitingRuns();
+  const going = useWorkspace(({ tasks }) => Object.values(tasks).filter((task) => isShown(task) && !isOver(task)));
+  const decisions = useWorkspace(({ tasks }) => waiting.map((id) => tasks[id]).filter((task) => task !== undefined));
+  const anything = useWorkspace(({ taskIds }) => taskIds.length > 0);
+  const working = going.filter(({ id }) => !waiting.includes(id));
+  if (decisions.length + working.length === 0) return <Silence anything={anything} />;
+  return (
+    <Page
+      title={t("Work", "Práce")}
+      actions={
+        <span className={css.onlyNarrow}>
+          <Button icon={History} onPress={() => go("work", "all")}>
+            {t("Finished work", "Hotová práce")}
+          </Button>
+        </span>
+      }
+    >
+      {decisions.length > 0 && (
+        <Section title={t("Waits for you", "Čeká na vás")}>
+          <ul role="list" className={css.pieces}>
+            {decisions.map((task) => (
+              <Decision key={task.id} task={task} />
+            ))}
+          </ul>
+        </Section>
+      )}
+      {working.length > 0 && (
+        <Section title={t("At work", "Pracuje se")}>
+          <ul role="list" className={css.pieces}>
+            {working.map((task) => (
+              <AtWork key={task.id} task={task} />
+            ))}
+          </ul>
+        </Section>
+      )}
+    </Page>
+  );
+}

@@ -1,0 +1,154 @@
+import { ArrowLeft, EyeOff, MessageCircle, Square } from "lucide-react";
+import type { ReactNode } from "react";
+import { useAnswerText, useSteps } from "../../bridge/live";
+import type { Task } from "../../bridge/records";
+import { hideRun, isOver, stopRun } from "../../bridge/runs";
+import { useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Activity, DoingNow } from "../../parts/Activity";
+import { RunApproval, ToolRequests } from "../../parts/Approval";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { Markdown } from "../../parts/Markdown";
+import { Problem } from "../../parts/Page";
+import { Plan } from "../../parts/Plan";
+import { RunChanges } from "../../parts/RunChanges";
+import { formatAgo, formatDuration, formatNumber, t } from "../../texts";
+import { Face } from "../chat/Face";
+import { Elapsed } from "./Elapsed";
+import { aboutOf, stateOf, useTaking } from "./runs";
+import css from "./work.module.css";
+
+function Head({ task }: { task: Task }) {
+  const { agent, project, name } = useTaking(task);
+  const state = stateOf(task);
+  const over = isOver(task);
+  const putAway = async () => {
+    await hideRun(task.id);
+    go("work", "all");
+  };
+  return (
+    <header className={css.head}>
+      <span className={css.onlyNarrow}>
+        <IconButton icon={ArrowLeft} label={t("All work", "Všechna práce")} onPress={() => go("work", "all")} />
+      </span>
+      <Face agent={agent} size={36} working={task.status === "running"} />
+      <div className={css.title}>
+        <h1 title={aboutOf(task)}>{aboutOf(task)}</h1>
+        <p>{[name, project?.name, formatAgo(task.finishedAt ?? task.createdAt)].filter(Boolean).join(" · ")}</p>
+      </div>
+      {state && <Badge tone={state.tone}>{state.label}</Badge>}
+      {!over && task.status !== "waiting-approval" && (
+        <Button size="small" icon={Square} onPress={() => stopRun(task.id)}>
+          {t("Stop", "Zastavit")}
+        </Button>
+      )}
+      {over && task.status !== "completed" && (
+        <IconButton icon={EyeOff} label={t("Put away", "Skrýt")} onPress={putAway} />
+      )}
+      {task.conversationId && (
+        <IconButton
+          icon={MessageCircle}
+          label={t("Open the chat", "Otevřít chat")}
+          onPress={() => go("chat", task.conversationId)}
+        />
+      )}
+    </header>
+  );
+}
+
+const tokens = (count: number | null | undefined) => (count ? formatNumber(count) : undefined);
+
+function Facts({ task }: { task: Task }) {
+  const account = useWorkspace(({ accounts }) => accounts.find(({ id }) => id === task.accountId));
+  const { usage } = task;
+  const facts: [string, ReactNode][] = [
+    [t("Account", "Účet"), account?.alias],
+    [t("Model", "Model"), usage?.actualModel || task.model],
+    [
+      t("Took", "Trvalo"),
+      isOver(task) ? (
+        task.finishedAt && formatDuration(task.finishedAt - task.createdAt)
+      ) : (
+        <Elapsed since={task.createdAt} />
+      ),
+    ],
+    [t("Tokens read", "Přečtené tokeny"), tokens(usage?.inputTokens)],
+    [t("Tokens written", "Napsané tokeny"), tokens(usage?.outputTokens)],
+    [t("Folder", "Složka"), task.executionMode === "work" && task.workingFolderCanonical],
+  ];
+  return (
+    <dl className={css.facts}>
+      {facts
+        .filter(([, value]) => value)
+        .map(([name, value]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
+    </dl>
+  );
+}
+
+/** What the person has to decide, or what the agent does meanwhile. */
+function State({ task }: { task: Task }) {
+  const { name } = useTaking(task);
+  const { activity } = useSteps(task);
+  if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
+  if (task.status === "running")
+    return (
+      <>
+        <ToolRequests task={task} name={name} />
+        <DoingNow entries={activity} name={name} />
+      </>
+    );
+  if (!isOver(task)) return <p>{t("Waits for its turn…", "Čeká, až přijde na řadu…")}</p>;
+  return task.error && task.status !== "cancelled" ? <Problem problem={task.error} /> : null;
+}
+
+function Found({ task }: { task: Task }) {
+  const { activity, plan } = useSteps(task);
+  const answer = useAnswerText(task);
+  const asked = task.chatPrompt || task.prompt;
+  return (
+    <article className={css.run}>
+      <Head task={task} />
+      <div className={css.scroll}>
+        <div className={css.parts}>
+          <div>
+            {asked.trim() !== aboutOf(task) && <blockquote className={css.asked}>{asked.trim()}</blockquote>}
+            <State task={task} />
+            <RunChanges task={task} />
+            {answer && <Markdown text={answer} growing={!isOver(task)} />}
+          </div>
+          <aside aria-label={t("Details", "Podrobnosti")}>
+            {plan.length > 0 && <Plan steps={plan} />}
+            <Facts task={task} />
+            {activity.length > 0 && (
+              <section>
+                <h2>{t("Steps", "Kroky")}</h2>
+                <Activity entries={activity} working={task.status === "running"} />
+              </section>
+            )}
+          </aside>
+        </div>
+      </div>
+    </article>
+  );
+}
+
+/** One run with all that it did. */
+export function Run({ id }: { id: string }) {
+  const task = useWorkspace(({ tasks }) => tasks[id]);
+  if (task) return <Found task={task} />;
+  return (
+    <Empty
+      title={t("This work is no longer here", "Tato práce tu už není")}
+      action={<Button onPress={() => go("work")}>{t("All work", "Všechna práce")}</Button>}
+    >
+      {t("Its chat may have been deleted.", "Její chat byl možná smazán.")}
+    </Empty>
+  );
+}

@@ -1,0 +1,21 @@
+import type { ViewProps } from "../../frame/views";
+import { SplitPanes } from "../../parts/SplitPanes";
+import { t } from "../../texts";
+import { Finished } from "./Finished";
+import { Now } from "./Now";
+import { Run } from "./Run";
+
+/** `#/work` is what goes on now, `#/work/ID` one run, `#/work/all` the list alone in a narrow window. */
+export default function Work({ rest: [place] }: ViewProps) {
+  const id = place === "all" ? undefined : place;
+  return (
+    <SplitPanes
+      id="work"
+      label={t("Width of the list", "Šířka seznamu")}
+      narrow={place === "all" ? "side" : "main"}
+      side={<Finished chosen={id} />}
+    >
+      {id ? <Run key={id} id={id} /> : <Now />}
+    </SplitPanes>
+  );
+}

@@ -1,0 +1,72 @@
+import type { Agent, Project, Task } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { t } from "../../texts";
+import { answerer } from "../chat/names";
+
+/** What a run was about, in the person's own words. */
+export const aboutOf = ({ chatPrompt, prompt }: Task) =>
+  (chatPrompt || prompt).trim().split("\n")[0] || t("Without words", "Beze slov");
+
+export interface Taking {
+  agent: Agent | undefined;
+  project: Project | undefined;
+  name: string;
+}
+
+/** Who works on a run and for what. */
+export const useTaking = ({ agentId, accountId, projectId }: Task): Taking =>
+  useWorkspace(({ agents, accounts, projects }) => {
+    const agent = agents.find(({ id }) => id === agentId);
+    const account = accounts.find(({ id }) => id === accountId);
+    return { agent, project: projects.find(({ id }) => id === projectId), name: answerer(agent, account) };
+  });
+
+export const outcomes = {
+  done: { label: () => t("Done", "Hotovo"), fits: ({ status }: Task) => status === "completed" },
+  changed: {
+    label: () => t("Changed files", "Změnilo soubory"),
+    fits: ({ changes }: Task) => (changes?.length ?? 0) > 0,
+  },
+  failed: {
+    label: () => t("Failed", "Nepovedlo se"),
+    fits: ({ status }: Task) => status === "failed" || status === "blocked" || status === "interrupted",
+  },
+  stopped: {
+    label: () => t("Stopped by you", "Zastaveno vámi"),
+    fits: ({ status }: Task) => status === "cancelled" || status === "rejected",
+  },
+};
+
+export type Outcome = keyof typeof outcomes;
+
+interface State {
+  label: string;
+  tone: "plain" | "agent" | "warn" | "bad";
+}
+
+/** How a run stands, in a word; a plain success needs none. */
+export function stateOf({ status, pendingMerge, reverted, discarded }: Task): State | undefined {
+  if (pendingMerge) return { label: t("changes wait", "změny čekají"), tone: "agent" };
+  switch (status) {
+    case "completed":
+      if (reverted) return { label: t("undone", "vráceno"), tone: "plain" };
+      return discarded ? { label: t("dropped", "zahozeno"), tone: "plain" } : undefined;
+    case "waiting-approval":
+      return { label: t("asks you", "ptá se"), tone: "agent" };
+    case "running":
+      return { label: t("works", "pracuje"), tone: "agent" };
+    case "queued":
+    case "preparing-attachments":
+      return { label: t("waits its turn", "čeká na řadu"), tone: "plain" };
+    case "failed":
+      return { label: t("failed", "nepovedlo se"), tone: "bad" };
+    case "interrupted":
+      return { label: t("cut off", "přerušeno"), tone: "warn" };
+    case "blocked":
+      return { label: t("held up", "zdrženo"), tone: "warn" };
+    case "rejected":
+      return { label: t("not started", "nespuštěno"), tone: "plain" };
+    case "cancelled":
+      return { label: t("stopped", "zastaveno"), tone: "plain" };
+  }
+}
