@@ -24,7 +24,7 @@ export function Asking({ title, children, answers }: AskingProps) {
       role="group"
       aria-label={t("Your decision is needed", "Je potřeba vaše rozhodnutí")}
     >
-      <h3>{title}</h3>
+      <h2>{title}</h2>
       {children}
       <footer>{answers}</footer>
     </section>
