@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "providers/sessions.h"
 #include "runs/routing.h"
 #include "store/conversations.h"
 #include "store/deletion.h"
@@ -43,14 +44,17 @@ std::string new_conversation(store::Connection& db, std::string_view account, st
 
 void delete_conversation(const store::Profile& profile, const std::string& id) {
     std::vector<std::string> tasks;
+    store::Record session;
     {
         const auto db = profile.workspace.lock();
+        session = store::load_record(*db, Table::settings, providers::session_row(id));
         store::Savepoint savepoint{*db, "delete_chat"};
         tasks = store::delete_conversation(*db, id);
-        store::delete_record(*db, Table::settings, "cli-session:" + id);
+        store::delete_record(*db, Table::settings, providers::session_row(id));
         savepoint.release();
     }
     remove_files(profile.folder / "attachments", id, tasks);
+    if (session) providers::remove_session_files(profile.folder, *session);
 }
 
 void hide_run(store::Connection& db, std::string_view id) {
