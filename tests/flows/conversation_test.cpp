@@ -1,0 +1,81 @@
+#include <csignal>
+
+#include "flows/story.h"
+
+using namespace testing;
+
+namespace {
+
+class Conversation : public Story {
+  protected:
+    Conversation() {
+        open_tavrel();
+        connect_claude();
+    }
+};
+
+TEST_F(Conversation, AWordToAWorkingAgentReachesItAndAStopEndsIt) {
+    const std::string chat = chat_with("ada");
+    claude_does(works_on("Counting") + "read\n" + says("Counted backwards"));
+    const Json task = write(chat, "ada", "Count");
+    wait_for_a_sign_of(task);
+    const Json word = write(chat, "ada", "Backwards, please");
+    EXPECT_TRUE(base::flag(word, "steered"));
+    EXPECT_EQ(word["id"], task["id"]);
+    EXPECT_EQ(end_of(task)["output"], "Counted backwards");
+    EXPECT_THAT(noted("input").back(), HasSubstr("Backwards, please"));
+
+    claude_does("stubborn\nspawn\n" + works_on("Counting") + "sleep 1000\n");
+    const Json endless = write(chat, "ada", "Count to the end");
+    wait_for_a_sign_of(endless);
+    tavrel->call("cancel_run", {{"id", endless["id"]}});
+    const Json stopped = end_of(endless);
+    EXPECT_EQ(stopped["status"], "cancelled");
+    EXPECT_EQ(stopped["partialOutput"], "Counting");
+    EXPECT_NE(::kill(noted("spawned").back().get<pid_t>(), 0), 0);
+
+    claude_does(says("Here"));
+    EXPECT_EQ(end_of(write(chat, "ada", "Are you there?"))["output"], "Here");
+}
+
+TEST_F(Conversation, TheNextMessageGoesOnInTheAgentsOwnSession) {
+    const std::string chat = chat_with("ada");
+    claude_does("keep session\n" + says("Hello Ann"));
+    end_of(write(chat, "ada", "I am Ann"));
+    const Json second = end_of(write(chat, "ada", "Who am I?"));
+    EXPECT_TRUE(base::flag(second, "resumedSession"));
+
+    const auto session = [&](std::size_t turn, const char* option) -> std::string {
+        const auto arguments = base::texts(turns().at(turn), "arguments");
+        const auto found = std::ranges::find(arguments, option);
+        return found == arguments.end() ? "none" : *(found + 1);
+    };
+    EXPECT_EQ(session(1, "--resume"), session(0, "--session-id"));
+    EXPECT_THAT(noted("input").back(), AllOf(HasSubstr("Who am I?"), Not(HasSubstr("I am Ann"))));
+
+    const auto kept = tavrel->folder() / "profiles" / "claude" / "projects" / "work";
+    EXPECT_FALSE(std::filesystem::is_empty(kept));
+    ask("deleteConversation", {{"id", chat}});
+    EXPECT_TRUE(std::filesystem::is_empty(kept));
+}
+
+TEST_F(Conversation, SixAgentsWorkAtOnceAndTheNextFollows) {
+    claude_does(works_on("Working") + "wait gate\n" + says("Done"));
+    std::vector<Json> tasks;
+    for (int number = 0; number < 7; ++number) {
+        const std::string agent = "agent" + std::to_string(number);
+        tasks.push_back(write(chat_with(agent), agent, "Work"));
+    }
+    const Json last = tasks.back();
+    tasks.pop_back();
+    for (const Json& task : tasks)
+        wait_for_a_sign_of(task);
+    EXPECT_EQ(ask("task", {{"id", last["id"]}})["status"], "queued");
+
+    base::write_file(claude.program().parent_path() / "gate", "");
+    tasks.push_back(last);
+    for (const Json& task : tasks)
+        EXPECT_EQ(end_of(task)["output"], "Done");
+}
+
+}  // namespace

@@ -1,0 +1,142 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <gmock/gmock.h>
+#include <map>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "app/headless.h"
+#include "standins/agent.h"
+#include "standins/service.h"
+#include "store/test_workspace.h"
+
+// A person with a home, Tavrel and a Claude Code of their own. The stories of this folder are told with it.
+class Story : public testing::Test {
+  protected:
+    Story() { claude_does(says("Done")); }
+
+    // Tavrel as it was left last.
+    void open_tavrel() {
+        const std::string programs = claude.program().parent_path().string() + ":/usr/bin:/bin";
+        tavrel = std::make_unique<Headless>(
+            Headless::Settings{.home = home.path, .environment = {{"PATH", programs}}});
+    }
+    Json ask(const char* action, const Json& payload = Json::object()) {
+        return tavrel->call("workspace_call", {{"action", action}, {"payload", payload}});
+    }
+    void save(const char* kind, const Json& value) { ask("save", {{"kind", kind}, {"value", value}}); }
+
+    void connect(const Json& account) {
+        save("accounts", account);
+        ASSERT_EQ(tavrel->call("check_account", {{"id", account["id"]}})["status"], "connected");
+    }
+    void connect_claude() {
+        connect({{"id", "claude"},
+                 {"alias", "Claude"},
+                 {"provider", "anthropic"},
+                 {"method", "claude-code"},
+                 {"profile", "isolated"}});
+    }
+    // An agent on Claude Code that starts without being approved, and a chat with it.
+    std::string chat_with(const std::string& agent, Json settings = Json::object()) {
+        Json record{
+            {"id", agent}, {"name", agent}, {"role", "x"}, {"accountId", "claude"}, {"autoApprove", true}};
+        record.update(settings);
+        save("agents", record);
+        const Json chat{
+            {"accountId", "claude"}, {"agentId", agent}, {"projectId", base::text(settings, "projectId")}};
+        return ask("newConversation", chat)["id"];
+    }
+
+    Json message(const std::string& chat, const std::string& agent, const std::string& text) const {
+        return {{"conversationId", chat}, {"accountId", "claude"}, {"agentId", agent}, {"model", ""},
+                {"prompt", text},         {"includeContext", true}};
+    }
+    Json write(const std::string& chat, const std::string& agent, const std::string& text) {
+        return tavrel->call("create_run", message(chat, agent, text));
+    }
+
+    Json progress(const Json& task, const std::function<bool(const Json& payload)>& fits,
+                  const std::string& what) {
+        return tavrel->next(
+            [&](const Json& line) {
+                const Json& payload = base::member(line, "payload");
+                return base::member(payload, "id") == task["id"] && fits(payload);
+            },
+            what);
+    }
+    // The task as it is stored once it has ended, however that was.
+    Json end_of(const Json& task) {
+        static constexpr std::string_view ends[] = {"completed", "failed", "cancelled", "save-failed"};
+        const auto has_ended = [](const Json& payload) {
+            return std::ranges::count(ends, base::text(payload, "status")) > 0;
+        };
+        progress(task, has_ended, "end of the task " + task.dump());
+        return ask("task", {{"id", task["id"]}});
+    }
+    void wait_for_a_sign_of(const Json& task) {
+        progress(
+            task, [](const Json& payload) { return payload.contains("activity"); }, "sign of the agent");
+    }
+    // For what no event tells.
+    static void wait_until(const std::function<bool()>& holds, const char* what) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes{1};
+        while (!holds()) {
+            if (std::chrono::steady_clock::now() > end)
+                throw std::runtime_error{std::string{"never: "} + what};
+            std::this_thread::sleep_for(std::chrono::milliseconds{10});
+        }
+    }
+
+    // What Claude Code does with the next messages; "read" takes one.
+    void claude_does(const std::string& steps) {
+        claude.play("read\n" + steps +
+                    "[auth status]\n"
+                    "print {\"loggedIn\":true,\"authMethod\":\"claude.ai\",\"email\":\"ann@example.com\"}\n"
+                    "[--help]\n"
+                    "print --exclude-dynamic-system-prompt-sections\n");
+    }
+    static std::string works_on(const std::string& text) {
+        return "print " +
+               base::write_json({{"type", "assistant"},
+                                 {"message", {{"content", {{{"type", "text"}, {"text", text}}}}}}}) +
+               "\n";
+    }
+    static std::string says(const std::string& text) {
+        return works_on(text) + "print " +
+               base::write_json({{"type", "result"}, {"subtype", "success"}, {"result", text}}) + "\n";
+    }
+    // The calls that got a message.
+    std::vector<Json> turns() const {
+        std::vector<Json> found;
+        for (Json& call : claude.calls()) {
+            const auto arguments = base::texts(call, "arguments");
+            if (std::ranges::count(arguments, "-p") > 0) found.push_back(std::move(call));
+        }
+        return found;
+    }
+    std::vector<Json> noted(const char* what) const {
+        std::vector<Json> found;
+        for (const Json& call : claude.calls()) {
+            if (call.contains(what)) found.push_back(call[what]);
+        }
+        return found;
+    }
+
+    const TestFolder home;
+    AgentStandIn claude{home.path / "programs", "claude"};
+    std::unique_ptr<Headless> tavrel;
+};
+
+// What lies in a folder: names with their bytes, and folders.
+inline std::map<std::string, std::string> content_of(const std::filesystem::path& folder) {
+    std::map<std::string, std::string> content;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator{folder}) {
+        const std::string name = entry.path().lexically_relative(folder).string();
+        content[name] = entry.is_regular_file() ? base::read_file(entry.path(), 1 << 20) : "(folder)";
+    }
+    return content;
+}

@@ -1,0 +1,126 @@
+#include <csignal>
+
+#include "flows/story.h"
+
+using namespace testing;
+
+namespace {
+
+// An agent that may change files in the folder of a project.
+class WorkingAgent : public Story {
+  protected:
+    WorkingAgent() {
+        std::filesystem::create_directories(garden / "beds" / "empty");
+        base::write_file(garden / "plan.txt", "roses\n");
+        base::write_file(garden / "old.txt", "thistles\r\nno line end");
+        base::write_file(garden / "beds" / "photo.bin", std::string{"\0\xff\r\n\x1a", 5});
+        before = content_of(garden);
+        open_tavrel();
+        connect_claude();
+        save("projects", {{"id", "garden"}, {"name", "Garden"}, {"folder", garden.string()}});
+    }
+    std::string chat_about_garden(const char* permission, Json settings = Json::object()) {
+        settings.update({{"permission", permission}, {"projectId", "garden"}});
+        return chat_with("ada", settings);
+    }
+
+    const std::filesystem::path garden = home.path / "garden";
+    std::map<std::string, std::string> before;
+};
+
+const char* const gardening =
+    "write plan.txt roses and tulips\n"
+    "write beds/photo.bin no photo\n"
+    "write new.txt tulips\n"
+    "delete old.txt\n";
+
+TEST_F(WorkingAgent, ChangesFilesThatThePersonSeesAndTakesBack) {
+    claude_does(gardening + says("Planted"));
+    const Json task = end_of(write(chat_about_garden("work"), "ada", "Plant tulips"));
+    ASSERT_EQ(task["status"], "completed") << task["error"];
+    const auto after = content_of(garden);
+    EXPECT_EQ(after.at("plan.txt"), "roses and tulips");
+    EXPECT_THAT(task["changes"], UnorderedElementsAre(Json{{"status", "M"}, {"path", "plan.txt"}},
+                                                      Json{{"status", "M"}, {"path", "beds/photo.bin"}},
+                                                      Json{{"status", "A"}, {"path", "new.txt"}},
+                                                      Json{{"status", "D"}, {"path", "old.txt"}}));
+    EXPECT_THAT(base::text(task, "diff"), HasSubstr("+roses and tulips"));
+
+    tavrel->call("revert_run", {{"id", task["id"]}});
+    EXPECT_EQ(content_of(garden), before);
+    tavrel->call("revert_run", {{"id", task["id"]}, {"undo", true}});
+    EXPECT_EQ(content_of(garden), after);
+}
+
+TEST_F(WorkingAgent, WorksInACopyUntilThePersonAppliesIt) {
+    claude_does(gardening + says("Planted"));
+    const Json task = end_of(write(chat_about_garden("work", {{"isolated", true}}), "ada", "Plant tulips"));
+    ASSERT_EQ(task["status"], "completed") << task["error"];
+    EXPECT_EQ(content_of(garden), before);
+    ASSERT_TRUE(task["pendingMerge"]);
+
+    const Json applied = tavrel->call("merge_run", {{"id", task["id"]}, {"apply", true}});
+    EXPECT_EQ(applied["mergedFiles"], 4);
+    EXPECT_EQ(content_of(garden).at("new.txt"), "tulips");
+    EXPECT_FALSE(content_of(garden).contains("old.txt"));
+    EXPECT_FALSE(std::filesystem::exists(base::text(task, "sandbox")));
+
+    tavrel->call("revert_run", {{"id", task["id"]}});
+    EXPECT_EQ(content_of(garden), before);
+}
+
+TEST_F(WorkingAgent, AsksBeforeItStartsAndBeforeItActs) {
+    claude_does("ask weeds.txt nettles\nask first.txt tulips\nask second.txt roses\n" + says("Done"));
+    const Json task = write(chat_about_garden("ask", {{"autoApprove", false}}), "ada", "Plant tulips");
+    ASSERT_EQ(task["status"], "waiting-approval");
+    EXPECT_THAT(turns(), IsEmpty());
+    tavrel->call("decide_run", {{"id", task["id"]}, {"approve", true}});
+
+    const auto answer = [&](const char* file, bool allow, bool always) {
+        Json questions;
+        wait_until(
+            [&] {
+                questions = tavrel->call("tool_requests", {{"id", task["id"]}});
+                return !questions.empty();
+            },
+            "a question of the agent");
+        EXPECT_THAT(base::text(questions[0], "input"), HasSubstr(file));
+        tavrel->call(
+            "answer_tool_request",
+            {{"id", task["id"]}, {"request", questions[0]["id"]}, {"allow", allow}, {"always", always}});
+    };
+    answer("weeds.txt", false, false);
+    answer("first.txt", true, true);
+    const Json ended = end_of(task);  // nobody was asked about the second
+    EXPECT_EQ(ended["status"], "completed") << ended["error"];
+    const auto after = content_of(garden);
+    EXPECT_FALSE(after.contains("weeds.txt"));
+    EXPECT_EQ(after.at("first.txt"), "tulips");
+    EXPECT_EQ(after.at("second.txt"), "roses");
+}
+
+TEST_F(WorkingAgent, LeavesNothingBehindWhenTavrelIsKilledAndWorksAgain) {
+    claude_does("stubborn\nspawn\nwrite plan.txt half\n" + works_on("Planting") + "sleep 1000\n");
+    const std::string chat = chat_about_garden("work");
+    const Json task = write(chat, "ada", "Plant tulips");
+    wait_for_a_sign_of(task);
+    std::vector<Json> processes = noted("spawned");
+    processes.push_back(turns().back()["id"]);
+    ASSERT_EQ(processes.size(), 2u);
+
+    tavrel->kill();
+    const auto is_gone = [](const Json& id) { return ::kill(id.get<pid_t>(), 0) != 0; };
+    wait_until([&] { return std::ranges::all_of(processes, is_gone); }, "the end of the agent's processes");
+
+    open_tavrel();
+    EXPECT_EQ(ask("task", {{"id", task["id"]}})["status"], "interrupted");
+    tavrel->call("revert_run", {{"id", task["id"]}});
+    EXPECT_EQ(content_of(garden), before);
+
+    claude_does(gardening + says("Planted"));
+    const Json again = end_of(write(chat, "ada", "Plant tulips"));
+    EXPECT_EQ(again["status"], "completed") << again["error"];
+    EXPECT_EQ(again["changes"].size(), 4u);
+}
+
+}  // namespace
