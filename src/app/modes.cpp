@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "tools/approvals.h"
+#include "tools/attached_files.h"
 #include "tools/server.h"
 
 namespace app {
@@ -23,7 +24,8 @@ void without_tools(const Arguments&) {
 constexpr auto modes = std::to_array<Mode>({
     {"--mail-mcp", 2, "Usage: --mail-mcp <workspace.sqlite3> <channel id>",
      without_tools<tools::mail_server>},
-    {"--files-mcp", 1, "Usage: --files-mcp <folder>", without_tools<tools::files_server>},
+    {"--files-mcp", 1, "Usage: --files-mcp <folder>",
+     [](const Arguments& own) { tools::serve_attached_files(own[0]); }},
     {"--vision-mcp", 1, "Missing board tools folder", without_tools<tools::vision_server>},
     {"--agents-mcp", 1, "Usage: --agents-mcp <folder>", without_tools<tools::agents_server>},
     {"--history-mcp", 2, "Usage: --history-mcp <workspace.sqlite3> <project id or *>",

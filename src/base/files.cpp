@@ -1,8 +1,10 @@
 #include "base/files.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -18,12 +20,23 @@ namespace {
     throw Failure{std::strerror(errno)};
 }
 
-void write_all(int file, std::string_view bytes) {
-    while (!bytes.empty()) {
-        const ssize_t written = ::write(file, bytes.data(), bytes.size());
-        if (written < 0 && errno != EINTR) fail();
-        if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
+// The kernel copies by itself, on some file systems without moving a byte.
+void copy_content(int from, int to, std::uint64_t most) {
+    std::uint64_t copied = 0;
+    bool by_range = true;
+    while (copied <= most) {
+        const std::size_t wanted = std::min<std::uint64_t>(most + 1 - copied, 1 << 30);
+        const ssize_t count = by_range ? ::copy_file_range(from, nullptr, to, nullptr, wanted, 0)
+                                       : ::sendfile(to, from, nullptr, wanted);
+        if (count == 0) return;
+        if (count > 0)
+            copied += static_cast<std::uint64_t>(count);
+        else if (by_range && copied == 0)
+            by_range = false;  // not between these two file systems
+        else if (errno != EINTR)
+            fail();
     }
+    throw Failure{"File too large"};
 }
 
 }  // namespace
@@ -74,6 +87,31 @@ void write_file(const std::filesystem::path& path, std::string_view bytes, int m
     const Descriptor folder{::open(aside.parent_path().empty() ? "." : aside.parent_path().c_str(),
                                    O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
     if (folder) ::fsync(folder.get());
+}
+
+void write_all(int file, std::string_view bytes) {
+    while (!bytes.empty()) {
+        const ssize_t written = ::write(file, bytes.data(), bytes.size());
+        if (written < 0 && errno != EINTR) fail();
+        if (written > 0) bytes.remove_prefix(static_cast<std::size_t>(written));
+    }
+}
+
+void copy_file(const std::filesystem::path& source, const std::filesystem::path& target, std::uint64_t most) {
+    const Descriptor from{::open(source.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK)};
+    struct stat status {};
+    if (!from || ::fstat(from.get(), &status) != 0) fail();
+    if (!S_ISREG(status.st_mode)) throw Failure{"Not a regular file"};
+    const Descriptor to{::open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
+    if (!to) fail();
+    try {
+        copy_content(from.get(), to.get(), most);
+        const timespec times[] = {status.st_atim, status.st_mtim};
+        if (::futimens(to.get(), times) != 0) fail();
+    } catch (...) {
+        ::unlink(target.c_str());
+        throw;
+    }
 }
 
 void make_private_folder(const std::filesystem::path& path) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -15,6 +16,13 @@ std::string read_file(const std::filesystem::path& path, std::size_t most, bool 
 
 // Replaces the file whole or leaves it as it was: written aside, synced, renamed.
 void write_file(const std::filesystem::path& path, std::string_view bytes, int mode = 0600);
+
+// Copies a regular file of at most `most` bytes with its time of change. Replaces nothing and leaves nothing
+// behind when it fails. Links are not followed.
+void copy_file(const std::filesystem::path& source, const std::filesystem::path& target, std::uint64_t most);
+
+// All of it to an open file.
+void write_all(int file, std::string_view bytes);
 
 // Makes the folder with its parents; what is made is the user's alone.
 void make_private_folder(const std::filesystem::path& path);

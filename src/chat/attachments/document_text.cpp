@@ -1,0 +1,53 @@
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "chat/attachments/documents/documents.h"
+#include "chat/attachments/kinds.h"
+#include "chat/attachments/markup.h"
+#include "chat/attachments/pdf_text.h"
+#include "chat/attachments/text.h"
+
+namespace attachments {
+
+namespace {
+
+constexpr std::uintmax_t most_bytes = 25 << 20;
+constexpr const char* cannot_read = "Cannot read the document";
+
+std::string read_word(std::string_view bytes) {
+    return base::or_say("Not a valid Word document", [&] {
+        const std::string body = documents().word_markup(bytes);
+        if (!base::is_utf8(body)) throw Failure{"Invalid text"};
+        return word_to_text(body);
+    });
+}
+
+std::string read_document(const std::string& extension, const std::string& bytes) {
+    if (extension == "pdf") return pdf_to_text(bytes);
+    if (extension == "docx") return read_word(bytes);
+    if (extension == "html" || extension == "htm") return html_to_text(base::valid_utf8(bytes));
+    for (const std::string_view plain : {"txt", "md", "markdown", "csv", "json"})
+        if (extension == plain) return base::valid_utf8(bytes);
+    throw Failure{"Supported documents: PDF, Word (.docx), text, Markdown, CSV, JSON and HTML"};
+}
+
+}  // namespace
+
+std::string extract_document_text(const std::filesystem::path& path) {
+    if (base::or_say(cannot_read, [&] { return std::filesystem::file_size(path); }) > most_bytes)
+        throw Failure{"Documents can have at most 25 MB"};
+    const std::string bytes = base::or_say(cannot_read, [&] { return base::read_file(path, most_bytes); });
+    std::string text;
+    try {
+        text = read_document(extension_of(path), bytes);
+    } catch (const Failure&) {
+        throw;
+    } catch (const std::exception&) {
+        throw Failure{parser_failed};
+    }
+    text.resize(base::first_characters(text, most_document_characters).size());
+    if (base::trim(text).empty()) throw Failure{"The document has no readable text"};
+    return text;
+}
+
+}  // namespace attachments

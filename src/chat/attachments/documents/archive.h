@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <zip.h>
+
+#include "base/files.h"
+
+namespace attachments {
+
+// One member while it is read, piece by piece.
+class Member {
+  public:
+    Member(zip_file_t* file, std::uint64_t claimed) : claimed_size(claimed), file_(file, &::zip_fclose) {}
+    std::size_t read(char* bytes, std::size_t most);  // 0 at its end; fails when it is damaged
+    std::uint64_t claimed_size;                       // honest archives can be refused before they are read
+
+  private:
+    std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> file_;
+};
+
+class Archive {
+  public:
+    // Both fail when it is no ZIP. The bytes must outlive the archive.
+    explicit Archive(base::Descriptor file);
+    explicit Archive(std::string_view bytes);
+
+    std::uint64_t size() const;
+    std::string name(std::uint64_t index) const;
+    std::uint64_t size_of(std::uint64_t index) const;  // unpacked, as the archive claims
+    Member open(std::uint64_t index) const;            // fails when it is damaged or encrypted
+    std::optional<Member> find(const std::string& name) const;
+    std::string read(const std::string& name, std::size_t most) const;  // its first bytes; fails without it
+
+  private:
+    std::unique_ptr<zip_t, void (*)(zip_t*)> zip_{nullptr, &::zip_discard};
+};
+
+void unpack_zip(const std::filesystem::path& path, const std::filesystem::path& target);
+
+}  // namespace attachments

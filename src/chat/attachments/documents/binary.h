@@ -1,0 +1,45 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <string_view>
+
+#include "base/failure.h"
+
+namespace attachments {
+
+// Takes numbers and pieces off the front of a record. Fails where it ends too early.
+class Bytes {
+  public:
+    explicit Bytes(std::string_view bytes) : rest_(bytes) {}
+
+    std::string_view take(std::size_t count) {
+        if (count > rest_.size()) throw Failure{"Damaged record"};
+        const std::string_view taken = rest_.substr(0, count);
+        rest_.remove_prefix(count);
+        return taken;
+    }
+    template <class Number>
+    Number number() {
+        Number value;
+        std::memcpy(&value, take(sizeof value).data(), sizeof value);
+        return value;
+    }
+    std::uint8_t byte() { return number<std::uint8_t>(); }
+    std::uint16_t word() { return number<std::uint16_t>(); }
+    std::uint32_t long_word() { return number<std::uint32_t>(); }
+    std::string_view rest() const { return rest_; }
+
+  private:
+    std::string_view rest_;
+};
+
+// A number in four bytes: whole or the upper half of a fraction, as it is or a hundredfold.
+inline double short_number(std::uint32_t packed) {
+    const double value = (packed & 2) != 0 ? static_cast<std::int32_t>(packed) >> 2
+                                           : std::bit_cast<double>(std::uint64_t{packed & ~3U} << 32);
+    return (packed & 1) != 0 ? value / 100 : value;
+}
+
+}  // namespace attachments

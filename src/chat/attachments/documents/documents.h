@@ -1,0 +1,19 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace attachments {
+
+// What the module for archives and office files does.
+struct Documents {
+    void (*unpack_zip)(const std::filesystem::path& archive, const std::filesystem::path& target);
+    std::string (*spreadsheet_text)(const std::filesystem::path& path);
+    std::string (*word_markup)(std::string_view archive);  // the XML of a Word document's body
+};
+inline constexpr const char* documents_symbol = "tavrel_documents";
+
+const Documents& documents();  // opens the module at the first call
+
+}  // namespace attachments

@@ -1,0 +1,140 @@
+#include "chat/attachments/documents/sheet_text.h"
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <cmath>
+#include <fmt/core.h>
+#include <tuple>
+
+namespace attachments {
+
+namespace {
+
+constexpr std::size_t most_text = 512 << 20;
+
+}  // namespace
+
+void Sheet::add(std::uint32_t row, std::uint32_t column, std::string_view text) {
+    if (text.empty()) return;
+    if (texts_.size() + text.size() > most_text) throw TooLarge{};
+    if (!cells_.empty()) {
+        const Cell& last = cells_.back();
+        in_order_ &= std::tie(last.row, last.column) < std::tie(row, column);
+    }
+    cells_.push_back(
+        {row, column, static_cast<std::uint32_t>(texts_.size()), static_cast<std::uint32_t>(text.size())});
+    texts_ += text;
+}
+
+void Sheet::write(std::string& text, std::uint64_t& cells_left) {
+    if (cells_.empty()) return;
+    const auto place = [](const Cell& cell) { return std::tie(cell.row, cell.column); };
+    if (!in_order_) std::ranges::stable_sort(cells_, {}, place);
+    const auto [first, last] = std::ranges::minmax(cells_, {}, &Cell::column);
+    const std::uint32_t left = first.column;
+    const std::uint32_t right = last.column;
+    std::uint32_t row = cells_.front().row;
+    const std::uint64_t rectangle =
+        (std::uint64_t{cells_.back().row} - row + 1) * (std::uint64_t{right} - left + 1);
+    if (rectangle > cells_left || text.size() + texts_.size() + rectangle > most_text) throw TooLarge{};
+    cells_left -= rectangle;
+    text.reserve(text.size() + texts_.size() + rectangle);
+
+    std::uint32_t column = left;
+    const auto end_row = [&] {
+        text.append(right - column, '\t');
+        text += '\n';
+        column = left;
+        ++row;
+    };
+    for (std::size_t i = 0; i < cells_.size(); ++i) {
+        const Cell& cell = cells_[i];
+        // Of a place that was given twice the last one counts.
+        if (i + 1 < cells_.size() && place(cells_[i + 1]) == place(cell)) continue;
+        while (row < cell.row)
+            end_row();
+        text.append(cell.column - column, '\t');
+        column = cell.column;
+        text.append(texts_, cell.begin, cell.length);
+    }
+    end_row();
+}
+
+std::string number_text(double value) {
+    char digits[400];
+    const auto end = std::to_chars(std::begin(digits), std::end(digits), value, std::chars_format::fixed);
+    return {digits, end.ptr};
+}
+
+// Spreadsheets take 1900 for a leap year: serials before its 29 February are a day behind.
+std::string date_text(double serial, bool from_1904) {
+    using namespace std::chrono;
+    constexpr double furthest = 2'958'466;  // the first day of the year 10000
+    double days_passed = serial + (from_1904 ? 1462 : 0);
+    if (days_passed < 60) days_passed += 1;
+    if (!(std::abs(days_passed) < furthest)) return number_text(serial);
+    constexpr sys_days epoch = year{1899} / 12 / 30;
+    const sys_time<milliseconds> time = epoch + milliseconds{std::llround(days_passed * 86'400'000)};
+    const sys_days day = floor<days>(time);
+    const year_month_day date{day};
+    const hh_mm_ss clock{time - day};
+    if (int{date.year()} < 0 || int{date.year()} > 9999) return number_text(serial);
+    std::string text = fmt::format("{:04}-{:02}-{:02} {:02}:{:02}:{:02}", int{date.year()},
+                                   unsigned{date.month()}, unsigned{date.day()}, clock.hours().count(),
+                                   clock.minutes().count(), clock.seconds().count());
+    if (clock.subseconds().count() != 0) text += fmt::format(".{:03}", clock.subseconds().count());
+    return text;
+}
+
+std::string_view error_text(unsigned code) {
+    switch (code) {
+        case 0x00:
+            return "#NULL!";
+        case 0x07:
+            return "#DIV/0!";
+        case 0x0F:
+            return "#VALUE!";
+        case 0x17:
+            return "#REF!";
+        case 0x1D:
+            return "#NAME?";
+        case 0x24:
+            return "#NUM!";
+        case 0x2A:
+            return "#N/A";
+        case 0x2B:
+            return "#DATA!";
+        default:
+            return "#ERROR!";
+    }
+}
+
+bool is_date_format(unsigned id) {
+    return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 47) ||
+           (id >= 50 && id <= 58);
+}
+
+bool is_date_format(std::string_view format) {
+    for (std::size_t i = 0; i < format.size(); ++i) {
+        const char c = format[i];
+        if (c == ';') return false;  // what follows is for negative numbers
+        if (c == '\\' || c == '_' || c == '*') {
+            ++i;
+        } else if (c == '"') {
+            i = std::min(format.find('"', i + 1), format.size());
+        } else if (c == '[') {  // a colour, a condition, a language, or hours that go past 24
+            const std::size_t end = std::min(format.find(']', i), format.size());
+            const std::string_view inside = format.substr(i + 1, end - i - 1);
+            if (!inside.empty() && inside.find_first_not_of("hHmMsS") == std::string_view::npos) return true;
+            i = end;
+        } else if (format.substr(i).starts_with("General")) {
+            i += 6;
+        } else if (std::string_view{"dDmMyYhHsS"}.find(c) != std::string_view::npos) {
+            return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace attachments

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/failure.h"
+
+namespace attachments {
+
+// The whole workbook is refused, not only the sheet in which it shows.
+class TooLarge : public Failure {
+  public:
+    TooLarge() : Failure("Spreadsheet too large") {}
+};
+
+// The cells of one sheet, whose place is counted from 0. Only those that hold something take room: a single
+// cell in the last corner spans a rectangle of thousands of millions.
+class Sheet {
+  public:
+    void add(std::uint32_t row, std::uint32_t column, std::string_view text);
+    // One line for each row from the first to the last that is used.
+    void write(std::string& text, std::uint64_t& cells_left);
+
+  private:
+    struct Cell {
+        std::uint32_t row;
+        std::uint32_t column;
+        std::uint32_t begin;
+        std::uint32_t length;
+    };
+    std::vector<Cell> cells_;
+    std::string texts_;
+    bool in_order_ = true;
+};
+
+// The text of a workbook, made sheet by sheet.
+class WorkbookText {
+  public:
+    // Lets `read` fill a sheet. One that cannot be read is left out.
+    template <class Read>
+    void add_sheet(std::string_view name, Read&& read) {
+        Sheet sheet;
+        try {
+            read(sheet);
+        } catch (const TooLarge&) {
+            throw;
+        } catch (const Failure&) {
+            return;
+        }
+        text_ += "# Sheet: ";
+        text_ += name;
+        text_ += '\n';
+        sheet.write(text_, cells_left_);
+    }
+    std::string take() { return std::move(text_); }
+
+  private:
+    std::string text_;
+    std::uint64_t cells_left_ = 64'000'000;
+};
+
+// How cells are written.
+std::string number_text(double value);
+std::string date_text(double serial, bool from_1904);
+std::string_view error_text(unsigned code);
+
+// What a number in a cell means is told by its format.
+bool is_date_format(unsigned id);  // one of the formats that every workbook has
+bool is_date_format(std::string_view format);
+
+}  // namespace attachments

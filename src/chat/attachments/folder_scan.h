@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string_view>
+#include <vector>
+
+namespace attachments {
+
+inline constexpr std::uint64_t largest_file = 200 << 20;
+
+// What a person's folder brings along when it is attached.
+struct FolderScan {
+    std::vector<std::filesystem::path> files;  // relative to the folder
+    std::uint64_t bytes = 0;
+    std::uint64_t skipped = 0;  // links, special and too large files, folders of caches, packages and builds
+};
+
+// Fails when the folder is too big to be attached or a part of it cannot be read.
+FolderScan scan_folder(const std::filesystem::path& folder);
+
+struct ListedFile {
+    std::filesystem::path path;  // relative to the folder
+    std::uint64_t bytes = 0;
+    std::int64_t changed = 0;  // seconds since 1970
+};
+
+// Adds the file `start` of the folder, or all files below it, until the list holds `most`. Follows no links
+// and leaves out what is_unlisted(); what cannot be read adds nothing.
+void list_files(const std::filesystem::path& folder, const std::filesystem::path& start,
+                std::vector<ListedFile>& files, std::size_t most);
+
+// Whether listings pass over files and folders of this name: packages, builds and the app's own notes.
+bool is_unlisted(std::string_view name);
+
+}  // namespace attachments

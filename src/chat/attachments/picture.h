@@ -1,0 +1,13 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+namespace attachments {
+
+// The picture (JPEG, PNG, WebP, GIF) as an upright JPEG of at most 2000 pixels on its longer side; nothing
+// when it cannot be read.
+std::optional<std::string> convert_to_jpeg(const std::filesystem::path& path);
+
+}  // namespace attachments

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdio>
+#include <jerror.h>
+#include <jpeglib.h>
+
+namespace attachments {
+
+// Failures of libjpeg come as exceptions.
+void install_errors(jpeg_error_mgr& errors);
+
+}  // namespace attachments

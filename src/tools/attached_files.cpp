@@ -1,0 +1,145 @@
+#include "tools/attached_files.h"
+
+#include <algorithm>
+#include <fmt/core.h>
+#include <sys/stat.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "chat/attachments/folder_scan.h"
+#include "chat/attachments/kinds.h"
+#include "chat/attachments/picture.h"
+#include "chat/attachments/text.h"
+#include "tools/server.h"
+
+namespace tools {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t most_listed = 400;
+constexpr std::size_t page_characters = 122'880;
+constexpr const char* not_listed = "Use a path from list_attachments";
+constexpr const char* not_found = "File not found";
+
+Json descriptor(const char* name, const char* description, Json schema) {
+    return {{"name", name},
+            {"description", description},
+            {"inputSchema", std::move(schema)},
+            {"annotations", {{"readOnlyHint", true}, {"destructiveHint", false}, {"openWorldHint", false}}}};
+}
+
+std::string list_attachments(const fs::path& folder) {
+    std::vector<attachments::ListedFile> files;
+    attachments::list_files(folder, "", files, most_listed + 1);
+    if (files.empty()) return "No files are attached.";
+    std::ranges::sort(files, {}, &attachments::ListedFile::path);
+    std::string text;
+    for (std::size_t i = 0; i < std::min(files.size(), most_listed); ++i)
+        text += fmt::format("{}  {} B  {}\n", files[i].path.string(), files[i].bytes,
+                            base::utc_date_time(files[i].changed));
+    if (files.size() > most_listed) text += fmt::format("… more than {} files\n", most_listed);
+    return text + "Folder: " + folder.string();
+}
+
+// Both separators are known to agents. Whatever could lead out of the folder is refused before it is looked
+// at.
+fs::path inner_path(const std::string& given) {
+    const std::string path = base::replace_all(given, "\\", "/");
+    const bool has_drive = path.size() > 1 && path[1] == ':';
+    const auto steps = base::split(path, '/');
+    if (path.starts_with('/') || has_drive || std::ranges::count(steps, "..") > 0) throw Failure{not_listed};
+    return path;
+}
+
+fs::path find_attachment(const fs::path& folder, const Json& arguments) {
+    const auto given = base::optional_text(arguments, "path");
+    if (!given) throw Failure{"Give the file path from list_attachments"};
+    const fs::path path = folder / inner_path(*given);
+    struct stat status {};
+    if (::stat(path.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) throw Failure{not_found};
+    const fs::path resolved = base::or_say(not_found, [&] { return fs::canonical(path); });
+    if (!base::is_inside(resolved, folder) || fs::is_symlink(path)) throw Failure{not_listed};
+    return resolved;
+}
+
+// A long text is asked for page by page: it is extracted once, and the next page begins where the last ended.
+class Reader {
+  public:
+    std::string page(const fs::path& path, std::uint64_t offset) {
+        open(path);
+        if (offset < character_) character_ = byte_ = 0;
+        skip(offset - character_);
+        const std::size_t begin = byte_;
+        skip(page_characters);
+        std::string page = text_.substr(begin, byte_ - begin);
+        if (byte_ < text_.size()) page += fmt::format("\n… continues; read again with offset {}", character_);
+        return page;
+    }
+
+  private:
+    void open(const fs::path& path) {
+        struct stat status {};
+        if (::stat(path.c_str(), &status) != 0) throw Failure{not_found};
+        const Version version{path, status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+        if (version == version_) return;
+        version_ = {};
+        text_ = {};  // two long texts need not fit side by side
+        text_ = attachments::extract_text(path);
+        version_ = version;
+        character_ = byte_ = 0;
+    }
+
+    void skip(std::uint64_t characters) {
+        const std::string_view rest = std::string_view{text_}.substr(byte_);
+        const std::string_view passed = base::first_characters(rest, characters);
+        character_ += passed.size() < rest.size() ? characters : base::count_characters(passed);
+        byte_ += passed.size();
+    }
+
+    using Version = std::tuple<fs::path, std::int64_t, std::int64_t, std::int64_t>;
+    Version version_;
+    std::string text_;
+    std::uint64_t character_ = 0;  // where the last page ended
+    std::size_t byte_ = 0;
+};
+
+Json show_picture(const fs::path& path) {
+    const auto jpeg = attachments::convert_to_jpeg(path);
+    if (!jpeg) throw Failure{"This image cannot be opened"};
+    const Json image = {{"type", "image"}, {"data", base::base64(*jpeg)}, {"mimeType", "image/jpeg"}};
+    return {{"content", Json::array({image})}, {"isError", false}};
+}
+
+}  // namespace
+
+void serve_attached_files(const fs::path& folder) {
+    Reader reader;
+    const auto read = [&](const Json& arguments) -> Json {
+        const fs::path path = find_attachment(folder, arguments);
+        if (attachments::is_picture(path)) return show_picture(path);
+        const Json& offset = base::member(arguments, "offset");
+        return reader.page(path, offset.is_number_unsigned() ? offset.get<std::uint64_t>() : 0);
+    };
+    serve(files_server,
+          {{descriptor("list_attachments",
+                       "List the files the user attached to this conversation, with size and date. A ZIP is "
+                       "already unpacked into a folder.",
+                       {{"type", "object"}, {"properties", Json::object()}}),
+            [&](const Json&) { return list_attachments(folder); }},
+           {descriptor("read_attachment",
+                       "Read an attached file: images are shown to you, PDF, Word, Excel (each sheet with "
+                       "tab-separated cells), CSV, text and similar come as text. Long files come in parts.",
+                       {{"type", "object"},
+                        {"properties",
+                         {{"path", {{"type", "string"}, {"description", "Path from list_attachments"}}},
+                          {"offset", {{"type", "integer"}, {"description", "Character to continue from"}}}}},
+                        {"required", Json::array({"path"})}}),
+            read}});
+}
+
+}  // namespace tools

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <filesystem>
+
+namespace tools {
+
+// Lets an agent read what people attached to a conversation, and nothing else.
+void serve_attached_files(const std::filesystem::path& folder);
+
+}  // namespace tools

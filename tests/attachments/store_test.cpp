@@ -1,0 +1,169 @@
+#include "chat/attachments/store.h"
+
+#include <fstream>
+#include <sys/stat.h>
+#include <thread>
+
+#include "attachments/zip_file.h"
+#include "base/files.h"
+#include "chat/attachments/folder_scan.h"
+#include "store/failure_of.h"
+#include "store/test_workspace.h"
+
+namespace attachments {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Store : testing::Test {
+    fs::path given(const fs::path& name, std::string_view content = "x") {
+        const fs::path path = folder.path / "given" / name;
+        fs::create_directories(path.parent_path());
+        std::ofstream{path} << content;
+        return path;
+    }
+    fs::path given_sparse(const fs::path& name, std::uintmax_t size) {
+        const fs::path path = given(name);
+        fs::resize_file(path, size);
+        return path;
+    }
+    std::vector<StoredAttachment> store(const std::vector<fs::path>& sources) {
+        return store_attachments(profile, "chat", sources);
+    }
+    // Files and folders of the conversation, and what is left in the staging folder.
+    std::vector<std::string> stored() const {
+        std::vector<std::string> paths;
+        const fs::path root = conversation_folder(profile, "chat");
+        if (fs::exists(root))
+            for (const auto& entry : fs::recursive_directory_iterator{root})
+                paths.push_back(entry.path().lexically_relative(root).string() +
+                                (entry.is_directory() ? "/" : ""));
+        for (const fs::path& left : base::entries_of(profile / "attachments/staging"))
+            paths.push_back("staging: " + left.string());
+        std::ranges::sort(paths);
+        return paths;
+    }
+
+    TestFolder folder;
+    fs::path profile = folder.path / "profile";
+};
+
+using Paths = std::vector<std::string>;
+
+TEST_F(Store, KeepsWhatHasTheSameName) {
+    store({given("notes.txt", "old")});
+    const auto again = store({given("notes.txt", "new"), given("other/notes.txt", "other")});
+    EXPECT_EQ(stored(), (Paths{"notes (2).txt", "notes (3).txt", "notes.txt"}));
+    EXPECT_EQ(to_json(again[0]), (Json{{"kind", "file"},
+                                       {"name", "notes.txt"},
+                                       {"path", conversation_folder(profile, "chat") / "notes (2).txt"}}));
+    EXPECT_EQ(base::read_file(again[0].path, 9), "new");
+
+    remove_attachments(again);
+    EXPECT_EQ(stored(), Paths{"notes.txt"});
+}
+
+TEST_F(Store, KeepsFilesOfOneNameThatComeAtOnce) {
+    const fs::path file = given("photo.png");
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 8; ++i)
+            threads.emplace_back([&] { store({file}); });
+    }
+    EXPECT_EQ(stored().size(), 8U);
+}
+
+// Their names are those of folders that listings pass over.
+TEST_F(Store, GivesHiddenNamesANumber) {
+    given("build/plan.txt");
+    given("build/sub/deep.txt");
+    given("build/node_modules/left-out.txt");
+    write_zip(folder.path / "dist.ZIP", {{"page.html", "x"}});
+    const auto items = store({folder.path / "given/build", folder.path / "dist.ZIP"});
+    EXPECT_EQ(stored(), (Paths{"build (2)/", "build (2)/plan.txt", "build (2)/sub/", "build (2)/sub/deep.txt",
+                               "dist (2)/", "dist (2)/page.html"}));
+    EXPECT_TRUE(items[0].is_folder);
+    EXPECT_FALSE(items[1].is_folder);
+    EXPECT_EQ(items[1].name, "dist.ZIP");
+
+    std::vector<ListedFile> listed;
+    list_files(conversation_folder(profile, "chat"), "", listed, 100);
+    EXPECT_EQ(listed.size(), 3U);
+}
+
+TEST_F(Store, UnpacksNothingOutsideItsFolder) {
+    write_zip(folder.path / "names.zip", {{"../../escaped.txt", "x"},
+                                          {"/absolute.txt", "x"},
+                                          {"C:\\drive.txt", "x"},
+                                          {"a\\b/../c.txt", "x"},
+                                          {"in/../../out.txt", "x"},
+                                          {"empty/", ""},
+                                          {"two\nlines.txt", "x"}});
+    store({folder.path / "names.zip"});
+    EXPECT_EQ(stored(),
+              (Paths{"names/", "names/a/", "names/a/c.txt", "names/empty/", "names/two_lines.txt"}));
+    EXPECT_FALSE(fs::exists(folder.path / "escaped.txt"));
+}
+
+TEST_F(Store, LeavesNothingBehindWhenItRefuses) {
+    std::vector<std::pair<std::string, std::string>> many;
+    for (int i = 0; i <= 5000; ++i)
+        many.emplace_back(std::to_string(i), "");
+    write_zip(folder.path / "many.zip", many);
+    write_zip(folder.path / "bomb.zip", {{"a", "x"}, {"b", "x"}});
+    claim_size(folder.path / "bomb.zip", 1 << 30);
+    write_zip(folder.path / "secret.zip", {{"a", "x"}}, "password");
+    write_zip(folder.path / "clash.zip", {{"a", "x"}, {"a/b", "x"}});
+    write_zip(folder.path / "cut.zip", {{"a", "content that is read"}, {"b", "x"}});
+    fs::resize_file(folder.path / "cut.zip", fs::file_size(folder.path / "cut.zip") - 30);
+    ASSERT_EQ(::mkfifo((folder.path / "pipe").c_str(), 0600), 0);
+    fs::create_directories(folder.path / "large");
+    for (const char* name : {"1", "2", "3", "4", "5", "6"})
+        given_sparse(fs::path{"../large"} / name, 190 << 20);
+
+    const std::pair<fs::path, std::string> cases[] = {
+        {folder.path / "many.zip", "A ZIP file can have at most 5000 files"},
+        {folder.path / "bomb.zip", "A ZIP file can unpack to at most 1 GB"},
+        {folder.path / "secret.zip", "This ZIP file cannot be unpacked (is it password protected?)"},
+        {folder.path / "clash.zip", "Cannot unpack the ZIP file"},
+        {folder.path / "cut.zip", "This ZIP file cannot be opened"},
+        {given("text.zip"), "This ZIP file cannot be opened"},
+        {folder.path / "gone.txt", "An attached file no longer exists"},
+        {folder.path / "pipe", "Cannot read an attached file"},
+        {"/", "Cannot read an attached file name"},
+        {given_sparse("large.bin", largest_file + 1), "large.bin is larger than 200 MB"},
+        {folder.path / "large", "A folder can hold at most 1 GB; attach a smaller folder or a ZIP"},
+    };
+    const fs::path good = given("good.txt");
+    for (const auto& [path, message] : cases) {
+        EXPECT_EQ(failure_of([&] { store({good, path, good}); }), message) << path;
+        EXPECT_EQ(stored(), Paths{}) << path;
+    }
+    EXPECT_EQ(failure_of([&] { store(std::vector<fs::path>(21, good)); }), "Attach at most 20 files");
+    for (const char* id : {"", "..", "a/b"})
+        EXPECT_EQ(failure_of([&] { store_attachments(profile, id, {good}); }), "Cannot store attachments");
+}
+
+TEST_F(Store, ClearsWhatACrashLeft) {
+    fs::create_directories(profile / "attachments/staging/batch-abc123/0");
+    store({given("a.txt")});
+    EXPECT_EQ(stored(), Paths{"a.txt"});
+}
+
+TEST_F(Store, ScansFoldersWithoutWhatIsMade) {
+    given("a.txt", "0123456789");
+    given("Build/b.txt", "01234");
+    given("node_modules/x/c.txt");
+    given_sparse("film.mp4", largest_file + 1);
+    fs::create_directory_symlink(folder.path, folder.path / "given/link");
+    ASSERT_EQ(::mkfifo((folder.path / "given/pipe").c_str(), 0600), 0);
+    FolderScan scan = scan_folder(folder.path / "given");
+    std::ranges::sort(scan.files);
+    EXPECT_EQ(scan.files, (std::vector<fs::path>{"Build/b.txt", "a.txt"}));
+    EXPECT_EQ(scan.bytes, 15U);
+    EXPECT_EQ(scan.skipped, 4U);
+    EXPECT_EQ(failure_of([&] { scan_folder(folder.path / "gone"); }), "Cannot read the folder");
+}
+
+}  // namespace
+}  // namespace attachments

@@ -1,0 +1,101 @@
+#include "chat/attachments/text.h"
+
+#include <gmock/gmock.h>
+
+#include "attachments/zip_file.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "store/failure_of.h"
+#include "store/test_workspace.h"
+
+namespace attachments {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::string_literals;
+
+struct Text : testing::Test {
+    std::string read(const fs::path& name, std::string_view content) {
+        base::write_file(folder.path / name, content);
+        return read(name);
+    }
+    // The text, or the sentence that says why there is none.
+    std::string read(const fs::path& name) {
+        try {
+            return extract_text(folder.path / name);
+        } catch (const Failure& failure) {
+            return failure.what();
+        }
+    }
+    TestFolder folder;
+};
+
+TEST_F(Text, IsReadInWhateverEncodingItWasWritten) {
+    const std::string binary = "This is a binary file; only its name and size are available";
+    const std::tuple<const char*, std::string, std::string> cases[] = {
+        {"LICENSE", "", ""},
+        {"utf8.txt", "\xEF\xBB\xBFža\xFF", "ža\uFFFD"},
+        {"utf16.txt", "\xFF\xFEz\0\x7E\x01\x3D\xD8\x00\xDE\x3D\xD8"s, "zž😀\uFFFD"},
+        {"big.txt", "\xFE\xFF\0z\x01\x7E!"s, "zž\uFFFD"},
+        {"central.txt", "\xB9 \x81 \x9E", "ą \u0081 ž"},
+        {"report.doc", std::string(4095, 'x') + '\0', binary},
+        {"late.txt", std::string(4096, 'x') + '\0' + "x", std::string(4096, 'x') + '\0' + "x"},
+    };
+    for (const auto& [name, content, text] : cases)
+        EXPECT_EQ(read(name, content), text) << name;
+    EXPECT_EQ(read("gone.txt"), "File not found");
+}
+
+TEST_F(Text, OfHtmlAndWord) {
+    const std::string none = "The document has no readable text";
+    const std::tuple<const char*, std::string, std::string> cases[] = {
+        {"a.html", "<style>p{}</style>Hi<SCRIPT>x</script> there", "Hi there"},
+        {"b.HTM", "<p>one<br/>two</p><P>three</P>&amp;lt;&nbsp;&#39;", "one\ntwo\nthree&lt; &#39;"},
+        {"c.html", "1 <2 and more", "1 <2 and more"},
+        {"d.html", "seen<script>dropped", "seen"},
+        {"e.html", " <p> </p>", none},
+        {"f.docx", "no archive", "Not a valid Word document"},
+    };
+    for (const auto& [name, content, text] : cases)
+        EXPECT_EQ(read(name, content), text) << name;
+
+    write_zip(folder.path / "letter.docx",
+              {{"word/document.xml", "<w:p><w:r><w:t>A&amp;B</w:t><w:tab/></w:r></w:p>"}});
+    EXPECT_EQ(read("letter.docx"), "A&B\t\n");
+    write_zip(folder.path / "other.docx", {{"word/other.xml", "x"}});
+    EXPECT_EQ(read("other.docx"), "Not a valid Word document");
+}
+
+TEST_F(Text, OfPdf) {
+    const std::string page =
+        "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
+        "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n"
+        "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 200]/Contents 4 0 R"
+        "/Resources<</Font<</F 5 0 R>>>>>>endobj\n"
+        "4 0 obj<</Length 44>>stream\nBT /F 12 Tf 20 100 Td (Hello from page) Tj ET  \nendstream endobj\n"
+        "5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>endobj\ntrailer<</Root 1 0 R>>\n%%EOF";
+    EXPECT_THAT(read("page.pdf", page), testing::HasSubstr("Hello from page"));
+    EXPECT_EQ(read("broken.pdf", "%PDF-1.4 nothing"),
+              "This PDF has no readable text (a scan needs OCR first)");
+    EXPECT_EQ(read("scan.pdf", base::replace_all(page, "Tj", "  ")), "The document has no readable text");
+}
+
+TEST_F(Text, OfDocumentsHasLimits) {
+    EXPECT_EQ(base::count_characters(extract_document_text([&] {
+                  base::write_file(folder.path / "long.txt", std::string(3'000'000, 'x'));
+                  return folder.path / "long.txt";
+              }())),
+              2'000'000U);
+    const auto refusal = [&](const char* name) {
+        return failure_of([&] { extract_document_text(folder.path / name); });
+    };
+    fs::resize_file(folder.path / "long.txt", (25 << 20) + 1);
+    EXPECT_EQ(refusal("long.txt"), "Documents can have at most 25 MB");
+    EXPECT_EQ(refusal("gone.txt"), "Cannot read the document");
+    base::write_file(folder.path / "page.tar.gz", "x");
+    EXPECT_EQ(refusal("page.tar.gz"),
+              "Supported documents: PDF, Word (.docx), text, Markdown, CSV, JSON and HTML");
+}
+
+}  // namespace
+}  // namespace attachments

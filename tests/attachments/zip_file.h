@@ -1,0 +1,33 @@
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <string>
+#include <utility>
+#include <vector>
+#include <zip.h>
+
+// Lets the archive's first member claim that it unpacks to so many bytes.
+inline void claim_size(const std::filesystem::path& path, std::uint32_t size) {
+    std::fstream file{path, std::ios::in | std::ios::out | std::ios::binary};
+    const std::string bytes{std::istreambuf_iterator<char>{file}, {}};
+    file.seekp(static_cast<std::streamoff>(bytes.find("PK\1\2") + 24));
+    file.write(reinterpret_cast<const char*>(&size), sizeof size);
+}
+
+// Writes an archive with these members, in any form that the library allows. A password encrypts them.
+inline void write_zip(const std::filesystem::path& path,
+                      const std::vector<std::pair<std::string, std::string>>& members,
+                      const char* password = nullptr) {
+    zip_t* const zip = ::zip_open(path.c_str(), ZIP_CREATE | ZIP_TRUNCATE, nullptr);
+    ASSERT_TRUE(zip);
+    for (const auto& [name, content] : members) {
+        zip_source_t* const source = ::zip_source_buffer(zip, content.data(), content.size(), 0);
+        const zip_int64_t index = ::zip_file_add(zip, name.c_str(), source, ZIP_FL_ENC_UTF_8);
+        ASSERT_GE(index, 0) << ::zip_strerror(zip);
+        if (password)
+            ::zip_file_set_encryption(zip, static_cast<zip_uint64_t>(index), ZIP_EM_AES_256, password);
+    }
+    ASSERT_EQ(::zip_close(zip), 0) << ::zip_strerror(zip);
+}

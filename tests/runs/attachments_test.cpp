@@ -1,0 +1,105 @@
+#include "runs/attachments.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+
+#include "runs/test_profile.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+
+namespace runs {
+namespace {
+
+namespace fs = std::filesystem;
+using store::Table;
+
+struct RequestFiles : testing::Test {
+    fs::path given(const fs::path& name, std::string_view content = "x") {
+        fs::create_directories((files.path / name).parent_path());
+        std::ofstream{files.path / name} << content;
+        return files.path / name;
+    }
+    // A task whose files are still to come.
+    Json request(const char* id) {
+        const Json task{{"id", id}, {"conversationId", "chat"}, {"status", "preparing-attachments"}};
+        const auto db = profile.lock();
+        store::save_record(*db, Table::tasks, task);
+        store::save_record(*db, Table::approvals, {{"id", id}, {"status", "preparing"}});
+        return task;
+    }
+    Json stored(Table table, const char* id) { return *store::load_record(*profile.lock(), table, id); }
+    std::vector<std::string> files_on_disk() const {
+        std::vector<std::string> found;
+        for (const auto& entry : fs::recursive_directory_iterator{profile.folder.path / "attachments"})
+            if (entry.is_regular_file())
+                found.push_back(entry.path().lexically_relative(profile.folder.path / "attachments"));
+        std::ranges::sort(found);
+        return found;
+    }
+
+    TestFolder files;
+    TestProfile profile;
+};
+
+TEST_F(RequestFiles, AreStoredBeforeAnybodyDecides) {
+    const Json task = request("t");
+    const Json ready =
+        prepare_attachments(profile.profile, task, {given("notes.txt"), given("PHOTO.JPEG"), given(".png")});
+    const std::string folder = profile.folder.path / "attachments";
+    EXPECT_EQ(
+        ready["attachments"],
+        (Json{{{"name", "PHOTO.JPEG"}, {"path", folder + "/t/0.jpeg"}},
+              {{"kind", "file"}, {"name", "notes.txt"}, {"path", folder + "/conversations/chat/notes.txt"}},
+              {{"kind", "file"}, {"name", ".png"}, {"path", folder + "/conversations/chat/.png"}}}));
+    EXPECT_EQ(ready["status"], "waiting-approval");
+    EXPECT_EQ(stored(Table::tasks, "t"), ready);
+    EXPECT_EQ(stored(Table::approvals, "t")["status"], "pending");
+    EXPECT_THAT(files_on_disk(),
+                testing::ElementsAre("conversations/chat/.png", "conversations/chat/PHOTO.JPEG",
+                                     "conversations/chat/notes.txt", "t/0.jpeg"));
+
+    EXPECT_EQ(prepare_attachments(profile.profile, {{"status", "any"}}, {}), (Json{{"status", "any"}}));
+    EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, ready, {given("notes.txt")}); }),
+              "The attachment request is not being prepared");
+}
+
+TEST_F(RequestFiles, LeaveNothingBehindWhenOneIsRefused) {
+    const fs::path note = given("notes.txt");
+    const fs::path photo = given("photo.png");
+    const fs::path half = given("half.png", std::string(11 << 20, 'x'));
+    const fs::path huge = given("huge.png");
+    fs::resize_file(huge, (100 << 20) + 1);
+    fs::create_symlink(note, files.path / "link.png");
+    const std::pair<Paths, const char*> cases[] = {
+        {Paths(21, photo), "Attach at most 20 images"},
+        {{note, files.path / "gone.png"}, "An attached image no longer exists"},
+        {{note, files.path / "link.png"}, "Attach PNG, JPEG, WebP or GIF images"},
+        {{photo, huge}, "Each image must be 100 MB or smaller"},
+        {{half, half}, "Images in one message can have at most 20 MB together; send them in parts"},
+        {{photo, note, files.path / "gone.txt"}, "An attached file no longer exists"},
+    };
+    for (const auto& [paths, message] : cases) {
+        const Json task = request("t");
+        EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, task, paths); }), message);
+        const Json failed = stored(Table::tasks, "t");
+        EXPECT_EQ(failed["status"], "failed");
+        EXPECT_EQ(failed["error"], message);
+        EXPECT_EQ(stored(Table::approvals, "t")["status"], "rejected");
+        if (fs::exists(profile.folder.path / "attachments")) EXPECT_THAT(files_on_disk(), testing::IsEmpty());
+    }
+}
+
+// The person may have cancelled or deleted the request while its files were copied.
+TEST_F(RequestFiles, DoNotBringBackWhatIsGone) {
+    const Json task = request("t");
+    store::save_record(*profile.lock(), Table::tasks, {{"id", "t"}, {"status", "cancelled"}});
+    EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, task, {given("a.txt")}); }),
+              "The attachment request is no longer active");
+    EXPECT_EQ(stored(Table::tasks, "t")["status"], "cancelled");
+    store::delete_record(*profile.lock(), Table::tasks, "t");
+    EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, task, {given("a.txt")}); }),
+              "The attachment request was removed");
+}
+
+}  // namespace
+}  // namespace runs
