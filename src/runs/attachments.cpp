@@ -49,11 +49,11 @@ Json store_pictures(const fs::path& folder, const Paths& pictures) {
     return entries;
 }
 
-// What is stored goes again unless it was kept.
+// Everything that is stored for one request. Goes again unless it was kept.
 class StoredFiles {
   public:
-    StoredFiles(const fs::path& profile, std::string_view conversation, fs::path pictures)
-        : profile_(profile), conversation_(conversation), pictures_(std::move(pictures)) {}
+    StoredFiles(const fs::path& profile, std::string_view task, std::string_view conversation)
+        : profile_(profile), pictures_(profile / "attachments" / task), conversation_(conversation) {}
     ~StoredFiles() {
         if (kept_) return;
         attachments::remove_attachments(stored_);
@@ -61,18 +61,33 @@ class StoredFiles {
         fs::remove_all(pictures_, ignored);
     }
     StoredFiles(const StoredFiles&) = delete;
+    void keep() { kept_ = true; }
 
-    std::vector<attachments::StoredAttachment> add(const Paths& files) {
+    // Gives the entries of the request.
+    Json add(const Paths& files) {
+        Paths pictures;
+        Paths others;
+        for (const fs::path& file : files)
+            (attachments::is_picture(file) ? pictures : others).push_back(file);
+        if (pictures.size() > most_pictures) throw Failure{"Attach at most 20 images"};
+        base::or_say("Cannot store attachments", [&] { base::make_private_folder(pictures_); });
+        Json entries = store_pictures(pictures_, pictures);
+        for (const auto& attachment : add_to_conversation(others))
+            entries.push_back(attachments::to_json(attachment));
+        add_to_conversation(pictures);  // the agent's tools find them beside the others
+        return entries;
+    }
+
+  private:
+    std::vector<attachments::StoredAttachment> add_to_conversation(const Paths& files) {
         auto added = attachments::store_attachments(profile_, conversation_, files);
         stored_.insert(stored_.end(), added.begin(), added.end());
         return added;
     }
-    void keep() { kept_ = true; }
 
-  private:
-    const fs::path& profile_;
-    std::string_view conversation_;
+    fs::path profile_;
     fs::path pictures_;
+    std::string conversation_;
     std::vector<attachments::StoredAttachment> stored_;
     bool kept_ = false;
 };
@@ -102,18 +117,8 @@ void save_outcome(store::Connection& db, Json& task) {
 
 Json store_request_files(const fs::path& profile, std::string_view task, std::string_view conversation,
                          const Paths& files) {
-    Paths pictures;
-    Paths others;
-    for (const fs::path& file : files)
-        (attachments::is_picture(file) ? pictures : others).push_back(file);
-    if (pictures.size() > most_pictures) throw Failure{"Attach at most 20 images"};
-    const fs::path folder = profile / "attachments" / task;
-    base::or_say("Cannot store attachments", [&] { base::make_private_folder(folder); });
-    StoredFiles stored{profile, conversation, folder};
-    Json entries = store_pictures(folder, pictures);
-    for (const auto& attachment : stored.add(others))
-        entries.push_back(attachments::to_json(attachment));
-    stored.add(pictures);  // the agent's tools find them beside the others
+    StoredFiles stored{profile, task, conversation};
+    Json entries = stored.add(files);
     stored.keep();
     return entries;
 }
@@ -123,18 +128,20 @@ Json prepare_attachments(const store::Profile& profile, Json task, const Paths& 
     if (!base::is_text(task, "status", "preparing-attachments"))
         throw Failure{"The attachment request is not being prepared"};
     if (base::text(task, "id").empty()) throw Failure{"Invalid attachment request"};
+    StoredFiles stored{profile.folder, base::text(task, "id"), base::text(task, "conversationId")};
+    std::string refusal;
     try {
-        task["attachments"] = store_request_files(profile.folder, base::text(task, "id"),
-                                                  base::text(task, "conversationId"), files);
+        task["attachments"] = stored.add(files);
         task["status"] = "waiting-approval";
     } catch (const std::exception& failure) {
+        refusal = failure.what();
         task["status"] = "failed";
-        task["error"] = failure.what();
+        task["error"] = refusal;
         task["finishedAt"] = base::now_seconds();
     }
-    const auto db = profile.workspace.lock();
-    save_outcome(*db, task);
-    if (base::is_text(task, "status", "failed")) throw Failure{std::string{base::text(task, "error")}};
+    save_outcome(*profile.workspace.lock(), task);
+    if (!refusal.empty()) throw Failure{refusal};
+    stored.keep();
     return task;
 }
 

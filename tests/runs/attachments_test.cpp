@@ -30,6 +30,7 @@ struct RequestFiles : testing::Test {
     Json stored(Table table, const char* id) { return *store::load_record(*profile.lock(), table, id); }
     std::vector<std::string> files_on_disk() const {
         std::vector<std::string> found;
+        if (!fs::exists(profile.folder.path / "attachments")) return found;
         for (const auto& entry : fs::recursive_directory_iterator{profile.folder.path / "attachments"})
             if (entry.is_regular_file())
                 found.push_back(entry.path().lexically_relative(profile.folder.path / "attachments"));
@@ -85,7 +86,7 @@ TEST_F(RequestFiles, LeaveNothingBehindWhenOneIsRefused) {
         EXPECT_EQ(failed["status"], "failed");
         EXPECT_EQ(failed["error"], message);
         EXPECT_EQ(stored(Table::approvals, "t")["status"], "rejected");
-        if (fs::exists(profile.folder.path / "attachments")) EXPECT_THAT(files_on_disk(), testing::IsEmpty());
+        EXPECT_THAT(files_on_disk(), testing::IsEmpty());
     }
 }
 
@@ -99,6 +100,7 @@ TEST_F(RequestFiles, DoNotBringBackWhatIsGone) {
     store::delete_record(*profile.lock(), Table::tasks, "t");
     EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, task, {given("a.txt")}); }),
               "The attachment request was removed");
+    EXPECT_THAT(files_on_disk(), testing::IsEmpty());
 }
 
 }  // namespace
