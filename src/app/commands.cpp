@@ -8,8 +8,8 @@ namespace app {
 const std::vector<Command>& commands() {
     static const std::vector<Command> all = [] {
         std::vector<Command> joined;
-        for (const auto area : {page_commands, account_commands, run_commands, workspace_commands,
-                                file_commands, folder_commands, tool_commands}) {
+        for (const auto area : {page_commands, account_commands, attachment_commands, run_commands,
+                                workspace_commands, file_commands, folder_commands, tool_commands}) {
             for (Command& command : area())
                 joined.push_back(std::move(command));
         }

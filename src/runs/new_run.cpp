@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "providers/steering.h"
 #include "runs/adjustments.h"
+#include "runs/attachments.h"
 #include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/handoff.h"
@@ -100,8 +101,6 @@ Json prepare_with_choices(Connection& db, const std::filesystem::path& folder, c
                           const Earlier& earlier) {
     const Json prepared = prepare(db, folder, run.request);
     Json task = prepared;
-    if (!run.attachments.empty())
-        throw Failure{"Files cannot be attached yet. Send the message without them."};
     if (!run.effort.empty()) set_effort(task, run.effort);
     if (run.quick && is_new_conversation(db, task)) answer_without_tools(task);
     if (!run.plugins.empty()) choose_plugins(db, task, run.plugins);
@@ -132,7 +131,9 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         if (task.is_null()) task = prepare_with_choices(*db, profile.folder, run, earlier);
         savepoint.release();
     }
-    return base::flag(task, "steered") ? task : start_if_allowed(profile, queue, task);
+    if (base::flag(task, "steered")) return task;
+    const Paths files{run.attachments.begin(), run.attachments.end()};
+    return start_if_allowed(profile, queue, prepare_attachments(profile, std::move(task), files));
 }
 
 }  // namespace runs

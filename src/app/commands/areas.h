@@ -8,6 +8,7 @@
 namespace app {
 
 std::vector<Command> account_commands();
+std::vector<Command> attachment_commands();
 std::vector<Command> file_commands();
 std::vector<Command> folder_commands();
 std::vector<Command> page_commands();

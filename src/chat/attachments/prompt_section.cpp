@@ -33,13 +33,10 @@ bool is_document(const std::string& extension) {
 std::optional<std::string> short_text(const std::filesystem::path& path, const std::string& extension,
                                       std::size_t most) {
     try {
-        std::string text;
-        if (is_document(extension)) {
-            text = extract_text(path);
-        } else {
-            // A character has at most four bytes, and three mark the encoding. What is longer stays unread.
-            text = decode_text(base::read_file(path, 4 * most + 3));
-        }
+        // Of a page its markup counts too.
+        const bool is_page = extension == "htm" || extension == "html";
+        const std::string text =
+            is_page ? decode_text(base::read_file(path, 4 * most)) : extract_text(path, most);
         if (base::trim(text).empty() || base::count_characters(text) > most) return std::nullopt;
         return text;
     } catch (const std::exception&) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 #include <unicode/ucnv.h>
 
 #include "base/failure.h"
@@ -15,6 +14,12 @@
 namespace attachments {
 
 namespace {
+
+constexpr std::size_t encoding_mark = 3;
+
+std::size_t bytes_of(std::size_t characters) {
+    return 4 * characters;  // at most
+}
 
 std::array<std::string, 256> windows_1250_characters() {
     std::array<std::string, 256> characters;
@@ -47,17 +52,18 @@ bool is_one_of(std::string_view extension, std::initializer_list<std::string_vie
 
 }  // namespace
 
-std::string extract_text(const std::filesystem::path& path) {
+std::string extract_text(const std::filesystem::path& path, std::size_t wanted) {
     const std::string extension = extension_of(path);
-    if (is_one_of(extension, {"xlsx", "xlsm", "xlsb", "xls", "ods"})) return extract_spreadsheet_text(path);
-    if (is_one_of(extension, {"pdf", "docx", "htm", "html"})) return extract_document_text(path);
-    return decode_text(base::or_say(
-        "File not found", [&] { return base::read_file(path, std::numeric_limits<std::size_t>::max()); }));
+    if (is_one_of(extension, {"xlsx", "xlsm", "xlsb", "xls", "ods"}))
+        return extract_spreadsheet_text(path, wanted);
+    if (is_one_of(extension, {"pdf", "docx", "htm", "html"})) return extract_document_text(path, wanted);
+    return decode_text(base::or_say("File not found",
+                                    [&] { return base::read_file(path, bytes_of(wanted) + encoding_mark); }));
 }
 
-std::string extract_spreadsheet_text(const std::filesystem::path& path) {
+std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t wanted) {
     return base::or_say("This spreadsheet cannot be opened",
-                        [&] { return documents().spreadsheet_text(path); });
+                        [&] { return documents().spreadsheet_text(path, bytes_of(wanted)); });
 }
 
 std::string decode_text(std::string bytes) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -7,14 +8,18 @@
 // Files as text for agents. What cannot be read fails with the sentence that they are told.
 namespace attachments {
 
-// Chooses the reader by the file's extension: spreadsheets, documents, or plain text.
-std::string extract_text(const std::filesystem::path& path);
+inline constexpr std::size_t any_length = std::size_t{1} << 40;
+
+// Chooses the reader by the file's extension: spreadsheets, documents, or plain text. Whoever only wants a
+// text of at most so many characters says so: a longer one is not read to its end, but cut off past them or
+// refused.
+std::string extract_text(const std::filesystem::path& path, std::size_t wanted = any_length);
 
 // Each sheet under its name, its cells separated by tabs.
-std::string extract_spreadsheet_text(const std::filesystem::path& path);
+std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t wanted = any_length);
 
 // PDF, Word, HTML and text files of at most 25 MB; their first 2,000,000 characters.
-std::string extract_document_text(const std::filesystem::path& path);
+std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted = any_length);
 
 // Plain text in whatever encoding it was written.
 std::string decode_text(std::string bytes);

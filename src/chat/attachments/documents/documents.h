@@ -9,7 +9,8 @@ namespace attachments {
 // What the module for archives and office files does.
 struct Documents {
     void (*unpack_zip)(const std::filesystem::path& archive, const std::filesystem::path& target);
-    std::string (*spreadsheet_text)(const std::filesystem::path& path);
+    // Refuses one with a longer text.
+    std::string (*spreadsheet_text)(const std::filesystem::path& path, std::size_t most_bytes);
     std::string (*word_markup)(std::string_view archive);  // the XML of a Word document's body
 };
 inline constexpr const char* documents_symbol = "tavrel_documents";

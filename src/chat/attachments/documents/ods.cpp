@@ -12,6 +12,8 @@ namespace {
 // The whole workbook is one part, its tables one after the other.
 class Content : public XmlHandler {
   public:
+    explicit Content(WorkbookText& text) : workbook_(text), sheet_(text.new_sheet()) {}
+
     void start(std::string_view name, Attributes attributes) override {
         if (name == "table:table") {
             if (depth_++ == 0) begin_table(attributes.get("table:name"));
@@ -55,8 +57,6 @@ class Content : public XmlHandler {
         if (in_paragraph_ && depth_ == 1) text_ += piece;
     }
 
-    WorkbookText workbook;
-
   private:
     struct Run {
         std::uint32_t column;
@@ -72,13 +72,13 @@ class Content : public XmlHandler {
 
     void begin_table(std::string_view name) {
         name_ = name;
-        sheet_ = {};
+        sheet_ = workbook_.new_sheet();
         row_ = 0;
         in_note_ = in_paragraph_ = false;
     }
 
     void end_table() {
-        workbook.add_sheet(name_, [&](Sheet& sheet) { sheet = std::move(sheet_); });
+        workbook_.add_sheet(name_, [&](Sheet& sheet) { sheet = std::move(sheet_); });
     }
 
     void begin_cell(Attributes attributes) {
@@ -124,6 +124,7 @@ class Content : public XmlHandler {
         row_ += row_repeats_;
     }
 
+    WorkbookText& workbook_;
     int depth_ = 0;
     std::string name_;
     Sheet sheet_;
@@ -144,13 +145,12 @@ class Content : public XmlHandler {
 
 }  // namespace
 
-std::string read_ods(const Archive& archive) {
+void read_ods(const Archive& archive, WorkbookText& text) {
     auto member = archive.find("content.xml");
     if (!member) throw Failure{"No spreadsheet"};
     UnpackLimit limit;
-    Content content;
+    Content content{text};
     read_xml(std::move(*member), content, limit);
-    return content.workbook.take();
 }
 
 }  // namespace attachments

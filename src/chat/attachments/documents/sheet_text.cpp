@@ -9,15 +9,9 @@
 
 namespace attachments {
 
-namespace {
-
-constexpr std::size_t most_text = 512 << 20;
-
-}  // namespace
-
 void Sheet::add(std::uint32_t row, std::uint32_t column, std::string_view text) {
     if (text.empty()) return;
-    if (texts_.size() + text.size() > most_text) throw TooLarge{};
+    if (texts_.size() + text.size() > most_text_) throw TooLarge{};
     if (!cells_.empty()) {
         const Cell& last = cells_.back();
         in_order_ &= std::tie(last.row, last.column) < std::tie(row, column);
@@ -37,7 +31,7 @@ void Sheet::write(std::string& text, std::uint64_t& cells_left) {
     std::uint32_t row = cells_.front().row;
     const std::uint64_t rectangle =
         (std::uint64_t{cells_.back().row} - row + 1) * (std::uint64_t{right} - left + 1);
-    if (rectangle > cells_left || text.size() + texts_.size() + rectangle > most_text) throw TooLarge{};
+    if (rectangle > cells_left || texts_.size() + rectangle > most_text_) throw TooLarge{};
     cells_left -= rectangle;
     text.reserve(text.size() + texts_.size() + rectangle);
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -19,6 +20,7 @@ class TooLarge : public Failure {
 // cell in the last corner spans a rectangle of thousands of millions.
 class Sheet {
   public:
+    explicit Sheet(std::size_t most_text) : most_text_(most_text) {}
     void add(std::uint32_t row, std::uint32_t column, std::string_view text);
     // One line for each row from the first to the last that is used.
     void write(std::string& text, std::uint64_t& cells_left);
@@ -30,6 +32,7 @@ class Sheet {
         std::uint32_t begin;
         std::uint32_t length;
     };
+    std::size_t most_text_;
     std::vector<Cell> cells_;
     std::string texts_;
     bool in_order_ = true;
@@ -38,10 +41,12 @@ class Sheet {
 // The text of a workbook, made sheet by sheet.
 class WorkbookText {
   public:
+    explicit WorkbookText(std::size_t most) : most_(std::min(most, most_in_memory)) {}
+
     // Lets `read` fill a sheet. One that cannot be read is left out.
     template <class Read>
     void add_sheet(std::string_view name, Read&& read) {
-        Sheet sheet;
+        Sheet sheet = new_sheet();
         try {
             read(sheet);
         } catch (const TooLarge&) {
@@ -54,9 +59,12 @@ class WorkbookText {
         text_ += '\n';
         sheet.write(text_, cells_left_);
     }
+    Sheet new_sheet() const { return Sheet{most_ - std::min(most_, text_.size())}; }
     std::string take() { return std::move(text_); }
 
   private:
+    static constexpr std::size_t most_in_memory = 512 << 20;
+    std::size_t most_;
     std::string text_;
     std::uint64_t cells_left_ = 64'000'000;
 };

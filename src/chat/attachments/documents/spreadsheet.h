@@ -4,16 +4,17 @@
 #include <string>
 
 #include "chat/attachments/documents/archive.h"
+#include "chat/attachments/documents/sheet_text.h"
 
 namespace attachments {
 
 // Each reads one format and fails when the file is of another.
-std::string read_xls(const std::filesystem::path& path);  // workbooks before 2007
-std::string read_xlsx(const Archive& archive);
-std::string read_xlsb(const Archive& archive);
-std::string read_ods(const Archive& archive);
+void read_xls(const std::filesystem::path& path, WorkbookText& text);  // workbooks before 2007
+void read_xlsx(const Archive& archive, WorkbookText& text);
+void read_xlsb(const Archive& archive, WorkbookText& text);
+void read_ods(const Archive& archive, WorkbookText& text);
 
 // Takes the format that the file's name tells; when it tells none, the first that fits.
-std::string spreadsheet_text(const std::filesystem::path& path);
+std::string spreadsheet_text(const std::filesystem::path& path, std::size_t most_bytes);
 
 }  // namespace attachments

@@ -154,11 +154,9 @@ class Workbook {
             take(record);
     }
 
-    std::string text() const {
-        WorkbookText text;
+    void write(WorkbookText& text) const {
         for (const auto& [name, place] : sheets_)
             text.add_sheet(name, [&](Sheet& sheet) { read_sheet(place, sheet); });
-        return text.take();
     }
 
   private:
@@ -330,11 +328,11 @@ class Workbook {
 
 }  // namespace
 
-std::string read_xls(const std::filesystem::path& path) {
+void read_xls(const std::filesystem::path& path, WorkbookText& text) {
     const std::string file = base::read_file(path, largest_workbook);
     std::string stream = read_stream(file, "Workbook");
     if (stream.empty()) stream = read_stream(file, "Book");
-    return Workbook{stream}.text();
+    Workbook{stream}.write(text);
 }
 
 }  // namespace attachments

@@ -160,7 +160,7 @@ void read_sheet(const Archive& archive, const std::string& part, UnpackLimit& li
 
 }  // namespace
 
-std::string read_xlsb(const Archive& archive) {
+void read_xlsb(const Archive& archive, WorkbookText& text) {
     UnpackLimit limit;
     std::string main = Relations{archive, "", limit}.part_of_kind("officeDocument");
     if (main.empty()) main = "xl/workbook.bin";
@@ -175,12 +175,10 @@ std::string read_xlsb(const Archive& archive) {
                      bytes.byte();
                      workbook.strings.push_back(wide_text(bytes));
                  });
-    WorkbookText text;
     for (const auto& [name, relation] : workbook.sheets)
         text.add_sheet(name, [&](Sheet& sheet) {
             read_sheet(archive, relations.part_with(relation), limit, workbook, sheet);
         });
-    return text.take();
 }
 
 }  // namespace attachments

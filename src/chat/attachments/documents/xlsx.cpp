@@ -178,7 +178,7 @@ void read_part(const Archive& archive, const std::string& part, XmlHandler& hand
 
 }  // namespace
 
-std::string read_xlsx(const Archive& archive) {
+void read_xlsx(const Archive& archive, WorkbookText& text) {
     UnpackLimit limit;
     std::string workbook = Relations{archive, "", limit}.part_of_kind("officeDocument");
     if (workbook.empty()) workbook = "xl/workbook.xml";
@@ -192,7 +192,6 @@ std::string read_xlsx(const Archive& archive) {
     StringsPart strings;
     read_part(archive, relations.part_of_kind("sharedStrings"), strings, limit);
 
-    WorkbookText text;
     for (const auto& [name, relation] : parts.sheets) {
         text.add_sheet(name, [&](Sheet& sheet) {
             auto part = archive.find(relations.part_with(relation));
@@ -201,7 +200,6 @@ std::string read_xlsx(const Archive& archive) {
             read_xml(std::move(*part), reader, limit);
         });
     }
-    return text.take();
 }
 
 }  // namespace attachments

@@ -1,0 +1,45 @@
+// What the page asks about files before they are sent.
+#include "app/commands/areas.h"
+#include "app/services.h"
+#include "app/session.h"
+#include "base/failure.h"
+#include "chat/attachments/previews.h"
+
+namespace app {
+
+namespace {
+
+Json inspect_attachments(Session&, const Arguments& arguments) {
+    return base::or_say("Could not look at the files",
+                        [&] { return attachments::describe(arguments.texts("paths")); });
+}
+
+Json file_cards(Session&, const Arguments& arguments) {
+    return attachments::file_cards(arguments.texts("paths"));
+}
+
+template <Json (*work)(const std::filesystem::path&)>
+Json with_path(Session&, const Arguments& arguments) {
+    return work(arguments.text("path"));
+}
+
+Json save_pasted_image(Services& services, const Arguments& arguments) {
+    return attachments::save_pasted(services.profile.folder, arguments.text("mediaType"),
+                                    arguments.text("data"))
+        .string();
+}
+
+}  // namespace
+
+std::vector<Command> attachment_commands() {
+    return {
+        {"inspect_attachments", {{"paths", Kind::texts}}, inspect_attachments},
+        {"file_cards", {{"paths", Kind::texts}}, file_cards},
+        {"svg_preview", {{"path", Kind::text}}, with_path<attachments::svg_preview>},
+        {"image_preview", {{"path", Kind::text}}, with_path<attachments::picture_preview>},
+        {"image_to_convert", {{"path", Kind::text}}, with_path<attachments::picture_to_convert>},
+        {"save_pasted_image", {{"mediaType", Kind::text}, {"data", Kind::text}}, save_pasted_image},
+    };
+}
+
+}  // namespace app

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+
+// What the page shows of the files that people choose, before anything is sent. Pictures go as base64.
+namespace attachments {
+
+// For each path its name, kind and size, and of a folder how much of it would come along; or why it cannot.
+Json describe(const std::vector<std::string>& paths);
+
+// Path and size of each file among the first 40 paths.
+Json file_cards(const std::vector<std::string>& paths);
+
+// Both null when there is nothing to show.
+Json svg_preview(const std::filesystem::path& path);
+Json picture_preview(const std::filesystem::path& path);
+
+// The file itself, for the page to convert; null when the program can do so or it is no picture.
+Json picture_to_convert(const std::filesystem::path& path);
+
+// Keeps a picture from the clipboard until it is attached, and for a day at most. Gives its path.
+std::filesystem::path save_pasted(const std::filesystem::path& profile, std::string_view media_type,
+                                  std::string_view data);
+
+}  // namespace attachments
