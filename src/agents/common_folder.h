@@ -22,8 +22,8 @@ Json preview_common_folder(store::Connection& db, const std::filesystem::path& p
 Json apply_common_folder(store::Connection& db, const std::filesystem::path& profile_folder,
                          std::string_view folder, std::string_view digest, bool confirmed);
 
-// The chosen folder. Where none was chosen yet, `Tavrel` among the user's documents is set up; nothing when
-// that is impossible.
+// The chosen folder. Where none was chosen yet, `Tavrel` among the user's documents, else in the home, is set
+// up; nothing when that is impossible.
 std::optional<std::string> common_folder(store::Connection& db, const std::filesystem::path& profile_folder);
 
 }  // namespace agents

@@ -120,9 +120,14 @@ TEST_F(WorkFolders, AreRefusedBelowSettingsOfAnAgentProgram) {
 TEST_F(WorkFolders, AreSetUpAmongTheDocuments) {
     save(Table::projects, {{"id", "p"}, {"name", "Plán 7"}});
     live_in_home();
+    write(home / "Tavrel", "in the way");
     EXPECT_EQ(refusal("p"),
               "Work mode needs a folder: choose the common working folder in Settings or link a folder to "
               "this project");
+    fs::remove(home / "Tavrel");
+    EXPECT_EQ(work_folder("p").parent_path(), home / "Tavrel");
+
+    store::delete_record(*test.lock(), Table::settings, "workspace-folder");
     make(home / "Dokumenty");
     write(home / ".config" / "user-dirs.dirs", "# folders\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumenty\"\n");
     const fs::path common = home / "Dokumenty" / "Tavrel";
