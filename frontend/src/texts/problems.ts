@@ -178,6 +178,36 @@ export const sentences: Record<string, () => string> = {
     t("Its program did not answer in time. Try again.", "Jeho program včas neodpověděl. Zkuste to znovu."),
   "Configuration changed. Check connection.": () =>
     t("It was changed. Connect it again.", "Změnil se. Připojte ho znovu."),
+  "Work mode needs a folder: choose the common working folder in Settings or link a folder to this project": () =>
+    t(
+      "Agents need a folder to work in. Choose one in Settings under Folders, or give this project its own.",
+      "Agenti potřebují složku, kde budou pracovat. Vyberte ji v Nastavení pod Složkami, nebo dejte projektu vlastní.",
+    ),
+  "The approved working folder is unavailable; no fallback directory was used": () =>
+    t(
+      "The working folder is not there at the moment. Connect its drive, or choose another one in Settings.",
+      "Pracovní složka teď není dostupná. Připojte její disk, nebo vyberte jinou v Nastavení.",
+    ),
+  "Choose a working-files directory outside system, credential and excluded service folders": () =>
+    t(
+      "Agents may not work in this folder: the system or other programs keep their own things there.",
+      "V této složce agenti pracovat nesmějí: systém nebo jiné programy tam mají své věci.",
+    ),
+  "Keep working files separate from the application and its private data": () =>
+    t(
+      "Tavrel keeps its own data in this folder. Choose another one.",
+      "V této složce má Tavrel vlastní data. Vyberte jinou.",
+    ),
+  "Finish or cancel active tasks before changing the working folder": () =>
+    t(
+      "Agents are at work. Wait until they finish, or stop them, and choose the folder then.",
+      "Agenti právě pracují. Počkejte, až skončí, nebo je zastavte, a pak složku vyberte.",
+    ),
+  "Wait until running tasks and imports finish": () =>
+    t(
+      "Something is still at work. Try again when it has finished.",
+      "Něco se ještě dokončuje. Zkuste to znovu, až to skončí.",
+    ),
 };
 
 const missingHandle = /^state not managed for field/;

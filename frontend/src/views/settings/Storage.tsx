@@ -27,6 +27,7 @@ function Space() {
     notify(t("{0} freed", "Uvolněno {0}", formatBytes(freed)));
   };
   const report = space.value;
+  const freeable = (Object.keys(kinds) as (keyof typeof kinds)[]).filter((kind) => report?.kinds[kind]?.bytes);
   return (
     <Section
       title={t("Space", "Místo")}
@@ -51,11 +52,12 @@ function Space() {
       {!report && !space.problem && <Working small label={t("Measuring…", "Měří se…")} />}
       {report && (
         <Card>
-          {(Object.keys(kinds) as (keyof typeof kinds)[]).map((kind) => (
+          {freeable.map((kind) => (
             <Entry key={kind} title={kinds[kind]()}>
-              {formatBytes(report.kinds[kind]?.bytes ?? 0)}
+              {formatBytes(report.kinds[kind]!.bytes)}
             </Entry>
           ))}
+          {freeable.length === 0 && <Entry title={t("Nothing to clean up", "Není co uklízet")} />}
         </Card>
       )}
     </Section>

@@ -112,6 +112,7 @@ function Found({ task }: { task: Task }) {
   const { activity, plan } = useSteps(task);
   const answer = useAnswerText(task);
   const asked = task.chatPrompt || task.prompt;
+  const acted = activity.some(({ kind }) => kind !== "say");
   return (
     <article className={css.run}>
       <Head task={task} />
@@ -126,7 +127,7 @@ function Found({ task }: { task: Task }) {
           <aside aria-label={t("Details", "Podrobnosti")}>
             {plan.length > 0 && <Plan steps={plan} />}
             <Facts task={task} />
-            {activity.length > 0 && (
+            {acted && (
               <section>
                 <h2>{t("Steps", "Kroky")}</h2>
                 <Activity entries={activity} working={task.status === "running"} />
