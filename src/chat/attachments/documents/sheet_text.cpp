@@ -5,52 +5,52 @@
 #include <chrono>
 #include <cmath>
 #include <fmt/core.h>
-#include <tuple>
 
 namespace attachments {
 
 void Sheet::add(std::uint32_t row, std::uint32_t column, std::string_view text) {
     if (text.empty()) return;
-    if (texts_.size() + text.size() > most_text_) throw TooLarge{};
-    if (!cells_.empty()) {
-        const Cell& last = cells_.back();
-        in_order_ &= std::tie(last.row, last.column) < std::tie(row, column);
-    }
-    cells_.push_back(
-        {row, column, static_cast<std::uint32_t>(texts_.size()), static_cast<std::uint32_t>(text.size())});
+    if (texts_.size() + text.size() >= most_text_) throw TooLarge{};
+    const bool follows = !runs_.empty() && runs_.back().row == row && runs_.back().last + 1 == column;
+    if (follows)
+        texts_ += '\t';
+    else
+        runs_.push_back({row, column, column, static_cast<std::uint32_t>(texts_.size()), 0});
     texts_ += text;
+    runs_.back().last = column;
+    runs_.back().end = static_cast<std::uint32_t>(texts_.size());
 }
 
 void Sheet::write(std::string& text, std::uint64_t& cells_left) {
-    if (cells_.empty()) return;
-    const auto place = [](const Cell& cell) { return std::tie(cell.row, cell.column); };
-    if (!in_order_) std::ranges::stable_sort(cells_, {}, place);
-    const auto [first, last] = std::ranges::minmax(cells_, {}, &Cell::column);
-    const std::uint32_t left = first.column;
-    const std::uint32_t right = last.column;
-    std::uint32_t row = cells_.front().row;
+    if (runs_.empty()) return;
+    const auto place = [](const Run& run) { return std::pair{run.row, run.first}; };
+    if (!std::ranges::is_sorted(runs_, {}, place)) std::ranges::stable_sort(runs_, {}, place);
+    const std::uint32_t left = std::ranges::min(runs_, {}, &Run::first).first;
+    const std::uint32_t right = std::ranges::max(runs_, {}, &Run::last).last;
+    std::uint32_t row = runs_.front().row;
     const std::uint64_t rectangle =
-        (std::uint64_t{cells_.back().row} - row + 1) * (std::uint64_t{right} - left + 1);
+        (std::uint64_t{runs_.back().row} - row + 1) * (std::uint64_t{right} - left + 1);
     if (rectangle > cells_left || texts_.size() + rectangle > most_text_) throw TooLarge{};
     cells_left -= rectangle;
     text.reserve(text.size() + texts_.size() + rectangle);
 
     std::uint32_t column = left;
+    bool is_used = false;  // the place at `column`
     const auto end_row = [&] {
         text.append(right - column, '\t');
         text += '\n';
         column = left;
+        is_used = false;
         ++row;
     };
-    for (std::size_t i = 0; i < cells_.size(); ++i) {
-        const Cell& cell = cells_[i];
-        // Of a place that was given twice the last one counts.
-        if (i + 1 < cells_.size() && place(cells_[i + 1]) == place(cell)) continue;
-        while (row < cell.row)
+    for (const Run& run : runs_) {
+        while (row < run.row)
             end_row();
-        text.append(cell.column - column, '\t');
-        column = cell.column;
-        text.append(texts_, cell.begin, cell.length);
+        if (run.first < column || (run.first == column && is_used)) continue;  // given twice
+        text.append(run.first - column, '\t');
+        text.append(texts_, run.begin, run.end - run.begin);
+        column = run.last;
+        is_used = true;
     }
     end_row();
 }

@@ -26,16 +26,17 @@ class Sheet {
     void write(std::string& text, std::uint64_t& cells_left);
 
   private:
-    struct Cell {
+    // Cells that follow each other in one row, with tabs between them.
+    struct Run {
         std::uint32_t row;
-        std::uint32_t column;
+        std::uint32_t first;
+        std::uint32_t last;
         std::uint32_t begin;
-        std::uint32_t length;
+        std::uint32_t end;
     };
     std::size_t most_text_;
-    std::vector<Cell> cells_;
+    std::vector<Run> runs_;
     std::string texts_;
-    bool in_order_ = true;
 };
 
 // The text of a workbook, made sheet by sheet.

@@ -146,16 +146,23 @@ class SheetPart : public XmlHandler {
             return index < strings_.size() ? add(strings_[index]) : void();
         }
         const bool is_date = style_ < dates_.size() && dates_[style_];
-        if (!is_date && is_short_whole(value_)) return add(value_);
+        if (!is_date && is_plain(value_)) return add(value_);
         double value = 0;
         const auto read = std::from_chars(value_.data(), value_.data() + value_.size(), value);
         if (read.ec != std::errc{} || read.ptr != value_.data() + value_.size()) return add(value_);
         add(is_date ? date_text(value, from_1904_) : number_text(value));
     }
 
-    static bool is_short_whole(std::string_view text) {
-        return text.size() < 16 && (text[0] != '0' || text.size() == 1) &&
-               text.find_first_not_of("0123456789") == std::string_view::npos;
+    // Up to 15 digits stand for themselves: what most cells hold needs no reading and writing again.
+    static bool is_plain(std::string_view text) {
+        if (text.starts_with('-')) text.remove_prefix(1);
+        if (text.size() > 15 || text.find_first_not_of("0123456789.") != std::string_view::npos) return false;
+        const std::size_t point = text.find('.');
+        const std::string_view whole = text.substr(0, point);
+        if (whole.empty() || (whole[0] == '0' && (whole.size() > 1 || point == std::string_view::npos)))
+            return false;
+        return point == std::string_view::npos ||
+               (text.find('.', point + 1) == std::string_view::npos && text.back() > '0');
     }
 
     Sheet& sheet_;

@@ -45,7 +45,7 @@ void read_xml(Member member, XmlHandler& handler, UnpackLimit& limit) {
         static_cast<XmlHandler*>(self)->text({text, static_cast<std::size_t>(length)});
     });
     limit.check(member.claimed_size);
-    constexpr int piece = 256 * 1024;
+    constexpr int piece = 64 * 1024;
     for (std::size_t count = 1; count > 0;) {
         void* const buffer = XML_GetBuffer(parser.get(), piece);
         if (!buffer) throw std::bad_alloc{};
