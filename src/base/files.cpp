@@ -10,6 +10,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/open_files.h"
 #include "base/text.h"
 
 namespace base {
@@ -54,19 +55,45 @@ std::string read_file(const std::filesystem::path& path, std::size_t most, bool 
     if (!file || ::fstat(file.get(), &status) != 0) fail();
     if (!S_ISREG(status.st_mode)) throw Failure{"Not a regular file"};
     if (static_cast<std::size_t>(status.st_size) > most) throw Failure{"File too large"};
-    std::string bytes(static_cast<std::size_t>(status.st_size) + 1, '\0');
+    std::string bytes = read_open_file(file.get(), most + 1);
+    if (bytes.size() > most) throw Failure{"File too large"};
+    return bytes;
+}
+
+std::string read_open_file(int file, std::size_t most) {
+    struct stat status {};
+    if (::fstat(file, &status) != 0) fail();
+    // One byte more than there should be, so that the end shows without growing.
+    std::string bytes(std::min(static_cast<std::size_t>(status.st_size) + 1, most), '\0');
     std::size_t length = 0;
-    for (;;) {
-        const ssize_t count = ::read(file.get(), bytes.data() + length, bytes.size() - length);
+    while (length < most) {
+        if (length == bytes.size()) bytes.resize(std::min(bytes.size() * 2, most));
+        const ssize_t count = ::read(file, bytes.data() + length, bytes.size() - length);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) fail();
         if (count == 0) break;
         length += static_cast<std::size_t>(count);
-        if (length > most) throw Failure{"File too large"};
-        if (length == bytes.size()) bytes.resize(bytes.size() * 2);
     }
     bytes.resize(length);
     return bytes;
+}
+
+Descriptor open_folder(int top, const std::filesystem::path& inner, bool make) {
+    constexpr int flags = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+    Descriptor folder{::openat(top, ".", flags)};
+    for (const std::filesystem::path& step : inner) {
+        if (!folder) break;
+        if (make) ::mkdirat(folder.get(), step.c_str(), 0777);
+        folder = Descriptor{::openat(folder.get(), step.empty() ? "." : step.c_str(), flags)};
+    }
+    return folder;
+}
+
+bool is_unlisted(std::string_view name) {
+    constexpr std::string_view names[] = {"dist",           "venv",           "build",       ".next",
+                                          ".venv",          "target",         "__pycache__", "node_modules",
+                                          ".tavrel-source", ".tavrel-protect"};
+    return std::find(std::begin(names), std::end(names), name) != std::end(names);
 }
 
 void write_file(const std::filesystem::path& path, std::string_view bytes, int mode) {

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "base/failure.h"
+#include "base/open_files.h"
 
 namespace restore_points {
 
@@ -24,15 +25,9 @@ fs::file_type type_of(const fs::path& path) {
 
 // The folder of a file, reached without following any link; made where `make` says so.
 base::Descriptor open_parent(const fs::path& folder, const std::string& path, bool make) {
-    base::Descriptor parent{::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
-    const auto steps = fs::path{path}.parent_path();
-    for (const auto& step : steps) {
-        if (!parent) break;
-        if (make) ::mkdirat(parent.get(), step.c_str(), 0777);
-        parent = base::Descriptor{
-            ::openat(parent.get(), step.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)};
-    }
-    return parent;
+    const base::Descriptor top{::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
+    if (!top) return {};
+    return base::open_folder(top.get(), fs::path{path}.parent_path(), make);
 }
 
 // Removes folders that hold nothing but folders.
