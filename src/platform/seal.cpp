@@ -1,6 +1,7 @@
 #include "platform/seal.h"
 
 #include <array>
+#include <atomic>
 #include <fcntl.h>
 #include <mutex>
 #include <sodium.h>
@@ -50,8 +51,12 @@ std::string read_key() {
 const unsigned char* key() {
     static std::mutex mutex;
     static std::string bytes;  // stays empty while reading fails, so that the next call tries again
-    const std::lock_guard held{mutex};
-    if (bytes.empty()) bytes = base::or_say(refusal, read_key);
+    static std::atomic<bool> is_read = false;  // then threads need not wait for each other
+    if (!is_read) {
+        const std::lock_guard held{mutex};
+        if (bytes.empty()) bytes = base::or_say(refusal, read_key);
+        is_read = true;
+    }
     return reinterpret_cast<const unsigned char*>(bytes.data());
 }
 

@@ -52,6 +52,9 @@ std::string_view Rows::text(int column) const {
 }
 
 Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(file) {
+    // Else every allocation of every connection is counted under one lock, and readers on several threads
+    // wait for each other.
+    [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     // A new database is the user's alone; SQLite gives the files beside it the same mode.
     if (mode == read_write) base::Descriptor{::open(file.c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
     const int access = mode == read_only ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
