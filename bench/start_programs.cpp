@@ -1,4 +1,5 @@
-// From the start of a program to its first answer: a tool server and the whole app, beside an empty program.
+// From the start of a program to its first answer: tool servers and the whole app, beside an empty program.
+// With a folder from make_workspace, the server that reads its conversations too.
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -69,15 +70,21 @@ void report(const char* what, int runs, const std::vector<std::string>& argument
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
+    const std::string ping = "{\"id\":1,\"method\":\"ping\"}\n";
     std::string home = std::filesystem::temp_directory_path() / "tavrel-bench-XXXXXX";
     if (!::mkdtemp(home.data())) return 1;
     bench::use_home_in(home);
     ::setenv("XDG_DATA_HOME", home.c_str(), 1);
     const std::filesystem::path programs = platform::own_program().parent_path();
     report("an empty program", 200, {programs / "empty_program"}, "x\n");
-    report("a tool server", 200, {programs / "tavrel", "--tavrel-skills-mcp"},
-           "{\"id\":1,\"method\":\"ping\"}\n");
+    report("a tool server", 200, {programs / "tavrel", "--tavrel-skills-mcp"}, ping);
+    report("the projects server", 200, {programs / "tavrel", "--projects-mcp", home, "x", "-"}, ping);
+    report("the work folder server", 200, {programs / "tavrel", "--work-folder-mcp", home}, ping);
+    if (count > 1) {
+        const std::string workspace = std::filesystem::path{arguments[1]} / "workspace.sqlite3";
+        report("the history server", 200, {programs / "tavrel", "--history-mcp", workspace, "*"}, ping);
+    }
     report("the app, app_version", 30, {programs / "tavrel-headless"},
            "{\"id\":1,\"command\":\"app_version\"}\n");
     report("the app, its workspace open", 30, {programs / "tavrel-headless"},

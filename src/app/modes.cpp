@@ -5,9 +5,12 @@
 #include <cstdio>
 
 #include "base/failure.h"
+#include "base/text.h"
 #include "tools/approvals.h"
 #include "tools/attached_files.h"
+#include "tools/history/history.h"
 #include "tools/server.h"
+#include "tools/source/servers.h"
 
 namespace app {
 
@@ -29,13 +32,17 @@ constexpr auto modes = std::to_array<Mode>({
     {"--vision-mcp", 1, "Missing board tools folder", without_tools<tools::vision_server>},
     {"--agents-mcp", 1, "Usage: --agents-mcp <folder>", without_tools<tools::agents_server>},
     {"--history-mcp", 2, "Usage: --history-mcp <workspace.sqlite3> <project id or *>",
-     without_tools<tools::history_server>},
+     [](const Arguments& own) {
+         history::serve(own[0], {base::valid_utf8(own[1]), base::valid_utf8(own.size() > 2 ? own[2] : "")});
+     }},
     {"--approval-mcp", 2, "Usage: --approval-mcp <data dir> <run id>",
      [](const Arguments& own) { tools::serve_approvals(own[0], own[1]); }},
     {"--projects-mcp", 3, "Usage: --projects-mcp <base> <allowed|names> <target or ->",
-     without_tools<tools::projects_server>},
+     [](const Arguments& own) {
+         source::serve_projects({own[0], own[1], own[2]});
+     }},
     {"--work-folder-mcp", 1, "Usage: --work-folder-mcp <work folder>",
-     without_tools<tools::work_folder_server>},
+     [](const Arguments& own) { source::serve_work_folder(own[0]); }},
     {"--tavrel-skills-mcp", 0, "", without_tools<tools::skills_server>},
     {"--work-programs-mcp", 1, "Missing sandbox policy", without_tools<tools::work_programs_server>},
     {"--promotion-media-mcp", 2, "Missing managed media scope", without_tools<tools::media_server>},

@@ -106,8 +106,11 @@ class Server {
 
     Json descriptors() const {
         Json list = Json::array();
-        for (const Tool& tool : tools_)
+        for (const Tool& tool : tools_) {
+            if (!tool.is_listed) continue;
             list.push_back(tool.descriptor);
+            if (tool.is_long) list.back()["_meta"] = {{"anthropic/maxResultSizeChars", 500'000}};
+        }
         return list;
     }
 

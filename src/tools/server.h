@@ -82,6 +82,8 @@ struct Tool {
     // Gives the tool's text, or an object that is the whole result. Its Failure is told to the agent as a
     // failing result. The arguments are null when the call has none.
     std::function<Json(const Json& arguments)> run;
+    bool is_long = false;   // may answer with more text than Claude Code takes unasked
+    bool is_listed = true;  // else it is known, and says when called why it cannot help
 };
 
 // The result of a tool call that holds one text.

@@ -1,0 +1,124 @@
+#include "tools/source/project.h"
+
+#include <algorithm>
+#include <fcntl.h>
+
+#include "base/failure.h"
+#include "base/open_files.h"
+#include "base/text.h"
+
+namespace source {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* foreign = "Use a path inside the project";
+constexpr const char* outside = "This path leads outside the project";
+constexpr const char* credentials = "Credential files are not available through source tools";
+constexpr const char* unavailable = "Source path is unavailable";
+
+bool is_sensitive_name(std::string name) {
+    name.erase(name.find_last_not_of(". ") + 1);
+    name = base::ascii_lower(name);
+    constexpr std::string_view names[] = {
+        ".git",    ".ssh",     ".aws",      ".azure",     ".codex",      ".gnupg",
+        ".npmrc",  ".netrc",   "id_rsa",    "id_dsa",     ".claude",     ".gemini",
+        ".pypirc", "id_ecdsa", "auth.json", "id_ed25519", "credentials", "credentials.json",
+    };
+    constexpr std::string_view endings[] = {".pem", ".key", ".pfx", ".p12"};
+    const auto ends = [&](std::string_view ending) { return name.ends_with(ending); };
+    return name.find(':') != std::string::npos || name.starts_with(".env") ||
+           std::ranges::count(names, name) > 0 || std::ranges::any_of(endings, ends);
+}
+
+// Agents write paths in the manner of any system.
+fs::path read_path(std::string_view written) {
+    std::string path{written};
+    std::ranges::replace(path, '\\', '/');
+    path.erase(0, path.find_first_not_of('/'));
+    if (path.size() > 1 && path[1] == ':' && base::is_letter(static_cast<unsigned char>(path[0])))
+        throw Failure{foreign};
+    if (path.find('\0') != std::string::npos) throw Failure{unavailable};
+    fs::path inner;
+    for (const std::string_view step : base::split(path, '/')) {
+        if (step == "..") throw Failure{foreign};
+        if (!step.empty() && step != ".") inner /= step;
+    }
+    return inner;
+}
+
+fs::path path_inside(const fs::path& folder, const fs::path& resolved) {
+    const auto [end, rest] = std::mismatch(folder.begin(), folder.end(), resolved.begin(), resolved.end());
+    if (end != folder.end()) throw Failure{outside};
+    fs::path inner;
+    std::for_each(rest, resolved.end(), [&](const fs::path& step) { inner /= step; });
+    return inner;
+}
+
+}  // namespace
+
+OpenedFolders::OpenedFolders(fs::path folder, std::string_view separated_names, std::string_view target)
+    : base(std::move(folder)), copy_target(target == "-" ? std::string_view{} : target) {
+    for (const std::string_view name : base::split(separated_names, '|')) {
+        if (!name.empty()) names.emplace_back(name);
+    }
+}
+
+bool is_sensitive(const fs::path& path) {
+    return std::any_of(path.begin(), path.end(), [](const fs::path& step) {
+        return step != "." && step != ".." && is_sensitive_name(step.native());
+    });
+}
+
+Opening open_entry(int folder, const char* name) {
+    // Not blocking, or a pipe without a writer would hold the server up.
+    constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_NOCTTY | O_CLOEXEC;
+    Opening opening{base::Descriptor{::openat(folder, name, flags)}};
+    if (!opening.file) throw Failure{"Source file is unavailable"};
+    if (::fstat(opening.file.get(), &opening.status) != 0)
+        throw Failure{"Cannot verify the source file identity"};
+    if (S_ISDIR(opening.status.st_mode)) return opening;
+    if (!S_ISREG(opening.status.st_mode)) throw Failure{"Source file is unavailable"};
+    // Its other name may lie anywhere.
+    if (opening.status.st_nlink > 1)
+        throw Failure{"Hard-linked files are not available through source tools"};
+    return opening;
+}
+
+std::string read_text(const Opening& opening, std::size_t most) {
+    if (!S_ISREG(opening.status.st_mode)) throw Failure{"File not found"};
+    if (static_cast<std::size_t>(opening.status.st_size) > most)
+        throw Failure{
+            "This text file is too large to read here. Split it into smaller files (at most 8 MiB)."};
+    std::string text = base::or_say("Cannot read the file",
+                                    [&] { return base::read_open_file(opening.file.get(), most + 1); });
+    if (text.size() > most) throw Failure{"The file grew beyond the text size limit"};
+    if (text.substr(0, 4096).find('\0') != std::string::npos) throw Failure{"This is a binary file"};
+    return base::is_utf8(text) ? text : base::valid_utf8(text);
+}
+
+Project::Project(const OpenedFolders& opened, std::string_view name) {
+    if (std::ranges::count(opened.names, name) == 0)
+        throw Failure{std::string{name} + " is not one of the folders the user opened to agents"};
+    const auto resolve = [&] { return fs::canonical(opened.base / name); };
+    path_ = base::or_say("Project folder is unavailable", resolve);
+    if (is_sensitive(name) || is_sensitive(path_))
+        throw Failure{"Credential and configuration folders are not source folders"};
+    const base::Descriptor top{::open("/", O_PATH | O_CLOEXEC)};
+    folder_ = base::open_folder(top.get(), path_.relative_path());
+    if (!folder_) throw Failure{"Project folder is unavailable"};
+}
+
+Opening Project::open(std::string_view written) const {
+    const fs::path inner = read_path(written);
+    if (is_sensitive(inner)) throw Failure{credentials};
+    const fs::path resolved = base::or_say(unavailable, [&] { return fs::canonical(path_ / inner); });
+    const fs::path real = path_inside(path_, resolved);
+    if (is_sensitive(real)) throw Failure{credentials};
+    const base::Descriptor parent = base::open_folder(folder_.get(), real.parent_path());
+    if (!parent) throw Failure{unavailable};
+    return open_entry(parent.get(), real.empty() ? "." : real.filename().c_str());
+}
+
+}  // namespace source

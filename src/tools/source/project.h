@@ -1,0 +1,53 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <sys/stat.h>
+#include <vector>
+
+#include "base/files.h"
+
+// What agents may read of the folders that the user opened to them. Every refusal is a sentence for the
+// agent.
+namespace source {
+
+struct OpenedFolders {
+    // Names are separated by "|"; without a target, or with "-", agents may copy nothing.
+    OpenedFolders(std::filesystem::path folder, std::string_view separated_names,
+                  std::string_view target = {});
+
+    std::filesystem::path base;
+    std::vector<std::string> names;
+    std::filesystem::path copy_target;
+};
+
+// Whether any part of the path is named like a credential or an agent's own configuration.
+bool is_sensitive(const std::filesystem::path& path);
+
+// A file or folder that may be read, held open.
+struct Opening {
+    base::Descriptor file;
+    struct stat status {};
+};
+Opening open_entry(int folder, const char* name);  // follows no link
+
+// Fails for what is no text or has more than `most` bytes.
+std::string read_text(const Opening& opening, std::size_t most);
+
+class Project {
+  public:
+    Project(const OpenedFolders& opened, std::string_view name);
+
+    // Links are followed as long as they stay inside; then the place is reached again without any.
+    Opening open(std::string_view path) const;
+
+    const std::filesystem::path& path() const { return path_; }
+    int folder() const { return folder_.get(); }
+
+  private:
+    std::filesystem::path path_;
+    base::Descriptor folder_;
+};
+
+}  // namespace source

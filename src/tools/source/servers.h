@@ -1,0 +1,15 @@
+#pragma once
+
+#include <filesystem>
+
+#include "tools/source/project.h"
+
+namespace source {
+
+// The tool server for the folders that the user opened to agents.
+void serve_projects(const OpenedFolders& opened);
+
+// The tool server for the one folder that a team works in.
+void serve_work_folder(const std::filesystem::path& folder);
+
+}  // namespace source

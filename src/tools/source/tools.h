@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+#include "tools/source/project.h"
+
+// What the tools of the projects and work-folder servers answer. `arguments` are as the agent sent them.
+namespace source {
+
+std::string list_projects(const OpenedFolders& opened);
+std::string list_files(const OpenedFolders& opened, const Json& arguments);    // project, path
+std::string read_file(const OpenedFolders& opened, const Json& arguments);     // project, path, offset
+std::string search_files(const OpenedFolders& opened, const Json& arguments);  // project, query
+
+// Copies a project into the agent's own folder. What is there already stays, and a folder that holds one
+// project never takes in another.
+std::string copy_project(const OpenedFolders& opened, const Json& arguments);  // project
+
+// A text that the agent has to give; fails with `missing`.
+std::string_view asked(const Json& arguments, std::string_view name, const char* missing);
+Project asked_project(const OpenedFolders& opened, const Json& arguments);
+
+std::string local_time(std::int64_t seconds);  // "2024-01-31 09:05"
+
+}  // namespace source

@@ -1,0 +1,58 @@
+#include "tools/source/walk.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+
+#include "base/failure.h"
+#include "base/open_files.h"
+
+namespace source {
+
+namespace {
+
+using Visit = std::function<bool(const std::string& path, const struct stat& status)>;
+
+// False when the visitor wants no more.
+bool walk_folder(int parent, const char* name, const std::string& prefix, const Visit& visit) {
+    const int opened = ::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder{opened < 0 ? nullptr : ::fdopendir(opened), ::closedir};
+    if (!folder) return true;
+    while (const dirent* const entry = ::readdir(folder.get())) {
+        const std::string_view own = entry->d_name;
+        if (own == "." || own == ".." || base::is_unlisted(own) || is_sensitive(own)) continue;
+        struct stat status {};
+        if (::fstatat(opened, entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        const std::string path = prefix + entry->d_name;
+        if (S_ISDIR(status.st_mode) && !walk_folder(opened, entry->d_name, path + '/', visit)) return false;
+        if (S_ISREG(status.st_mode) && !visit(path, status)) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+void walk(int folder, const Visit& visit) {
+    walk_folder(folder, ".", "", visit);
+}
+
+std::vector<File> collect_files(int folder, std::size_t most) {
+    std::vector<File> files;
+    walk(folder, [&](const std::string& path, const struct stat& status) {
+        if (status.st_nlink == 1)
+            files.push_back({path, static_cast<std::uint64_t>(status.st_size), status.st_mtim.tv_sec});
+        return files.size() < most;
+    });
+    return files;
+}
+
+Opening TreeReader::open(const std::string& path) {
+    const std::size_t name = path.rfind('/') + 1;
+    if (!folder_ || path.compare(0, name, parent_) != 0) {
+        parent_ = path.substr(0, name);
+        folder_ = base::open_folder(top_, parent_);
+        if (!folder_) throw Failure{"Source path is unavailable"};
+    }
+    return open_entry(folder_.get(), path.c_str() + name);
+}
+
+}  // namespace source

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "platform/child.h"
+#include "platform/folders.h"
+
+// The text with which a tool server of the real program answers a call, and whether it is a failure.
+struct ToolAnswer {
+    std::string text;
+    bool is_error;
+    bool operator==(const ToolAnswer&) const = default;
+};
+
+inline std::ostream& operator<<(std::ostream& out, const ToolAnswer& answer) {
+    return out << (answer.is_error ? "failure: " : "answer: ") << answer.text;
+}
+
+struct ToolCall {
+    std::string tool;
+    Json arguments;
+};
+
+inline std::vector<Json> ask_server(std::vector<std::string> mode, const std::vector<Json>& requests) {
+    mode.insert(mode.begin(), platform::own_program().parent_path() / "tavrel");
+    std::string input;
+    for (const Json& request : requests)
+        input += request.dump() + "\n";
+    const platform::Outcome outcome = platform::run_program({.arguments = std::move(mode)}, input);
+    std::vector<Json> results;
+    for (const std::string_view line : base::lines(outcome.output))
+        results.push_back(Json::parse(line)["result"]);
+    return results;
+}
+
+inline std::vector<ToolAnswer> call_tools(const std::vector<std::string>& mode,
+                                          const std::vector<ToolCall>& calls) {
+    std::vector<Json> requests;
+    for (const ToolCall& call : calls) {
+        requests.push_back({{"id", 1},
+                            {"method", "tools/call"},
+                            {"params", {{"name", call.tool}, {"arguments", call.arguments}}}});
+    }
+    std::vector<ToolAnswer> answers;
+    for (const Json& result : ask_server(mode, requests))
+        answers.push_back({result["content"][0]["text"], result["isError"]});
+    return answers;
+}
