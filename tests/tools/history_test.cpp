@@ -188,6 +188,16 @@ TEST_F(History, ConversationsAreReadInPages) {
                     {{"date", "2024-01-01"}, {"role", "user"}, {"text", std::string(3'999, 'x') + "ž"}}}));
 }
 
+TEST_F(History, TheProtocolsOwnClientTakesTheAnswers) {
+    add("chat", {{monday, "word"}});
+    const Json texts = ask_through_client(
+        {"--history-mcp", test.file(), "*"},
+        {{"search_history", {{"query", "word"}}}, {"read_conversation", {{"id", "chat"}}}});
+    ASSERT_TRUE(texts.is_object()) << texts;
+    EXPECT_EQ(texts["search_history"], answer({{"query", "word"}}));
+    EXPECT_EQ(Json::parse(std::string{texts["read_conversation"]})["shown"], "1–1 of 1");
+}
+
 // The app writes while tool servers of several runs read.
 TEST_F(History, AppAndToolServersShareTheWorkspace) {
     add("chat", {{monday, "word"}});

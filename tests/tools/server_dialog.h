@@ -48,3 +48,18 @@ inline std::vector<ToolAnswer> call_tools(const std::vector<std::string>& mode,
         answers.push_back({result["content"][0]["text"], result["isError"]});
     return answers;
 }
+
+// The texts with which a server's tools answer the protocol's own client, by their names.
+inline Json ask_through_client(std::vector<std::string> mode, const Json& calls) {
+    const std::filesystem::path programs = platform::own_program().parent_path();
+    std::vector<std::string> arguments{"node", programs / "standins" / "protocol-client.mjs",
+                                       programs / "tavrel"};
+    arguments.insert(arguments.end(), mode.begin(), mode.end());
+    const platform::Outcome outcome = platform::run_program({.arguments = arguments}, calls.dump());
+    if (outcome.status != 0) return outcome.errors;
+    Json texts = Json::object();
+    const Json answers = Json::parse(outcome.output);
+    for (const auto& [name, result] : answers.items())
+        texts[name] = result["content"][0]["text"];
+    return texts;
+}

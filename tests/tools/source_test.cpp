@@ -300,6 +300,14 @@ TEST_F(Sources, TheServersOfferThem) {
     EXPECT_EQ(own, (std::vector<ToolAnswer>{{contents(app / "src/main.txt"), false},
                                             {"Give the file path", true},
                                             {"Unknown tool", true}}));
+    fs::create_directories(app / "empty");
+    EXPECT_EQ(ask_through_client(work, {{"list_files", {{"path", "empty"}}},
+                                        {"read_file", {{"path", "src/main.txt"}}},
+                                        {"search_files", {{"query", "größe"}}}}),
+              (Json{{"list_files", "No files (dependency and build folders are not listed)."},
+                    {"read_file", contents(app / "src/main.txt")},
+                    {"search_files", "src/main.txt:2: Größe und MASS"}}));
+
     for (const char* const name : {"a|b", "missing"}) {
         if (name[1] == '|') fs::create_directories(base / name);
         const platform::Outcome outcome =

@@ -7,7 +7,6 @@
 #include "base/time.h"
 #include "store/conversations.h"
 #include "store/payloads.h"
-#include "store/workspace.h"
 #include "tools/server.h"
 
 namespace history {
@@ -81,7 +80,7 @@ std::unique_ptr<store::Connection> Connections::take() {
             return connection;
         }
     }
-    return store::open_read_only(file_);
+    return std::make_unique<store::Connection>(file_, store::Connection::read_only);
 }
 
 void Connections::give_back(std::unique_ptr<store::Connection> connection) {
