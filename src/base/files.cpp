@@ -89,13 +89,6 @@ Descriptor open_folder(int top, const std::filesystem::path& inner, bool make) {
     return folder;
 }
 
-bool is_unlisted(std::string_view name) {
-    constexpr std::string_view names[] = {"dist",           "venv",           "build",       ".next",
-                                          ".venv",          "target",         "__pycache__", "node_modules",
-                                          ".tavrel-source", ".tavrel-protect"};
-    return std::find(std::begin(names), std::end(names), name) != std::end(names);
-}
-
 void write_file(const std::filesystem::path& path, std::string_view bytes, int mode) {
     const std::string name = path.filename().string();
     const std::string kept = name.empty() || !is_utf8(name) ? "export" : name;

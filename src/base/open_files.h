@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <string>
-#include <string_view>
 
 #include "base/files.h"
 
@@ -15,8 +14,5 @@ std::string read_open_file(int file, std::size_t most);
 // Opens a folder below an open one without following any link on the way. With `make`, folders that are
 // missing are made. Without a descriptor, errno tells why.
 Descriptor open_folder(int top, const std::filesystem::path& inner, bool make = false);
-
-// Names that no list of files for agents shows: what programs install or build, and marks of the app.
-bool is_unlisted(std::string_view name);
 
 }  // namespace base

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/open_files.h"
+#include "chat/attachments/folder_scan.h"
 
 namespace source {
 
@@ -19,7 +20,7 @@ bool walk_folder(int parent, const char* name, const std::string& prefix, const 
     if (!folder) return true;
     while (const dirent* const entry = ::readdir(folder.get())) {
         const std::string_view own = entry->d_name;
-        if (own == "." || own == ".." || base::is_unlisted(own) || is_sensitive(own)) continue;
+        if (own == "." || own == ".." || attachments::is_unlisted(own) || is_sensitive(own)) continue;
         struct stat status {};
         if (::fstatat(opened, entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         const std::string path = prefix + entry->d_name;
