@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "platform/folders.h"
+#include "providers/attached_files.h"
 #include "providers/tool_names.h"
 #include "store/records.h"
 
@@ -85,9 +86,15 @@ Entry mail(const AgentRun& agent) {
     return std::nullopt;
 }
 
+Entry files(const AgentRun& agent) {
+    const std::filesystem::path folder = attached_files_folder(agent);
+    if (folder.empty()) return std::nullopt;
+    return own_server("tavrel_files", {"--files-mcp", folder.string()});
+}
+
 // The app's own servers, in the order in which agents see them.
 constexpr Entry (*own_servers[])(const AgentRun&) = {history,     media,    marketing, skills,
-                                                     team_folder, projects, mail};
+                                                     team_folder, projects, mail,      files};
 
 std::string server_name(std::string_view chosen) {
     std::string name = base::lower(chosen);

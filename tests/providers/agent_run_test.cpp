@@ -1,6 +1,7 @@
 #include <future>
 #include <gmock/gmock.h>
 
+#include "base/files.h"
 #include "base/time.h"
 #include "providers/steering.h"
 #include "providers/turn.h"
@@ -100,6 +101,25 @@ TEST_F(AgentRuns, ReachTheirAnswer) {
     const std::string sent = text_of(inputs().at(0));
     EXPECT_THAT(sent, AllOf(HasSubstr("be brief"), HasSubstr("Say hello"), Not(HasSubstr("Ada"))));
     EXPECT_TRUE(std::filesystem::is_empty(test.folder.path / "run-settings"));
+}
+
+TEST_F(AgentRuns, KnowTheFilesOfTheirConversation) {
+    // This program takes its instructions in the message.
+    claude.play("read\nplay " + (transcripts / "answer.jsonl").string());
+    const auto chat = test.folder.path / "attachments" / "conversations" / base::text(task, "conversationId");
+    std::filesystem::create_directories(chat);
+    base::write_file(chat / "old.txt", "the older file");
+    take_turn();
+    EXPECT_THAT(text_of(inputs().back()),
+                AllOf(HasSubstr("The user attached files to this conversation: old.txt. "),
+                      HasSubstr("the older file")));
+    EXPECT_THAT(last_call()["arguments"].dump(), HasSubstr("mcp__tavrel_files__read_attachment"));
+
+    base::write_file(chat / "new.txt", "the newer file");
+    take_turn({{"attachments", {{{"kind", "file"}, {"name", "new.txt"}, {"path", chat / "new.txt"}}}}});
+    EXPECT_THAT(text_of(inputs().back()),
+                AllOf(HasSubstr("The user attached to the latest message: new.txt. "),
+                      HasSubstr("The chat also has 1 older attached file(s)"), HasSubstr("the newer file")));
 }
 
 TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {

@@ -1,0 +1,83 @@
+#include "providers/attached_files.h"
+
+#include <algorithm>
+#include <fmt/core.h>
+
+#include "chat/attachments/prompt_section.h"
+#include "chat/attachments/store.h"
+
+namespace providers {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t most_listed = 21;  // one more than are named
+
+struct Attached {
+    fs::path folder;
+    std::vector<attachments::ListedFile> files;
+    std::string_view header = "The user attached files to this conversation";
+    std::string note;
+};
+
+// Those that came with this message, by their path in the folder.
+std::vector<fs::path> new_paths(const Json& task, const fs::path& folder) {
+    std::vector<fs::path> paths;
+    for (const Json& attachment : base::array(task, "attachments")) {
+        const fs::path path = fs::path{base::text(attachment, "path")}.lexically_relative(folder);
+        if (!path.empty() && path != "." && *path.begin() != "..") paths.push_back(path);
+    }
+    return paths;
+}
+
+bool is_among(const fs::path& file, const std::vector<fs::path>& paths) {
+    return std::ranges::any_of(paths, [&](const fs::path& path) {
+        return std::mismatch(path.begin(), path.end(), file.begin(), file.end()).first == path.end();
+    });
+}
+
+// The files of this message when it brought some; the older ones are then only counted.
+Attached find_attached(const AgentRun& agent) {
+    const Json& task = agent.task();
+    const auto other = base::optional_text(task, "filesConversation");
+    if (agent.is_summary || (!base::member(task, "teamStage").is_null() && !other)) return {};
+    const std::string conversation = other.value_or(std::string{base::text(task, "conversationId")});
+    if (conversation.empty()) return {};
+    Attached attached{attachments::conversation_folder(agent.profile_folder(), conversation)};
+    attachments::list_files(attached.folder, "", attached.files, most_listed);
+    const std::vector<fs::path> paths = new_paths(task, attached.folder);
+    if (attached.files.empty() || paths.empty()) return attached;
+
+    const auto older = std::ranges::count_if(
+        attached.files, [&](const attachments::ListedFile& file) { return !is_among(file.path, paths); });
+    if (older > 0) {
+        attached.note = fmt::format(
+            " Answer about these files only. The chat also has {}{} older attached file(s) (list_attachments "
+            "shows all of them); read those only when the user asks about them.",
+            attached.files.size() == most_listed ? "at least " : "", older);
+    }
+    attached.header = "The user attached to the latest message";
+    attached.files.clear();
+    for (const fs::path& path : paths)
+        attachments::list_files(attached.folder, path, attached.files, most_listed);
+    return attached;
+}
+
+}  // namespace
+
+std::string describe_attached_files(const AgentRun& agent) {
+    const Attached attached = find_attached(agent);
+    const std::string_view method = agent.program.method;
+    const bool has_commands = agent.is_work && agent.access != "folder" &&
+                              (method == "acp" || method == "claude-code" || method == "codex");
+    return attachments::prompt_section(attached.folder, attached.files, attached.header, attached.note,
+                                       has_commands);
+}
+
+fs::path attached_files_folder(const AgentRun& agent) {
+    const Attached attached = find_attached(agent);
+    return attached.files.empty() ? fs::path{} : attached.folder;
+}
+
+}  // namespace providers

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "providers/agent_run.h"
+
+namespace providers {
+
+// What people attached to the conversation, as the agent's instructions tell it; empty when there is nothing.
+std::string describe_attached_files(const AgentRun& agent);
+
+// Where these files lie; empty when there are none for this run.
+std::filesystem::path attached_files_folder(const AgentRun& agent);
+
+}  // namespace providers
