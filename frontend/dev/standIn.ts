@@ -52,6 +52,19 @@ const workspaceActions: Record<string, Answer> = {
   restoreBackup: () => ({ safetyBackup: "" }),
   task: ({ id }, { tasks }) => tasks.find((task) => task.id === id),
   cloudFolders: () => [],
+  agentFolders: ({ base }, { records }) => ({
+    base,
+    folders: ["Catalogue 2026", "Diary", "Invoices", "Photos"].map((name) => ({
+      name,
+      sensitive: name === "Diary",
+      allowed: records.settings?.[0]?.allowed.includes(name) ?? false,
+      changed: now() - name.length * 90_000,
+    })),
+  }),
+  saveAgentFolders: ({ base, allowed }, { records }) => {
+    records.settings = [{ id: "agent-folders", base, allowed }];
+    return true;
+  },
 };
 
 const commands: Record<string, Answer> = {
@@ -75,6 +88,10 @@ const commands: Record<string, Answer> = {
     return action === "free" ? { freed: 508_000_000, after: { kinds: {}, freeable: 0, total: 1_332_000_000 } } : report;
   },
   choose_file: () => "/home/me/Documents",
+  workspace_folder_action: ({ action, payload }) =>
+    action === "status"
+      ? { selected: { path: "/home/me/Documents/Tavrel" }, available: true }
+      : { path: payload.path, exists: true, digest: "seen" },
   open_web_link: () => null,
   notification_target: () => null,
   ...chatCommands,

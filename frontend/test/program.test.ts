@@ -72,12 +72,12 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
+const press = (name: string) => page.getByRole("button", { name, exact: true }).first().press("Enter");
+const open = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/${place}`);
+
 test.skipIf(!program)(
   `from the first start to work that is undone${program ? "" : " (skipped: TAVREL_PROGRAM names no program)"}`,
   async () => {
-    const press = (name: string) => page.getByRole("button", { name, exact: true }).first().press("Enter");
-    const open = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/${place}`);
-
     play("read", answers);
     await press("Connect");
     const question = page.getByRole("textbox", { name: "Your question" });
@@ -118,3 +118,25 @@ test.skipIf(!program)(
   },
   300_000,
 );
+
+test.skipIf(!program)("folders for agents are chosen in the settings", async () => {
+  const choose = (folder: string) => child.stdin!.write(`${JSON.stringify({ dialog: [folder] })}\n`);
+  const files = join(home, "Files");
+  mkdirSync(join(files, "Recipes"), { recursive: true });
+
+  await open("settings/folders");
+  choose(join(home, "Workshop"));
+  await press("Choose another…");
+  await press("Use this folder");
+  await page.getByText(join(home, "Workshop"), { exact: true }).waitFor();
+  expect(existsSync(join(home, "Workshop"))).toBe(true);
+
+  choose(files);
+  await press("Choose a folder…");
+  const recipes = page.getByRole("switch", { name: "Recipes" });
+  await recipes.press("Space");
+  const isOn = () => expect.poll(() => recipes.isChecked(), { timeout: patience }).toBe(true);
+  await isOn();
+  await page.reload();
+  await isOn();
+});

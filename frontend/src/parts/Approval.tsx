@@ -32,7 +32,7 @@ export function Asking({ title, children, answers }: AskingProps) {
 }
 
 function permission({ executionMode, access, isolated, workingFolderCanonical }: Task): string {
-  const folder = workingFolderCanonical || t("the project's folder", "složce projektu");
+  const folder = workingFolderCanonical || t("the project's folder", "složka projektu");
   if (executionMode !== "work")
     return t(
       "Your message and the latest part of this chat are sent. Nothing on this computer changes.",
@@ -41,24 +41,24 @@ function permission({ executionMode, access, isolated, workingFolderCanonical }:
   if (isolated)
     return t(
       "It works on a copy of {0}. You decide afterwards what becomes of the changes.",
-      "Pracuje na kopii: {0}. O změnách pak rozhodnete vy.",
+      "Pracuje na kopii složky: {0}. O změnách pak rozhodnete vy.",
       folder,
     );
   if (access === "full")
     return t(
       "It may do everything you can do on this computer, beginning in {0}. A restore point is made first.",
-      "Smí v tomto počítači vše, co vy; začíná v: {0}. Nejdřív se vytvoří bod obnovy.",
+      "Smí v tomto počítači vše, co vy. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
       folder,
     );
   if (access === "ask")
     return t(
       "It works in {0} and asks you before each step that needs permission. A restore point is made first.",
-      "Pracuje v: {0} a před každým krokem, který vyžaduje svolení, se vás zeptá. Nejdřív se vytvoří bod obnovy.",
+      "Pracovní složka: {0}. Před každým krokem, který vyžaduje svolení, se vás zeptá. Nejdřív se vytvoří bod obnovy.",
       folder,
     );
   return t(
     "It may create and change files in {0}. A restore point is made first.",
-    "Smí vytvářet a měnit soubory v: {0}. Nejdřív se vytvoří bod obnovy.",
+    "Smí vytvářet a měnit soubory. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
     folder,
   );
 }
