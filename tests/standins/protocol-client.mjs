@@ -1,18 +1,18 @@
 // Speaks with a tool server through the protocol's own client, which checks every answer: PROGRAM MODE…
 // Calls each tool with the arguments that standard input holds for it, and prints what came back.
-import { readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
 
-const require = createRequire(new URL('../../frontend/package.json', import.meta.url))
-const { Client } = require('@modelcontextprotocol/sdk/client/index.js')
-const { StdioClientTransport } = require('@modelcontextprotocol/sdk/client/stdio.js')
+const require = createRequire(new URL("../../frontend/package.json", import.meta.url));
+const { Client } = require("@modelcontextprotocol/sdk/client/index.js");
+const { StdioClientTransport } = require("@modelcontextprotocol/sdk/client/stdio.js");
 
-const [command, ...args] = process.argv.slice(2)
-const calls = JSON.parse(readFileSync(0, 'utf8'))
-const client = new Client({ name: 'test', version: '1' })
-await client.connect(new StdioClientTransport({ command, args, env: process.env }))
-const answers = {}
+const [command, ...args] = process.argv.slice(2);
+const calls = JSON.parse(readFileSync(0, "utf8"));
+const client = new Client({ name: "test", version: "1" });
+await client.connect(new StdioClientTransport({ command, args, env: process.env }));
+const answers = {};
 for (const { name } of (await client.listTools()).tools)
-    answers[name] = await client.callTool({ name, arguments: calls[name] })
-await client.close()
-console.log(JSON.stringify(answers))
+  answers[name] = await client.callTool({ name, arguments: calls[name] });
+await client.close();
+console.log(JSON.stringify(answers));
