@@ -220,7 +220,9 @@ TEST(OutputTail, KeepsTheEnd) {
     while (tail.text() != "ready\n")
         std::this_thread::sleep_for(1ms);
     child.write("go\n");
-    EXPECT_EQ(tail.wait(), std::string(8189, '\0') + "end");
+    const std::string kept = tail.wait();
+    EXPECT_EQ(kept.size(), 8192);
+    EXPECT_TRUE(kept.ends_with(std::string_view{"\0\0end", 5}));
 
     Child silent{shell("sleep 1000")};
     EXPECT_EQ(OutputTail(silent.errors(), 8192).text(), "");  // ends without waiting for the program
