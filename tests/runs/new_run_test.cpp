@@ -76,6 +76,19 @@ TEST_F(NewRuns, StartAtOnceWhereNobodyHasToBeAsked) {
     EXPECT_EQ(stored["requestMessages"].back()["content"], "Hello");
 }
 
+TEST_F(NewRuns, TakeFilesAlong) {
+    NewRun run = message("Look at this");
+    base::write_file(test.folder.path / "notes.txt", "x");
+    run.attachments = {test.folder.path / "notes.txt"};
+    run.request.attachments = 1;
+    const Json task = create(run);
+    EXPECT_EQ(task["status"], "queued");
+    EXPECT_EQ(base::read_file(task["attachments"][0]["path"].get<std::string>(), 9), "x");
+
+    run.attachments = {test.folder.path / "gone.txt"};
+    EXPECT_EQ(failure_of([&] { create(run); }), "An attached file no longer exists");
+}
+
 TEST_F(NewRuns, WaitForApprovalWhereTheAgentHasNoRightToStart) {
     save(Table::agents, {{"id", "ada"}, {"name", "Ada"}, {"permission", "read-only"}, {"effort", "high"}});
     const Json task = create(message_to("ada"));

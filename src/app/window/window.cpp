@@ -1,7 +1,6 @@
 #include "app/window/window.h"
 
 #include <atomic>
-#include <dlfcn.h>
 #include <future>
 #include <mutex>
 
@@ -9,21 +8,13 @@
 #include "app/window/shell.h"
 #include "base/failure.h"
 #include "base/json.h"
-#include "platform/folders.h"
+#include "platform/module.h"
 
 namespace window {
 namespace {
 
-// The module stays loaded: GTK does not survive being closed.
 OpenShell* load_module() {
-    const auto beside = platform::own_program().parent_path();
-    std::string reason;
-    for (const auto& folder : {beside, beside / "../lib/tavrel"}) {
-        void* module = dlopen((folder / "tavrel-window.so").c_str(), RTLD_NOW | RTLD_LOCAL);
-        if (module) return reinterpret_cast<OpenShell*>(dlsym(module, open_shell));
-        if (reason.empty() || std::filesystem::exists(folder / "tavrel-window.so")) reason = dlerror();
-    }
-    throw Failure{reason};
+    return reinterpret_cast<OpenShell*>(platform::open_module("tavrel-window.so", open_shell));
 }
 
 }  // namespace
