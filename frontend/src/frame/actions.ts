@@ -1,4 +1,15 @@
-import { ArrowLeft, Command, type LucideIcon, Moon, PanelLeft, Pin, Wand2 } from "lucide-react";
+import {
+  ArrowLeft,
+  Command,
+  FolderPlus,
+  type LucideIcon,
+  MessageCirclePlus,
+  Moon,
+  PanelLeft,
+  Pin,
+  UserRoundPlus,
+  Wand2,
+} from "lucide-react";
 import { useEffect } from "react";
 import { savePlain } from "../bridge/interfaceState";
 import { createStore } from "../bridge/store";
@@ -45,6 +56,20 @@ const everywhere: Action[] = [
       requestAnimationFrame(() => document.querySelector<HTMLElement>("main")?.focus());
     },
   })),
+  {
+    id: "new-chat",
+    label: () => t("New chat", "Nový chat"),
+    icon: MessageCirclePlus,
+    shortcut: "Mod+N",
+    run: () => go("chat", "new"),
+  },
+  { id: "new-agent", label: () => t("New agent", "Nový agent"), icon: UserRoundPlus, run: () => go("agents", "new") },
+  {
+    id: "new-project",
+    label: () => t("New project", "Nový projekt"),
+    icon: FolderPlus,
+    run: () => go("projects", "new"),
+  },
   {
     id: "back",
     label: () => t("Back to the page before", "Zpět na předchozí stránku"),

@@ -68,6 +68,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             maxLength={120}
             value={draft.name}
             onChange={(name) => change({ name })}
+            onKeyDown={({ key }) => key === "Enter" && draft.name.trim() && void save()}
           />
           <TextField
             label={t("What it does", "Co dělá")}

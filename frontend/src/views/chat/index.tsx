@@ -1,4 +1,4 @@
-import { MessageCirclePlus, Search } from "lucide-react";
+import { Search } from "lucide-react";
 import type { ViewProps } from "../../frame/views";
 import { type Action, useActions } from "../../frame/actions";
 import { go } from "../../frame/place";
@@ -9,13 +9,6 @@ import { ChatList } from "./ChatList";
 import { NewChat } from "./New";
 
 const actions: Action[] = [
-  {
-    id: "new-chat",
-    label: () => t("New chat", "Nový chat"),
-    icon: MessageCirclePlus,
-    shortcut: "Mod+N",
-    run: () => go("chat", "new"),
-  },
   {
     id: "search-chats",
     label: () => t("Search chats", "Hledat v chatech"),

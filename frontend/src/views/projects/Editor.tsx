@@ -56,6 +56,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
             maxLength={120}
             value={draft.name}
             onChange={(name) => change({ name })}
+            onKeyDown={({ key }) => key === "Enter" && draft.name.trim() && void save()}
           />
         </div>
         <TextArea
