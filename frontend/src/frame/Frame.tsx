@@ -23,10 +23,10 @@ export function Frame() {
     if (unsaved !== undefined) report(unsaved);
   }, [unsaved]);
   useEffect(() => listen("quarn:task-progress", ({ status, error }) => status === "queue-error" && report(error)), []);
-  // Whoever begins by keyboard begins in the page, not in the dock.
+  // Whoever goes by keyboard goes on in the page, not at the first entry of the dock.
   useEffect(() => {
     if (document.activeElement === document.body) document.querySelector<HTMLElement>("main")?.focus();
-  }, []);
+  }, [id, rest]);
   return (
     <div className={css.frame}>
       <Dock />

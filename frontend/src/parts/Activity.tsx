@@ -52,19 +52,21 @@ export function Activity({ entries, working }: { entries: readonly ActivityEntry
   );
 }
 
+interface Doing {
+  entries: readonly ActivityEntry[];
+  name?: string;
+  /** Its answer has begun to grow. */
+  writing?: boolean;
+}
+
 /** What a running agent does at this moment, in one line. */
-export function DoingNow({ entries, name }: { entries: readonly ActivityEntry[]; name?: string }) {
+export function DoingNow({ entries, name, writing }: Doing) {
   const latest = entries.findLast(({ kind }) => kind !== "say");
+  const thought = () => (name ? t("{0} is thinking…", "{0} přemýšlí…", name) : t("Thinking…", "Přemýšlí…"));
   return (
     <div className={css.now} role="status">
       <Symbol size={18} working />
-      {latest ? (
-        <Words entry={latest} />
-      ) : name ? (
-        t("{0} is thinking…", "{0} přemýšlí…", name)
-      ) : (
-        t("Thinking…", "Přemýšlí…")
-      )}
+      {latest ? <Words entry={latest} /> : writing ? t("Writes the answer…", "Píše odpověď…") : thought()}
     </div>
   );
 }

@@ -1,6 +1,6 @@
 import { History, Square } from "lucide-react";
 import type { ReactNode } from "react";
-import { useSteps } from "../../bridge/live";
+import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { isOver, isShown, stopRun } from "../../bridge/runs";
 import { useWaitingRuns } from "../../bridge/waiting";
@@ -62,6 +62,7 @@ function Decision({ task }: { task: Task }) {
 
 function AtWork({ task }: { task: Task }) {
   const { activity, plan } = useSteps(task);
+  const writing = useAnswerText(task) !== "";
   const done = plan.filter(({ status }) => status === "completed").length;
   const stop = (
     <Button size="small" icon={Square} onPress={() => stopRun(task.id)}>
@@ -73,7 +74,7 @@ function AtWork({ task }: { task: Task }) {
       {(name) => (
         <div className={css.doing}>
           {task.status === "running" ? (
-            <DoingNow entries={activity} name={name} />
+            <DoingNow entries={activity} name={name} writing={writing} />
           ) : (
             <p>{t("Waits for its turn…", "Čeká, až přijde na řadu…")}</p>
           )}

@@ -96,12 +96,13 @@ function Facts({ task }: { task: Task }) {
 function State({ task }: { task: Task }) {
   const { name } = useTaking(task);
   const { activity } = useSteps(task);
+  const writing = useAnswerText(task) !== "";
   if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
   if (task.status === "running")
     return (
       <>
         <ToolRequests task={task} name={name} />
-        <DoingNow entries={activity} name={name} />
+        <DoingNow entries={activity} name={name} writing={writing} />
       </>
     );
   if (!isOver(task)) return <p>{t("Waits for its turn…", "Čeká, až přijde na řadu…")}</p>;
