@@ -87,6 +87,7 @@ test.skipIf(!program)(
 
     await open("agents/new");
     await page.getByRole("textbox", { name: "Name" }).fill("Ben");
+    await page.getByRole("switch", { name: /^Works on a copy/ }).press("Space");
     await press("Create the agent");
     await press("New chat");
 
@@ -97,6 +98,9 @@ test.skipIf(!program)(
     await page.getByRole("heading", { name: "Ben is ready and waits for your word" }).waitFor();
     await page.getByRole("link", { name: /^Work.*1/ }).press("Enter");
     await press("Let it start");
+    await page.getByText("These changes are in a copy and wait for you.").waitFor();
+    expect(made("offer.txt")).toBeUndefined();
+    await press("Take them over");
     await page
       .getByRole("list", { name: "Finished work" })
       .getByRole("button", { name: /Write an offer/ })

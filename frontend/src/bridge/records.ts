@@ -28,6 +28,8 @@ export interface Agent {
   effort?: string;
   permission?: "read-only" | "work" | "ask" | "full";
   autoApprove?: boolean;
+  /** Works on a copy of the folder; the person decides about the changes. */
+  isolated?: boolean;
   personalSetup?: boolean | null;
   historyAccess?: "project" | "all" | "off";
   allowedCommands?: string[];

@@ -208,6 +208,11 @@ export const sentences: Record<string, () => string> = {
       "Something is still at work. Try again when it has finished.",
       "Něco se ještě dokončuje. Zkuste to znovu, až to skončí.",
     ),
+  "Work modes need a Claude Code, Codex, Gemini CLI or ACP agent account": () =>
+    t(
+      "This agent may act, and that needs a Claude, ChatGPT or Gemini account. Connect one, or let the agent only answer.",
+      "Tento agent smí jednat a k tomu je potřeba účet Claude, ChatGPT nebo Gemini. Připojte ho, nebo nechte agenta jen odpovídat.",
+    ),
 };
 
 const missingHandle = /^state not managed for field/;

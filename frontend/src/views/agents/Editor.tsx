@@ -141,6 +141,17 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               onChange={(autoApprove) => change({ autoApprove })}
             />
           )}
+          {permission !== "read-only" && (
+            <Toggle
+              label={t("Works on a copy of the folder", "Pracuje na kopii složky")}
+              hint={t(
+                "You look at its changes first, then take them over or drop them.",
+                "Změny si nejdřív prohlédnete, pak je převezmete nebo zahodíte.",
+              )}
+              checked={draft.isolated ?? false}
+              onChange={(isolated) => change({ isolated })}
+            />
+          )}
           {(permission === "ask" || permission === "full") && (
             <Toggle
               label={t("Uses your own setup", "Používá vaše vlastní nastavení")}

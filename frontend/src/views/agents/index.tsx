@@ -113,7 +113,12 @@ function Members() {
 
 export default function Agents({ rest: [id] }: ViewProps) {
   const known = useWorkspace(({ agents }) => agents.find((agent) => agent.id === id));
-  const fresh = useMemo<Agent>(() => ({ id: crypto.randomUUID(), name: "", permission: "ask" }), [id]);
+  // Services with a key only answer; an agent that may act needs an agent program.
+  const canAct = useWorkspace(({ accounts }) => accounts.some(({ method }) => method !== "api" && method !== "ollama"));
+  const fresh = useMemo<Agent>(
+    () => ({ id: crypto.randomUUID(), name: "", permission: canAct ? "ask" : "read-only" }),
+    [id],
+  );
   if (id === "new") return <Editor key={fresh.id} isNew agent={fresh} />;
   return known ? <Editor key={known.id} isNew={false} agent={known} /> : <Members />;
 }
