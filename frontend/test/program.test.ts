@@ -105,6 +105,7 @@ test.skipIf(!program)(
       .getByRole("list", { name: "Finished work" })
       .getByRole("button", { name: /Write an offer/ })
       .press("Enter");
+    await page.getByText("These changes are in your folder.").waitFor();
     await press("Look at them");
     await page.getByText("Two teas for one").waitFor();
     expect(made("offer.txt")).toBe("Two teas for one\n");
