@@ -28,7 +28,8 @@ struct Services {
     providers::SignIns sign_ins;
     store::SearchIndexer search;
     runs::Queue queue;
-    std::jthread job_sweep;  // of what agent programs left behind
+    std::jthread job_sweep;   // of what agent programs left behind
+    std::jthread file_sweep;  // of what the app itself left behind
 };
 
 }  // namespace app

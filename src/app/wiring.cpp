@@ -2,10 +2,12 @@
 #include "accounts/services.h"
 #include "app/services.h"
 #include "app/session.h"
+#include "base/time.h"
 #include "providers/agent_jobs.h"
 #include "providers/sign_in_status.h"
 #include "runs/approval_check.h"
 #include "runs/carry_out.h"
+#include "store/health/profile_files.h"
 #include "store/health/startup_check.h"
 #include "tools/approvals.h"
 
@@ -36,7 +38,12 @@ Services::Services(Session& session)
             [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {
                 runs::carry_out(profile, queue, means, std::move(task), std::move(work));
             }},
-      job_sweep(providers::start_job_sweep(session.folder())) {
+      job_sweep(providers::start_job_sweep(session.folder())),
+      file_sweep([folder = session.folder()] {
+          const std::int64_t now = base::now_seconds();
+          health::remove_abandoned_files(folder, now);
+          health::remove_old_repair_files(folder, now);
+      }) {
     const accounts::Discover ask_program = [folder = session.folder()](const Json& account, const auto&) {
         return providers::discover_sign_in(folder, account);
     };
