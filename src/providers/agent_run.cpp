@@ -90,8 +90,6 @@ void prepare_environment(platform::Program& program, const AgentRun& agent) {
     // git must not take a repository around the folder for the agent's own.
     if (agent.folder.has_relative_path())
         environment["GIT_CEILING_DIRECTORIES"] = agent.folder.parent_path().string();
-    if (agent.program.method == "claude-code" && !agent.is_work)
-        environment["CLAUDE_CODE_SESSION_KIND"] = "bg";
 }
 
 }  // namespace
