@@ -8,6 +8,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/child.h"
+#include "providers/attached_files.h"
 #include "store/messages.h"
 
 namespace providers {
@@ -106,6 +107,7 @@ void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::
         input.system_prompt = write_system_prompt(agent, fixed + additions);
     }
     const std::string content = input.system_prompt.empty() ? prompt + additions : changing;
+    const std::string attached = describe_attached_files(agent);  // files go whole, never line by line
 
     Session& session = agent.session;
     if (session.resumes()) {
@@ -115,13 +117,15 @@ void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::
             remind(is_changed ? changing + additions : changing, messages.back(), session.sent_lines);
         session.sent_lines = add_sent_lines(session.sent_lines, reminder.lines);
         messages = std::move(reminder.messages);
+        if (!attached.empty())
+            messages.insert(messages.end() - 1, Json{{"role", "system"}, {"content", attached}});
         return;
     }
     if (session.is_kept) session.sent_lines = add_sent_lines(nullptr, fingerprint_lines(content));
-    if (base::trim(content).empty()) {
+    if (base::trim(content + attached).empty()) {
         messages.erase(system);
     } else {
-        (*system)["content"] = content;
+        (*system)["content"] = content + attached;
     }
 }
 

@@ -19,6 +19,7 @@ struct Attached {
     std::vector<attachments::ListedFile> files;
     std::string_view header = "The user attached files to this conversation";
     std::string note;
+    bool is_new = false;  // it came with this message
 };
 
 // Those that came with this message, by their path in the folder.
@@ -58,6 +59,7 @@ Attached find_attached(const AgentRun& agent) {
             attached.files.size() == most_listed ? "at least " : "", older);
     }
     attached.header = "The user attached to the latest message";
+    attached.is_new = true;
     attached.files.clear();
     for (const fs::path& path : paths)
         attachments::list_files(attached.folder, path, attached.files, most_listed);
@@ -68,6 +70,7 @@ Attached find_attached(const AgentRun& agent) {
 
 std::string describe_attached_files(const AgentRun& agent) {
     const Attached attached = find_attached(agent);
+    if (agent.session.resumes() && !attached.is_new) return {};
     const std::string_view method = agent.program.method;
     const bool has_commands = agent.is_work && agent.access != "folder" &&
                               (method == "acp" || method == "claude-code" || method == "codex");

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "providers/attached_files.h"
 #include "providers/claude_plugins.h"
 #include "providers/plugin_notes.h"
 #include "store/records.h"
@@ -98,8 +97,7 @@ std::string chat_formatting(const AgentRun& agent) {
 
 // Their order is the order in the prompt.
 constexpr std::string (*paragraphs[])(const AgentRun&) = {
-    describe_attached_files, asked_by_agent,       learned_skills, switched_on,
-    plugins_on_request,      plugins_out_of_reach, chat_formatting};
+    asked_by_agent, learned_skills, switched_on, plugins_on_request, plugins_out_of_reach, chat_formatting};
 
 }  // namespace
 

@@ -51,12 +51,34 @@ TEST_F(Conversation, TheNextMessageGoesOnInTheAgentsOwnSession) {
         return found == arguments.end() ? "none" : *(found + 1);
     };
     EXPECT_EQ(session(1, "--resume"), session(0, "--session-id"));
-    EXPECT_THAT(noted("input").back(), AllOf(HasSubstr("Who am I?"), Not(HasSubstr("I am Ann"))));
+    EXPECT_THAT(last_request(), AllOf(HasSubstr("Who am I?"), Not(HasSubstr("I am Ann"))));
 
     const auto kept = tavrel->folder() / "profiles" / "claude" / "projects" / "work";
     EXPECT_FALSE(std::filesystem::is_empty(kept));
     ask("deleteConversation", {{"id", chat}});
     EXPECT_TRUE(std::filesystem::is_empty(kept));
+}
+
+TEST_F(Conversation, AnAgentGetsTheFilesOfAMessageAndReadsThemAgainLater) {
+    const std::string chat = chat_with("ada");
+    const std::string list = "2 tulips\n2 tulips\n  1 rose";  // repeated lines count
+    const auto send = [&](const char* file, const std::string& content) {
+        base::write_file(home.path / file, content);
+        Json request = message(chat, "ada", "Buy this");
+        request["attachments"] = {home.path / file};
+        return end_of(tavrel->call("create_run", request));
+    };
+    claude_does("keep session\n" + says("Bought"));
+    EXPECT_EQ(send("list.txt", list)["output"], "Bought");
+    EXPECT_THAT(last_request(), HasSubstr(list));
+
+    EXPECT_TRUE(base::flag(send("more.txt", "more:\n" + list), "resumedSession"));
+    EXPECT_THAT(last_request(), AllOf(HasSubstr("more:\n" + list), HasSubstr("1 older attached file")));
+
+    claude_does("use tavrel_files read_attachment {\"path\":\"list.txt\"}\n" + says("Two tulips"));
+    end_of(write(chat, "ada", "How many?"));
+    EXPECT_EQ(noted("answer").back(), list);
+    EXPECT_THAT(last_request(), Not(HasSubstr("tulips")));
 }
 
 TEST_F(Conversation, SixAgentsWorkAtOnceAndTheNextFollows) {

@@ -118,6 +118,16 @@ class Story : public testing::Test {
         }
         return found;
     }
+    // All that the last turn began with, beside the agent's standing instructions.
+    std::string last_request() const {
+        const auto line = base::read_json(noted("input").back().get<std::string>()).value();
+        const auto messages =
+            base::read_json(line["message"]["content"][0]["text"].get<std::string>()).value();
+        std::string text;
+        for (const Json& message : messages)
+            text += message["content"].get<std::string>() + "\n";
+        return text;
+    }
     std::vector<Json> noted(const char* what) const {
         std::vector<Json> found;
         for (const Json& call : claude.calls()) {

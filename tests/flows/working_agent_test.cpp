@@ -39,7 +39,7 @@ TEST_F(WorkingAgent, ChangesFilesThatThePersonSeesAndTakesBack) {
     const Json task = end_of(write(chat_about_garden("work"), "ada", "Plant tulips"));
     ASSERT_EQ(task["status"], "completed") << task["error"];
     const auto after = content_of(garden);
-    EXPECT_EQ(after.at("plan.txt"), "roses and tulips");
+    EXPECT_EQ(after.at("plan.txt"), "roses and tulips\n");
     EXPECT_THAT(task["changes"], UnorderedElementsAre(Json{{"status", "M"}, {"path", "plan.txt"}},
                                                       Json{{"status", "M"}, {"path", "beds/photo.bin"}},
                                                       Json{{"status", "A"}, {"path", "new.txt"}},
@@ -61,7 +61,7 @@ TEST_F(WorkingAgent, WorksInACopyUntilThePersonAppliesIt) {
 
     const Json applied = tavrel->call("merge_run", {{"id", task["id"]}, {"apply", true}});
     EXPECT_EQ(applied["mergedFiles"], 4);
-    EXPECT_EQ(content_of(garden).at("new.txt"), "tulips");
+    EXPECT_EQ(content_of(garden).at("new.txt"), "tulips\n");
     EXPECT_FALSE(content_of(garden).contains("old.txt"));
     EXPECT_FALSE(std::filesystem::exists(base::text(task, "sandbox")));
 
@@ -95,8 +95,8 @@ TEST_F(WorkingAgent, AsksBeforeItStartsAndBeforeItActs) {
     EXPECT_EQ(ended["status"], "completed") << ended["error"];
     const auto after = content_of(garden);
     EXPECT_FALSE(after.contains("weeds.txt"));
-    EXPECT_EQ(after.at("first.txt"), "tulips");
-    EXPECT_EQ(after.at("second.txt"), "roses");
+    EXPECT_EQ(after.at("first.txt"), "tulips\n");
+    EXPECT_EQ(after.at("second.txt"), "roses\n");
 }
 
 TEST_F(WorkingAgent, LeavesNothingBehindWhenTavrelIsKilledAndWorksAgain) {
