@@ -69,6 +69,25 @@ TEST_F(WorkingAgent, WorksInACopyUntilThePersonAppliesIt) {
     EXPECT_EQ(content_of(garden), before);
 }
 
+TEST_F(WorkingAgent, FindsEarlierChatsAndCopiesWhatWasOpenedToIt) {
+    claude_does(says("The red one is called Ophelia"));
+    end_of(write(chat_about_garden("work"), "ada", "Name the roses"));
+    std::filesystem::create_directories(home.path / "archive" / "2025");
+    base::write_file(home.path / "archive" / "2025" / "beds.txt", "north, south");
+    ask("saveAgentFolders", {{"base", home.path / "archive"}, {"allowed", {"2025"}}});
+
+    claude_does(
+        "use tavrel_history search_history {\"query\":\"ophelia\"}\n"
+        "use tavrel_projects copy_project {\"project\":\"2025\"}\n" +
+        says("Found"));
+    const Json task = end_of(write(chat_about_garden("work"), "ada", "What do we know?"));
+    EXPECT_EQ(task["status"], "completed") << task["error"];
+    EXPECT_THAT(noted("answer"), ElementsAre(HasSubstr("The red one is called Ophelia"), HasSubstr("2025")));
+    EXPECT_EQ(content_of(garden).at("beds.txt"), "north, south");
+    tavrel->call("revert_run", {{"id", task["id"]}});
+    EXPECT_EQ(content_of(garden), before);
+}
+
 TEST_F(WorkingAgent, AsksBeforeItStartsAndBeforeItActs) {
     claude_does("ask weeds.txt nettles\nask first.txt tulips\nask second.txt roses\n" + says("Done"));
     const Json task = write(chat_about_garden("ask", {{"autoApprove", false}}), "ada", "Plant tulips");
