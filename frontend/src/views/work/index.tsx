@@ -5,7 +5,7 @@ import { Finished } from "./Finished";
 import { Now } from "./Now";
 import { Run } from "./Run";
 
-/** `#/work` is what goes on now, `#/work/ID` one run, `#/work/all` the list alone in a narrow window. */
+/** Without an id what goes on now; with one a run, and with "all" the list alone in a narrow window. */
 export default function Work({ rest: [place] }: ViewProps) {
   const id = place === "all" ? undefined : place;
   return (
