@@ -56,16 +56,15 @@ void stage_conversation(Connection& db, std::string_view job, const ImportedConv
         job, conversation.id, Blob{seal_payload(to_json(conversation))});
 }
 
-void delete_staged(Connection& db, std::string_view job) {
-    db.run("DELETE FROM staged WHERE job_id=?1", job);
-}
-
 Json staged_samples(Connection& db, std::string_view job, std::uint32_t offset) {
     Json samples = Json::array();
     Rows page = db.query("SELECT payload FROM staged WHERE job_id=?1 ORDER BY id LIMIT 20 OFFSET ?2", job,
                          std::int64_t{offset});
-    while (page.next())
-        samples.push_back(open_payload(page.text(0)));
+    while (page.next()) {
+        Json sample = open_payload(page.text(0));
+        // Of what is being committed only the id is left.
+        if (!sample.is_null()) samples.push_back(std::move(sample));
+    }
     Rows count = db.query("SELECT count(*) FROM staged WHERE job_id=?1", job);
     count.next();
     return {{"samples", std::move(samples)}, {"total", count.integer(0)}};

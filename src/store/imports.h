@@ -11,6 +11,8 @@
 
 namespace store {
 
+class Workspace;
+
 // A message and a conversation as an import reads them from its source. Times and source data are carried
 // along as the source wrote them.
 struct ImportedMessage {
@@ -39,15 +41,18 @@ struct ImportedConversation {
 // Until the person confirms an import, its conversations wait beside the workspace. They do not outlive the
 // next start.
 void stage_conversation(Connection& db, std::string_view job, const ImportedConversation& conversation);
-void delete_staged(Connection& db, std::string_view job);
 Json staged_samples(Connection& db, std::string_view job,
                     std::uint32_t offset);  // {samples, total}, 20 at most
 void map_staged(Connection& db, std::string_view job, std::string_view conversation,
                 std::string_view project);
 
+// These two can take long, and take the lock themselves, a few milliseconds at a time.
+void delete_staged(Workspace& workspace, std::string_view job);
+
 // Moves the staged conversations into the workspace, all or none, and merges them with what is there: nothing
 // that was saved is ever shortened. Gives the report. Their words are indexed afterwards, in the background.
-Json commit_import(Connection& db, std::string_view job, std::string_view project,
+// Once begun, it leaves nothing staged, however it ends.
+Json commit_import(Workspace& workspace, std::string_view job, std::string_view project,
                    const std::atomic<bool>& cancelled);
 
 // The document that a conversation is exported as, and that an import reads again.

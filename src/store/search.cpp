@@ -65,6 +65,12 @@ std::string match_expression(std::string_view query) {
     return expression;
 }
 
+void index_later(Connection& db, IndexPart::Source source, std::int64_t first_row, std::int64_t last_row) {
+    if (first_row > last_row) return;
+    db.derived<IndexWork>().parts.push_back({source, first_row - 1, last_row});
+    db.search_wanted();
+}
+
 }  // namespace
 
 // The index keeps no copy of the texts. To take an entry out, its text is needed again, so replaceable
@@ -176,10 +182,12 @@ IndexState index_state(Connection& db) {
     return work.is_incomplete ? IndexState::failed : IndexState::complete;
 }
 
+void index_conversations_later(Connection& db, std::int64_t first_row, std::int64_t last_row) {
+    index_later(db, IndexPart::conversations, first_row, last_row);
+}
+
 void index_messages_later(Connection& db, std::int64_t first_row, std::int64_t last_row) {
-    if (first_row > last_row) return;
-    db.derived<IndexWork>().parts.push_back({IndexPart::messages, first_row - 1, last_row});
-    db.search_wanted();
+    index_later(db, IndexPart::messages, first_row, last_row);
 }
 
 void index_all_later(Connection& db) {

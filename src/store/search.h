@@ -32,8 +32,9 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
 enum class IndexState { building, complete, failed };
 IndexState index_state(Connection& db);
 
-// For the words of very many messages, after the transaction that wrote these rows, both included: the
-// background thread indexes them.
+// For the words of very many rows, after the transaction that wrote them, both ends included: the background
+// thread indexes them.
+void index_conversations_later(Connection& db, std::int64_t first_row, std::int64_t last_row);
 void index_messages_later(Connection& db, std::int64_t first_row, std::int64_t last_row);
 
 // After the contents of the file were replaced.

@@ -55,7 +55,9 @@ const Source& source_of(IndexPart::Source source) {
         {"SELECT c.rowid,c.id,c.payload,o.payload FROM conversations c LEFT JOIN organization o ON "
          "o.conversation_id=c.id WHERE c.rowid>?1 AND c.rowid<=?2 ORDER BY c.rowid",
          read_conversation},
-        {"SELECT rowid,conversation_id,payload FROM messages WHERE rowid>?1 AND rowid<=?2 ORDER BY rowid",
+        // An import writes messages before their conversations.
+        {"SELECT rowid,conversation_id,payload FROM messages WHERE rowid>?1 AND rowid<=?2 AND "
+         "EXISTS(SELECT 1 FROM conversations WHERE id=conversation_id) ORDER BY rowid",
          read_message},
         {"SELECT rowid,id,payload FROM agents WHERE rowid>?1 AND rowid<=?2 ORDER BY rowid",
          read_record<Table::agents>},

@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "store/import_steps.h"
 #include "store/records.h"
 #include "store/task_states.h"
 #include "store/titles.h"
@@ -145,16 +146,12 @@ void mark_interrupted_work(Connection& db) {
     }
 }
 
-void drop_staged_imports(Connection& db) {
-    db.run("DELETE FROM main.staged");
-}
-
 }  // namespace
 
 const std::vector<StartupStep>& startup_steps() {
     static const std::vector<StartupStep> steps = {
         add_first_records,     drop_placeholder_accounts, retitle_imported_sessions,
-        mark_interrupted_work, drop_staged_imports,
+        mark_interrupted_work, note_abandoned_imports,
     };
     return steps;
 }

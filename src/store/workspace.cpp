@@ -1,6 +1,7 @@
 #include "store/workspace.h"
 
 #include "base/failure.h"
+#include "store/import_steps.h"
 #include "store/record_index.h"
 #include "store/search.h"
 
@@ -54,7 +55,9 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::f
         fill_record_index(*db, Table::settings);
     }
     may_write();
-    db->script("PRAGMA journal_mode=WAL; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
+    db->script(
+        "PRAGMA journal_mode=WAL; PRAGMA journal_size_limit=67108864; PRAGMA foreign_keys=ON; "
+        "PRAGMA secure_delete=ON;");
     if (version == 0) {
         Savepoint savepoint{*db, "schema"};
         if (version_of(*db) == 0) db->script(schema);  // else another process was faster
@@ -88,7 +91,10 @@ void recover(Connection& db) {
 
 Workspace::Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& later,
                      const std::function<void()>& may_write)
-    : file_(file), first_(file), connection_(open(file, may_write)) {
+    : file_(file),
+      first_(file),
+      connection_(open(file, may_write)),
+      log_(std::make_unique<LogUpkeep>(*connection_, mutex_)) {
     if (first_) {
         for (const StartupStep step : startup_steps())
             step(*connection_);
@@ -96,6 +102,17 @@ Workspace::Workspace(const std::filesystem::path& file, const std::vector<Startu
             step(*connection_);
     }
     connection_->keep_log_on_close(false);
+    if (!connection_->derived<AbandonedImports>().jobs.empty())
+        clearing_ = std::jthread{[this](const std::stop_token& stop) { clear_left_imports(stop); }};
+}
+
+void Workspace::clear_left_imports(const std::stop_token& stop) {
+    const std::lock_guard alone{importing_};
+    try {
+        clear_abandoned_imports(*this, stop);
+    } catch (const Failure&) {
+        // The next import, or the next start, tries again.
+    }
 }
 
 Workspace::FirstOpener::FirstOpener(const std::filesystem::path& file)
@@ -132,6 +149,18 @@ std::unique_ptr<Connection> open_read_only(const std::filesystem::path& file) {
     auto db = std::make_unique<Connection>(file, Connection::read_only);
     open_record_index(*db);
     return db;
+}
+
+void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy) {
+    open_read_only(file)->run("VACUUM INTO ?1", copy.native());
+    Connection db{copy, Connection::read_write};
+    if (!has_schema(db) || !db.query("SELECT 1 FROM staged").next()) return;
+    db.script(R"(
+        PRAGMA synchronous=OFF;
+        DELETE FROM messages WHERE conversation_id NOT IN (SELECT id FROM conversations);
+        DELETE FROM source_records WHERE conversation_id NOT IN (SELECT id FROM conversations);
+        DELETE FROM staged;
+        VACUUM;)");
 }
 
 bool has_schema(Connection& db) {

@@ -6,6 +6,7 @@
 #include "base/fair_mutex.h"
 #include "platform/file_lock.h"
 #include "store/connection.h"
+#include "store/log_upkeep.h"
 #include "store/startup.h"
 
 namespace store {
@@ -41,9 +42,17 @@ class Workspace {
     // For background work that holds the lock in short steps: whether somebody is waiting for it.
     bool is_wanted() { return mutex_.is_wanted(); }
 
+    // Between the steps of background work that writes very much, without the lock: the disk keeps up.
+    void wait_for_disk() { log_->wait_while_long(); }
+
+    // Held by whoever commits an import or clears one away; taken before the lock.
+    std::mutex& importing() { return importing_; }
+
     const std::filesystem::path& file() const { return file_; }
 
   private:
+    void clear_left_imports(const std::stop_token& stop);
+
     // Only the first to open the file for writing settles what was left unfinished: beside it, that work may
     // be going on.
     class FirstOpener {
@@ -61,10 +70,16 @@ class Workspace {
     FirstOpener first_;
     base::FairMutex mutex_;
     std::unique_ptr<Connection> connection_;
+    std::unique_ptr<LogUpkeep> log_;
+    std::mutex importing_;
+    std::jthread clearing_;  // what an import left that was under way when the program ended
 };
 
 // A second, reading connection to the same file, for heavy reading and for tool servers.
 std::unique_ptr<Connection> open_read_only(const std::filesystem::path& file);
+
+// The one way to copy a workspace that may be in use. Imports that are under way stay out of the copy.
+void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy);
 
 // Whether a database has all the tables of a workspace.
 bool has_schema(Connection& db);

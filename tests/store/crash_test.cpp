@@ -1,9 +1,12 @@
 #include <csignal>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include "base/failure.h"
+#include "store/import_steps.h"
+#include "store/imports.h"
 #include "store/records.h"
 #include "test_workspace.h"
 
@@ -82,6 +85,89 @@ TEST(Crash, LosesNoAnsweredRecordAndStopsNoStart) {
         Rows check = db->query("PRAGMA integrity_check");
         ASSERT_TRUE(check.next() && check.text(0) == "ok");
     }
+}
+
+ImportedConversation imported(const std::string& id, int messages) {
+    ImportedConversation conversation{.id = id, .source_id = id, .provider = "openai", .account_id = "a"};
+    for (int i = 0; i < messages; ++i) {
+        const std::string message = id + "-" + std::to_string(i);
+        conversation.messages.push_back(
+            {.id = message, .source_id = message, .role = "user", .text = std::string(500, 'x')});
+    }
+    return conversation;
+}
+
+TEST(Crash, LeavesAnImportWholeOrNotAtAll) {
+    constexpr int conversations = 40;
+    TestWorkspace test;
+    test.workspace.reset();
+    for (int round = 0; round < rounds(); ++round) {
+        int begun[2];
+        ASSERT_EQ(::pipe(begun), 0);
+        const pid_t importer = start([&] {
+            Workspace workspace{test.file()};
+            const std::atomic<bool> cancelled = false;
+            for (int job = 0;; ++job) {
+                // Every second conversation is there from the second job on, and gets more messages.
+                const std::string name = std::to_string(round) + "-" + std::to_string(job);
+                for (int i = 0; i < conversations; ++i) {
+                    const std::string id =
+                        i % 2 ? "shared-" + std::to_string(i) : name + "-" + std::to_string(i);
+                    ImportedConversation conversation = imported(id, 10);
+                    if (i % 2) conversation.messages.push_back(imported(name + "-" + id, 1).messages[0]);
+                    stage_conversation(*workspace.lock(), name, conversation);
+                }
+                if (::write(begun[1], "x", 1) != 1) return;
+                commit_import(workspace, name, "", cancelled);
+            }
+        });
+        ::close(begun[1]);
+        char byte = 0;
+        for (int jobs = 0; jobs <= round % 3; ++jobs)
+            ASSERT_EQ(::read(begun[0], &byte, 1), 1);
+        ::usleep(static_cast<useconds_t>(round * 7919 % 60'000));
+        ::kill(importer, SIGKILL);
+        ended_well(importer);
+        ::close(begun[0]);
+
+        ASSERT_NO_THROW(test.open_again());
+        {
+            const std::lock_guard alone{test.workspace->importing()};
+            clear_abandoned_imports(*test.workspace);
+        }
+        auto db = test.lock();
+        const auto number = [&](const char* sql) {
+            Rows rows = db->query(sql);
+            return rows.next() ? rows.integer(0) : -1;
+        };
+        ASSERT_EQ(number("SELECT count(*) FROM staged"), 0);
+        const std::int64_t own = number("SELECT count(*) FROM conversations WHERE id NOT LIKE 'shared-%'");
+        const std::int64_t jobs = own / (conversations / 2);
+        ASSERT_EQ(own % (conversations / 2), 0) << "round " << round;
+        const std::int64_t shared = jobs > 0 ? conversations / 2 : 0;
+        ASSERT_EQ(number("SELECT count(*) FROM messages"), own * 10 + shared * (10 + jobs));
+        ASSERT_FALSE(db->query("PRAGMA foreign_key_check").next());
+        Rows check = db->query("PRAGMA integrity_check");
+        ASSERT_TRUE(check.next() && check.text(0) == "ok");
+    }
+}
+
+// Whoever writes without pause does not keep the log from being folded into the file.
+TEST(Log, BeginsAnewWhileSomebodyWrites) {
+    TestWorkspace test;
+    const std::filesystem::path log = test.file().native() + "-wal";
+    const auto beginning = [&] {
+        std::string header(32, '\0');
+        std::ifstream{log}.read(header.data(), 32);
+        return header;
+    };
+    save_record(*test.lock(), Table::tasks, task(0));
+    const std::string first = beginning();
+    Json large = task(1);
+    large["prompt"] = std::string(200'000, 'x');
+    while (beginning() == first)
+        save_record(*test.lock(), Table::tasks, large);
+    EXPECT_LT(std::filesystem::file_size(log), 100 << 20);
 }
 
 TEST(Processes, WriteAndReadTheSameFileAtOnce) {

@@ -1,9 +1,12 @@
 #include "store/imports.h"
 
+#include <future>
 #include <gmock/gmock.h>
+#include <set>
 
 #include "failure_of.h"
 #include "store/conversations.h"
+#include "store/import_preparation.h"
 #include "store/messages.h"
 #include "store/organization.h"
 #include "store/records.h"
@@ -51,14 +54,17 @@ struct Imports : testing::Test {
     Json commit(const std::vector<ImportedConversation>& conversations, std::string_view project = "") {
         for (const ImportedConversation& item : conversations)
             stage_conversation(db, "job", item);
-        return commit_import(db, "job", project, cancelled);
+        return commit_import(*test.workspace, "job", project, cancelled);
+    }
+    void create_chat(const char* id) {
+        db.run("INSERT INTO conversations VALUES(?1,'account','openai',?2)", id,
+               Blob{seal_payload({{"id", id}})});
     }
     std::string project_of(const char* id) { return load_organization(db, id)->at("projectId"); }
     int staged() { return staged_samples(db, "job", 0)["total"]; }
 
     TestWorkspace test;
-    store::Workspace::Guard guard = test.lock();
-    Connection& db = *guard;
+    Connection& db = *test.lock();  // nobody else uses it
     std::atomic<bool> cancelled = false;
 };
 
@@ -127,16 +133,65 @@ TEST_F(Imports, FileConversationsIntoProjects) {
 }
 
 TEST_F(Imports, ChangeNothingWhenCancelledOrUnreadable) {
-    cancelled = true;
-    EXPECT_EQ(failure_of([&] { commit({conversation("a", {})}); }),
-              "Import cancelled; no history changes committed");
-    EXPECT_EQ(staged(), 1);
-    cancelled = false;
-    db.run("INSERT INTO staged(job_id,id,payload) VALUES('job','b',?1)", Blob{seal_payload({{"id", "b"}})});
-    EXPECT_EQ(failure_of([&] { commit({}); }), "Invalid staged data");
-    EXPECT_FALSE(conversation_exists(db, "a"));
-    EXPECT_EQ(staged(), 2);
-    EXPECT_EQ(load_record(db, Table::import_jobs, "job")->at("status"), "ready");
+    commit({conversation("old", {message("1", "Hello")})});
+    const Json before = load_messages(db, "old");
+    const auto rows = [&](const char* table) {
+        Rows found = db.query("SELECT count(*) FROM " + std::string{table});
+        return found.next() ? found.integer(0) : -1;
+    };
+    // By then the messages of the first two are written.
+    const auto fail = [&] {
+        db.run("INSERT INTO staged(job_id,id,payload) VALUES('job','z',?1)",
+               Blob{seal_payload({{"id", "z"}})});
+        commit({conversation("a", {message("2", "new")}),
+                conversation("old", {message("1", "Hello there"), message("3", "more")})});
+    };
+    for (const char* const sentence :
+         {"Invalid staged data", "Import cancelled; no history changes committed"}) {
+        EXPECT_EQ(failure_of(fail), sentence);
+        EXPECT_FALSE(conversation_exists(db, "a"));
+        EXPECT_EQ(load_messages(db, "old"), before);
+        EXPECT_EQ(rows("messages"), 1);
+        EXPECT_EQ(rows("source_records"), 1);
+        EXPECT_EQ(staged(), 0);
+        cancelled = true;
+    }
+}
+
+TEST_F(Imports, ShowAllAtOnceWhileOthersWork) {
+    constexpr int conversations = 300;
+    for (int i = 0; i < conversations; ++i) {
+        const std::string id = std::to_string(i);
+        stage_conversation(db, "job", conversation(id, {message(id + "a", "one"), message(id + "b", "two")}));
+    }
+    create_chat("chat");
+    std::future<Json> import = std::async(
+        std::launch::async, [&] { return commit_import(*test.workspace, "job", "garden", cancelled); });
+    std::set<std::size_t> seen;
+    while (!seen.contains(conversations + 1)) {
+        const auto guard = test.lock();
+        append_message(db, "chat", "user", "meanwhile", nullptr);
+        seen.insert(all_conversations(db)->size());
+        if (import.wait_for(std::chrono::seconds{0}) == std::future_status::ready) break;
+    }
+    EXPECT_EQ(import.get(), report(conversations, 2 * conversations));
+    seen.insert(all_conversations(db)->size());
+    EXPECT_THAT(seen, testing::IsSubsetOf({std::size_t{1}, std::size_t{conversations + 1}}));
+    EXPECT_EQ(load_messages(db, "7")["messages"].size(), 2);
+    EXPECT_FALSE(db.query("PRAGMA foreign_key_check").next());
+}
+
+TEST_F(Imports, StayOutOfCopiesUntilTheyAreDone) {
+    commit({conversation("old", {message("1", "Hello")})});
+    stage_conversation(db, "job", conversation("a", {message("2", "new")}));
+    stage_conversation(db, "job", conversation("old", {message("3", "more")}));
+    prepare_import(*test.workspace, "job", [] {});
+    const auto copy = test.folder.path / "copy.sqlite3";
+    copy_workspace(test.file(), copy);
+    Connection copied{copy, Connection::read_only};
+    EXPECT_FALSE(copied.query("PRAGMA foreign_key_check").next());
+    EXPECT_FALSE(copied.query("SELECT 1 FROM staged").next());
+    EXPECT_EQ(load_messages(copied, "old"), load_messages(db, "old"));
 }
 
 TEST_F(Imports, ShowTwentyStagedConversationsAtATime) {
@@ -150,7 +205,7 @@ TEST_F(Imports, ShowTwentyStagedConversationsAtATime) {
     EXPECT_EQ(first["samples"][0]["messages"].size(), 1);
     EXPECT_EQ(staged_samples(db, "job", 20)["samples"][0]["id"], "30");
     EXPECT_EQ(staged_samples(db, "job", 99), (Json{{"samples", Json::array()}, {"total", 25}}));
-    delete_staged(db, "job");
+    delete_staged(*test.workspace, "job");
     EXPECT_EQ(staged(), 0);
     EXPECT_EQ(staged_samples(db, "other", 0)["total"], 1);
 }

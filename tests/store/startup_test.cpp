@@ -66,7 +66,6 @@ TEST(Startup, MarksWorkThatWasInterrupted) {
     auto db = test.lock();
     for (const auto& [table, record, expected] : cases)
         EXPECT_EQ(*load_record(*db, table, base::text(record, "id")), expected.is_null() ? record : expected);
-    EXPECT_FALSE(db->query("SELECT 1 FROM staged").next());
 }
 
 TEST(Startup, DropsPlaceholderAccountsOnceWhenNothingUsesThem) {

@@ -40,7 +40,7 @@ fs::path make_copy(const fs::path& workspace, const std::string& beginning) {
     // SQLite fills an empty file, which keeps its access rights.
     base::or_say("Cannot create backup directory", [&] { base::write_file(copy, ""); });
     try {
-        store::open_read_only(workspace)->run("VACUUM INTO ?1", copy.native());
+        store::copy_workspace(workspace, copy);
     } catch (...) {
         std::error_code ignored;
         fs::remove(copy, ignored);

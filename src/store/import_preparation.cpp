@@ -1,0 +1,231 @@
+#include "store/import_preparation.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/parallel.h"
+#include "store/conversations.h"
+#include "store/import_steps.h"
+#include "store/quick_record.h"
+
+namespace store {
+
+namespace {
+
+using Members = std::initializer_list<const char*>;
+
+void check_texts(const Json& staged, Members required, Members optional) {
+    const bool valid =
+        staged.is_object() &&
+        std::ranges::all_of(required,
+                            [&](const char* key) { return base::member(staged, key).is_string(); }) &&
+        std::ranges::all_of(optional, [&](const char* key) {
+            const Json& value = base::member(staged, key);
+            return value.is_null() || value.is_string();
+        });
+    if (!valid) throw Failure{"Invalid staged data"};
+}
+
+Json with_members(const Json& staged, Members keys) {
+    Json chosen = Json::object();
+    for (const char* const key : keys)
+        chosen[key] = base::member(staged, key);
+    return chosen;
+}
+
+Json message_of(const Json& staged) {
+    check_texts(staged, {"id", "sourceId", "role", "text"}, {"parentId"});
+    if (!staged.contains("timestamp") || !staged.contains("metadata")) throw Failure{"Invalid staged data"};
+    return with_members(staged, {"id", "sourceId", "parentId", "role", "text", "timestamp", "metadata"});
+}
+
+Json header_of(const Json& staged) {
+    check_texts(staged, {"id", "sourceId", "provider", "accountId", "title"}, {"currentNode"});
+    if (!base::member(staged, "messages").is_array()) throw Failure{"Invalid staged data"};
+    Json header = with_members(
+        staged, {"id", "sourceId", "title", "timestamp", "currentNode", "accountId", "provider"});
+    header["type"] = "imported";
+    header["warnings"] = base::texts(staged, "warnings");
+    return header;
+}
+
+struct SealedMessage {
+    Json message;
+    std::size_t position;
+    std::string sealed;
+};
+
+// One staged conversation in the form in which it will be stored.
+struct Sealed {
+    explicit Sealed(std::string_view row) {
+        const Json staged = open_payload(row);
+        const Json header = header_of(staged);
+        ready = {.id = header["id"],
+                 .account = header["accountId"],
+                 .provider = header["provider"],
+                 .header = seal_payload(header),
+                 .project = base::optional_text(staged, "destinationProject")};
+        const Json& raw = base::member(staged, "raw");
+        source_hash = base::sha256_hex(ready.id + ':' + base::write_json(raw));
+        source = seal_payload(raw);
+        for (const Json& message : staged["messages"]) {
+            Json stored = message_of(message);
+            std::string sealed = seal_payload(stored);
+            messages.push_back({std::move(stored), messages.size(), std::move(sealed)});
+        }
+    }
+    ReadyConversation ready;
+    std::string source_hash;
+    std::string source;
+    std::vector<SealedMessage> messages;
+};
+
+// The next staged conversations in the order of their ids, prepared on all processors.
+class StagedRows {
+  public:
+    StagedRows(Connection& reader, std::string_view job) : reader_(reader), job_(job) {}
+
+    std::vector<std::unique_ptr<Sealed>> next() {
+        constexpr std::size_t most_rows = 32;
+        constexpr std::size_t enough_bytes = 1 << 20;
+        std::vector<std::string> staged;
+        std::size_t bytes = 0;
+        Rows rows =
+            reader_.query("SELECT id,payload FROM staged WHERE job_id=?1 AND id>?2 ORDER BY id", job_, last_);
+        while (staged.size() < most_rows && bytes < enough_bytes && rows.next()) {
+            last_ = rows.text(0);
+            staged.push_back(rows.text_copy(1));
+            bytes += staged.back().size();
+        }
+        std::vector<std::unique_ptr<Sealed>> sealed(staged.size());
+        base::in_parallel(staged.size(),
+                          [&](std::size_t i) { sealed[i] = std::make_unique<Sealed>(staged[i]); });
+        return sealed;
+    }
+
+  private:
+    Connection& reader_;
+    std::string_view job_;
+    std::string last_;
+};
+
+// Leaves the messages that the workspace does not have yet.
+void sort_out_known(Connection& reader, Sealed& conversation) {
+    ReadyConversation& ready = conversation.ready;
+    ready.is_new = !conversation_exists(reader, ready.id);
+    if (ready.is_new) return;
+    std::erase_if(conversation.messages, [&](SealedMessage& item) {
+        Rows rows = reader.query("SELECT conversation_id,payload FROM messages WHERE id=?1",
+                                 base::text(item.message, "id"));
+        if (!rows.next()) return false;
+        if (rows.text(0) == ready.id &&
+            QuickRecord{rows.text(1)}.text("text") != base::text(item.message, "text"))
+            ready.differing.push_back(std::move(item.message));
+        return true;
+    });
+}
+
+std::int64_t last_message_row(Connection& db) {
+    Rows rows = db.query("SELECT coalesce(max(rowid),0) FROM messages");
+    rows.next();
+    return rows.integer(0);
+}
+
+class Writer {
+  public:
+    Writer(Workspace& workspace, std::string_view job, Preparation& result)
+        : workspace_(workspace), job_(job), result_(result) {}
+
+    void write(Sealed& conversation, const std::function<void()>& check_wish) {
+        ReadyConversation& ready = conversation.ready;
+        const std::string place = ready.is_new ? ready.id : waiting_place(ready.id);
+        auto next = conversation.messages.begin();
+        for (bool is_done = false; !is_done;) {
+            check_wish();
+            ImportStep step{workspace_};
+            const std::int64_t before = last_message_row(*step);
+            while (next != conversation.messages.end() && !step.is_long())
+                ready.new_messages += add(*step, place, *next++);
+            is_done = next == conversation.messages.end();
+            if (is_done) finish(*step, place, conversation);
+            note_rows(before + 1, last_message_row(*step));
+            step.commit();
+        }
+        result_.conversations.push_back(std::move(ready));
+    }
+
+  private:
+    // True for a new message.
+    bool add(Connection& db, const std::string& place, const SealedMessage& item) {
+        db.run("INSERT OR IGNORE INTO messages(id,conversation_id,position,payload) VALUES(?1,?2,?3,?4)",
+               base::text(item.message, "id"), place, item.position, Blob{item.sealed});
+        if (db.changed_rows() > 0) return true;
+        merge_message(db, place, item.message, result_.counts);
+        return false;
+    }
+
+    // The staged text is not needed any more, and the next messages can use its space.
+    void finish(Connection& db, const std::string& place, const Sealed& conversation) {
+        db.run("INSERT OR IGNORE INTO source_records(hash,conversation_id,payload) VALUES(?1,?2,?3)",
+               conversation.source_hash, place, Blob{conversation.source});
+        db.run("UPDATE staged SET payload=?3 WHERE job_id=?1 AND id=?2", job_, conversation.ready.id,
+               Blob{seal_payload(nullptr)});
+        // The contents of the workspace were replaced meanwhile.
+        if (db.changed_rows() == 0) throw Failure{database_failure};
+    }
+
+    void note_rows(std::int64_t first, std::int64_t last) {
+        auto& ranges = result_.message_rows;
+        if (first > last) return;
+        if (!ranges.empty() && ranges.back().last + 1 == first) {
+            ranges.back().last = last;
+        } else {
+            ranges.push_back({first, last});
+        }
+    }
+
+    Workspace& workspace_;
+    std::string_view job_;
+    Preparation& result_;
+};
+
+}  // namespace
+
+bool merge_message(Connection& db, std::string_view conversation, const Json& message, MergeCounts& counts) {
+    const std::string_view id = base::text(message, "id");
+    std::optional<Json> stored;
+    {
+        Rows rows =
+            db.query("SELECT payload FROM messages WHERE id=?1 AND conversation_id=?2", id, conversation);
+        if (rows.next()) stored = open_payload(rows.text(0));
+    }
+    const std::string_view text = base::text(message, "text");
+    if (!stored || base::text(*stored, "text") == text)
+        return false;  // null: it belongs to another conversation
+    if (base::member(*stored, "role") != message["role"] || !text.starts_with(base::text(*stored, "text"))) {
+        ++counts.conflicts;
+        return false;
+    }
+    (*stored)["text"] = text;
+    db.run("UPDATE messages SET payload=?2 WHERE id=?1", id, Blob{seal_payload(*stored)});
+    ++counts.updated;
+    return true;
+}
+
+Preparation prepare_import(Workspace& workspace, std::string_view job,
+                           const std::function<void()>& check_wish) {
+    Preparation result;
+    Connection reader{workspace.file(), Connection::read_only};
+    StagedRows staged{reader, job};
+    Writer writer{workspace, job, result};
+    for (auto conversations = staged.next(); !conversations.empty(); conversations = staged.next()) {
+        for (const auto& conversation : conversations) {
+            sort_out_known(reader, *conversation);
+            writer.write(*conversation, check_wish);
+        }
+    }
+    return result;
+}
+
+}  // namespace store

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <chrono>
+#include <stop_token>
+
+#include "store/workspace.h"
+
+namespace store {
+
+// Messages are only ever found through their conversation. So an import writes its messages beforehand, in
+// short steps between which everybody else gets the lock, and its last step only adds the conversations.
+// Until then its staged rows tell what has to be taken back when it ends early.
+
+// New messages for a conversation that exists wait under this name instead.
+std::string waiting_place(std::string_view conversation);
+
+// One such step: a transaction whose messages need no conversation yet. It waits for no disk, because the
+// last step does so for all that was written before it.
+class ImportStep {
+  public:
+    explicit ImportStep(Workspace& workspace);
+    Connection& operator*() const { return *guard_; }
+    bool is_long() const { return Clock::now() > end_; }
+    void commit() { savepoint_.release(); }
+
+  private:
+    using Clock = std::chrono::steady_clock;
+    class LooseRules {
+      public:
+        explicit LooseRules(Connection& db);
+        ~LooseRules();
+        LooseRules(const LooseRules&) = delete;
+
+      private:
+        Connection& db_;
+    };
+    Workspace::Guard guard_;
+    Clock::time_point end_;
+    LooseRules rules_;
+    Savepoint savepoint_;
+};
+
+// Takes back what a job has staged and prepared. The caller holds `workspace.importing()`.
+void clear_import(Workspace& workspace, std::string_view job, const std::stop_token& stop = {});
+
+// Imports that were under way when the program ended. They can be large, so the start only notes them.
+struct AbandonedImports {
+    std::vector<std::string> jobs;
+};
+void note_abandoned_imports(Connection& db);
+void clear_abandoned_imports(Workspace& workspace, const std::stop_token& stop = {});  // the same
+
+}  // namespace store
