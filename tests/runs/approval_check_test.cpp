@@ -80,6 +80,8 @@ TEST_F(ApprovalCheck, WritesThePersonsMessageOnce) {
     for (const char* const again : {"continued", "switchedForTask", "resumeRetry"})
         EXPECT_EQ(check({{again, true}}), "");
     EXPECT_EQ(check({{"triedAccounts", {"other"}}}), "");
+    for (const char* const asked_by_the_app : {"reviewOf", "memorySummary"})
+        EXPECT_EQ(check({{asked_by_the_app, "x"}}), "");
     EXPECT_EQ(messages(), 0u);
     EXPECT_EQ(check(Json::object()), "");
     EXPECT_EQ(after["userMessageFor"], "t");
