@@ -53,6 +53,17 @@ std::vector<std::string> last_steps(const Json& activity) {
     return lines;
 }
 
+std::string describe(const Json& task, const std::vector<Change>& changed) {
+    std::string text =
+        "Continue from where it stopped: do not redo finished work and do not undo its changes.";
+    add_plan(text, base::array(task, "plan"));
+    add_section(text, "Files it already changed:", file_lines(changed));
+    add_section(text, "Its last steps:", last_steps(base::array(task, "activity")));
+    const std::string_view words = base::trim(base::text(task, "partialOutput"));
+    if (!words.empty()) text += fmt::format("\n\nIts last words:\n{}", base::last_characters(words, 1500));
+    return text;
+}
+
 }  // namespace
 
 std::vector<Change> changed_files(const std::filesystem::path& profile, const Json& task) {
@@ -69,16 +80,11 @@ std::vector<Change> changed_files(const std::filesystem::path& profile, const Js
 }
 
 std::string handoff_text(const Json& task, const std::vector<Change>& changed) {
-    std::string text =
-        "Another account started this request and hit its usage limit. Continue from where it stopped: do "
-        "not "
-        "redo finished work and do not undo its changes.";
-    add_plan(text, base::array(task, "plan"));
-    add_section(text, "Files it already changed:", file_lines(changed));
-    add_section(text, "Its last steps:", last_steps(base::array(task, "activity")));
-    const std::string_view words = base::trim(base::text(task, "partialOutput"));
-    if (!words.empty()) text += fmt::format("\n\nIts last words:\n{}", base::last_characters(words, 1500));
-    return text;
+    return "Another account started this request and hit its usage limit. " + describe(task, changed);
+}
+
+std::string progress_text(const Json& task, const std::vector<Change>& changed) {
+    return "An earlier run worked on this request and ended before it was done. " + describe(task, changed);
 }
 
 }  // namespace runs

@@ -14,7 +14,11 @@ namespace runs {
 // never while the workspace is locked.
 std::vector<restore_points::Change> changed_files(const std::filesystem::path& profile, const Json& task);
 
-// Tells the next run what is done, what is left and what was changed.
+// Tells another account, which goes on because this one can't, what is done, what is left and what was
+// changed.
 std::string handoff_text(const Json& task, const std::vector<restore_points::Change>& changed);
+
+// The same for going on after any other end.
+std::string progress_text(const Json& task, const std::vector<restore_points::Change>& changed);
 
 }  // namespace runs

@@ -33,7 +33,7 @@ Earlier read_earlier(store::Profile& profile, const std::string& id) {
     const Record task = store::load_record(*profile.workspace.lock(), Table::tasks, id);
     if (!task) return {};
     if (!base::trim(base::text(*task, "handoff")).empty()) return {task, {}};  // it wrote its own
-    return {task, handoff_text(*task, changed_files(profile.folder, *task))};
+    return {task, progress_text(*task, changed_files(profile.folder, *task))};
 }
 
 void remember_language(Connection& db, const std::string& language) {

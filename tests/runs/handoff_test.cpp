@@ -15,6 +15,7 @@ TEST(Handoff, TellsWhatIsDoneAndWhatIsLeft) {
         {"partialOutput", "  Now the rest "},
     };
     const std::string text = runs::handoff_text(task, {{"M", "a.txt"}});
+    EXPECT_NE(text.find("hit its usage limit"), std::string::npos);
     EXPECT_EQ(text.substr(text.find("\n\n")),
               "\n\nAlready done:\n- Read\n\nStill to do:\n- Write\n\nFiles it already changed:\n- M a.txt"
               "\n\nIts last steps:\n- opened a.txt\n\nIts last words:\nNow the rest");

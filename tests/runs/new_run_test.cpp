@@ -232,7 +232,8 @@ TEST_F(NewRuns, GoOnWithEarlierWork) {
     const Json task = create(run);
     EXPECT_EQ(task["continuedFrom"], "first");
     EXPECT_EQ(task["chatPrompt"], "Go on");
-    EXPECT_THAT(task["prompt"].get<std::string>(), testing::EndsWith("Its last words:\nHalfway"));
+    EXPECT_THAT(task["prompt"].get<std::string>(),
+                testing::AllOf(testing::EndsWith("Its last words:\nHalfway"), Not(HasSubstr("limit"))));
     EXPECT_EQ(task["requestMessages"].back()["content"], task["prompt"]);
 
     run.continue_from = "other";
