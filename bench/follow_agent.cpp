@@ -21,16 +21,47 @@ class NoDesktop : public platform::Desktop {
     std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
 };
 
-void write_program(const std::filesystem::path& program) {
+std::string message(int number, const std::string& text) {
+    return R"({"type":"assistant","message":{"id":"msg_)" + std::to_string(number) +
+           R"(","role":"assistant","content":[{"type":"text","text":")" + text +
+           R"("}],"usage":{"input_tokens":12,"cache_read_input_tokens":40,"output_tokens":1}}})"
+           "\n";
+}
+
+// Each piece is a message of its own.
+std::string many_messages() {
     std::string said;
+    for (int i = 0; i < pieces; ++i)
+        said += message(i / 100, "twenty bytes of text");
+    return said + R"({"type":"result","result":"Done"})" + "\n";
+}
+
+// One answer that is shown while it grows.
+std::string growing_answer() {
+    std::string said, answer;
     for (int i = 0; i < pieces; ++i) {
-        said += R"({"type":"assistant","message":{"id":"msg_)" + std::to_string(i / 100) +
-                R"(","role":"assistant","content":[{"type":"text","text":"twenty bytes of text"}],)"
-                R"("usage":{"input_tokens":12,"cache_read_input_tokens":40,"output_tokens":1}}})"
+        said += R"({"type":"stream_event","event":{"type":"content_block_delta","index":0,"delta":)"
+                R"({"type":"text_delta","text":"twenty bytes of text"}},"parent_tool_use_id":null,)"
+                R"("session_id":"ac2df572-979a-43df-97b8-5f84a2a3a701",)"
+                R"("uuid":"07dd2f72-775d-42cf-b786-0bf7e1ddad3e","api_message_id":"msg_0"})"
                 "\n";
+        answer += "twenty bytes of text";
     }
-    base::write_file(program.string() + ".events", said + R"({"type":"result","result":"Done"})" + "\n");
-    base::write_file(program, "#!/bin/sh\ncase $1 in --help) exit;; esac\nexec cat \"$0.events\"\n", 0700);
+    return said + message(0, answer) + R"({"type":"result","result":")" + answer + "\"}\n";
+}
+
+void measure(store::Profile& profile, const char* name, const std::string& said) {
+    base::write_file(profile.folder / "claude.events", said);
+    const Json task{{"id", name}, {"accountId", "mine"}, {"logs", Json::array()}};
+    providers::Run run{profile, task, profile.active.begin(std::string{"run:"} + name)};
+
+    const long memory = bench::memory_in_megabytes();
+    const std::clock_t before = std::clock();
+    const double time = bench::milliseconds([&] { providers::run_turn(run); });
+    std::puts(name);
+    bench::print("  processor time", 1000.0 * static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC);
+    bench::print("  until the answer", time);
+    std::printf("%-44s %9ld MB\n", "  memory taken", bench::memory_in_megabytes() - memory);
 }
 
 }  // namespace
@@ -40,7 +71,8 @@ int main(int count, char** arguments) {
     const std::filesystem::path folder = std::filesystem::absolute(arguments[1]);
     std::filesystem::create_directories(folder);
     bench::use_home_in(folder);
-    write_program(folder / "claude");
+    base::write_file(folder / "claude", "#!/bin/sh\ncase $1 in --help) exit;; esac\nexec cat \"$0.events\"\n",
+                     0700);
 
     store::Workspace workspace{folder / "workspace.sqlite3"};
     NoDesktop desktop;
@@ -49,13 +81,6 @@ int main(int count, char** arguments) {
     store::save_record(
         *workspace.lock(), store::Table::accounts,
         {{"id", "mine"}, {"method", "claude-code"}, {"executable", (folder / "claude").string()}});
-    const Json task{{"id", "long"}, {"accountId", "mine"}, {"logs", Json::array()}};
-    providers::Run run{profile, task, active.begin("run:long")};
-
-    const long memory = bench::memory_in_megabytes();
-    const std::clock_t before = std::clock();
-    const double time = bench::milliseconds([&] { providers::run_turn(run); });
-    bench::print("processor time", 1000.0 * static_cast<double>(std::clock() - before) / CLOCKS_PER_SEC);
-    bench::print("until the answer", time);
-    std::printf("%-44s %9ld MB\n", "memory taken", bench::memory_in_megabytes() - memory);
+    measure(profile, "a growing answer", growing_answer());
+    measure(profile, "a message for each piece", many_messages());
 }

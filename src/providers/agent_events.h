@@ -20,8 +20,12 @@ struct AgentEvent {
     Json limit;                          // the state of the account's usage limit, when it was told
     bool ends_turn = false;              // whatever was asked has its answer
     std::optional<std::string> failure;  // the turn failed; the sentence for the user
-};
 
-AgentEvent read_claude_event(const Json& event, const Json& plan);
+    // Some programs also show how their words grow. Such an event says nothing that does not come again as a
+    // whole: only the person's page wants it.
+    bool is_glimpse = false;
+    bool begins_part = false;  // whatever it was writing before is complete
+    std::string growing;       // the next piece of a text
+};
 
 }  // namespace providers

@@ -1,13 +1,12 @@
 #include "providers/agent_input.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
-#include "platform/child.h"
+#include "providers/agent_process.h"
 #include "providers/attached_files.h"
 #include "store/messages.h"
 
@@ -16,27 +15,6 @@ namespace providers {
 namespace {
 
 constexpr std::size_t largest_picture = 50 << 20;
-
-// An older Claude Code would refuse the option, and with it the whole run.
-bool takes_prompt_file(const std::filesystem::path& program) {
-    static std::mutex mutex;
-    static std::map<std::filesystem::path, bool> known;
-    {
-        const std::lock_guard held{mutex};
-        if (const auto found = known.find(program); found != known.end()) return found->second;
-    }
-    bool takes = false;
-    try {
-        const auto help = platform::run_program({.arguments = {program.string(), "--help"}}, {},
-                                                {.time = std::chrono::seconds{10}});
-        takes = help.ending == platform::Outcome::ended &&
-                help.output.find("--exclude-dynamic-system-prompt-sections") != std::string::npos;
-    } catch (const Failure&) {
-    }
-    const std::lock_guard held{mutex};
-    known[program] = takes;
-    return takes;
-}
 
 const char* media_type(const std::filesystem::path& picture) {
     const std::string extension = base::ascii_lower(picture.extension().string());
@@ -96,14 +74,14 @@ std::filesystem::path write_system_prompt(const AgentRun& agent, const std::stri
     }
 }
 
-void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::filesystem::path& program,
-                 const std::string& additions) {
+void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::string& additions) {
     const auto system = std::ranges::find_if(
         messages, [](const Json& message) { return base::is_text(message, "role", "system"); });
     if (system == messages.end()) return;
     const std::string prompt{base::text(*system, "content")};
     const auto [fixed, changing] = split_prompt(prompt, base::text(agent.task(), "projectContext"));
-    if (agent.program.method == "claude-code" && takes_prompt_file(program)) {
+    const std::string_view option = agent.program.prompt_file_option;
+    if (!option.empty() && knows_option(agent.file, option)) {
         input.system_prompt = write_system_prompt(agent, fixed + additions);
     }
     const std::string content = input.system_prompt.empty() ? prompt + additions : changing;
@@ -146,18 +124,18 @@ std::string message_line(std::string_view text, const std::vector<std::string>& 
            "\n";
 }
 
-AgentInput prepare_input(AgentRun& agent, const std::filesystem::path& program,
-                         const std::string& additions) {
+AgentInput prepare_input(AgentRun& agent, const std::string& additions) {
     const Json& task = agent.task();
     const std::vector<std::string> pictures = pictures_of(task);
     AgentInput input;
-    input.may_follow = !agent.is_summary && !base::member(task, "reviewOf").is_string();
-    input.is_stream = input.may_follow || !pictures.empty();
+    input.may_follow =
+        agent.program.takes_messages && !agent.is_summary && !base::member(task, "reviewOf").is_string();
+    input.is_stream = agent.program.takes_messages && (input.may_follow || !pictures.empty());
 
     Json messages = base::array(task, "requestMessages");
     add_handoff(messages, agent);
     agent.session.links_hash = base::sha256_hex(additions);
-    add_context(input, messages, agent, program, additions);
+    add_context(input, messages, agent, additions);
     input.text = base::write_json(messages);
     if (input.is_stream) input.text = message_line(input.text, pictures);
     return input;

@@ -13,11 +13,9 @@ struct AgentInput {
 };
 
 // Puts the approved messages and this run's additions together. Notes in the session what it will know.
-AgentInput prepare_input(AgentRun& agent, const std::filesystem::path& program, const std::string& additions);
+AgentInput prepare_input(AgentRun& agent, const std::string& additions);
 
 // One message in that form, with pictures. Fails with "Unsupported image" or "Cannot read an attached image".
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures = {});
-
-std::vector<std::string> claude_arguments(const AgentRun& agent, const AgentInput& input);
 
 }  // namespace providers

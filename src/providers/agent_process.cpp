@@ -1,6 +1,7 @@
 #include "providers/agent_process.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "base/failure.h"
 #include "base/files.h"
@@ -51,6 +52,17 @@ void make_neighbours_findable(platform::Environment& environment, const std::fil
         folders += (folders.empty() ? "" : ":") + own;
 }
 
+std::string read_help(const std::filesystem::path& program) {
+    try {
+        auto help = platform::run_program({.arguments = {program.string(), "--help"}}, {},
+                                          {.time = std::chrono::seconds{10}});
+        if (help.ending == platform::Outcome::ended) return std::move(help.output);
+    } catch (const Failure&) {
+        // It will say at its real start what is wrong.
+    }
+    return {};
+}
+
 }  // namespace
 
 std::filesystem::path agent_home(const std::filesystem::path& profile_folder, const Json& account) {
@@ -83,6 +95,23 @@ platform::Program prepare_agent(const std::filesystem::path& profile_folder, con
         environment[agent_program_of(account).home_variable] = home.string();
     }
     return {.arguments = {path.string()}, .environment = std::move(environment)};
+}
+
+bool knows_option(const std::filesystem::path& program, std::string_view option) {
+    // Programs are updated in their place while the app runs.
+    std::error_code error;
+    std::pair version{program, std::filesystem::last_write_time(program, error)};
+    static std::mutex mutex;
+    static std::map<decltype(version), std::string> known;
+    std::unique_lock held{mutex};
+    auto found = known.find(version);
+    if (found == known.end()) {
+        held.unlock();
+        std::string help = read_help(program);
+        held.lock();
+        found = known.emplace(version, std::move(help)).first;
+    }
+    return found->second.find(option) != std::string::npos;
 }
 
 }  // namespace providers

@@ -18,4 +18,7 @@ std::filesystem::path agent_home(const std::filesystem::path& profile_folder, co
 // key, address or model that the app inherited.
 platform::Program prepare_agent(const std::filesystem::path& profile_folder, const Json& account);
 
+// Whether this program takes the option. An older one would refuse it, and with it the whole run.
+bool knows_option(const std::filesystem::path& program, std::string_view option);
+
 }  // namespace providers

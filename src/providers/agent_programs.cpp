@@ -7,8 +7,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
-#include "providers/agent_events.h"
-#include "providers/agent_input.h"
+#include "providers/claude.h"
 
 namespace providers {
 
@@ -31,8 +30,13 @@ const std::vector<AgentProgram>& programs() {
          .takes_code = true,
          .tells_identity = true,
          .efforts = {"low", "medium", "high", "xhigh", "max", "max"},
+         .session_folder = "projects",
+         .names_sessions = true,
+         .takes_messages = true,
+         .prompt_file_option = "--exclude-dynamic-system-prompt-sections",
          .arguments = claude_arguments,
-         .read_event = read_claude_event},
+         .read_event = read_claude_event,
+         .setup_note = claude_setup_note},
         {.method = "codex",
          .name = "Codex",
          .file = "codex",
@@ -45,7 +49,9 @@ const std::vector<AgentProgram>& programs() {
          .sign_in = {"login", "--device-auth"},
          .takes_code = false,
          .tells_identity = false,
-         .efforts = {"low", "medium", "high", "xhigh", "xhigh", "xhigh"}},
+         .efforts = {"low", "medium", "high", "xhigh", "xhigh", "xhigh"},
+         .session_folder = "sessions",
+         .session_files = store::SessionKind::codex},
     };
     return all;
 }

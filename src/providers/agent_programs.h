@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "store/session_files.h"
 
 namespace providers {
 
@@ -32,9 +33,17 @@ struct AgentProgram {
     bool tells_identity;               // the answer names the person and the organisation
     std::array<std::string_view, 6> efforts;  // its words for low, medium, high, xhigh, max and ultra
 
-    // How it is told what to do, and what a line of its output means (agent_run.h, agent_events.h).
+    // How it keeps a chat for the next turn: the folder in its home, and how the files there are named.
+    std::string_view session_folder;
+    store::SessionKind session_files = store::SessionKind::other;
+    bool names_sessions = false;  // a new session gets its id from the app
+
+    // How it is told what to do (agent_run.h), and what a line of its output means (agent_events.h).
+    bool takes_messages = false;          // as lines of JSON, with pictures, and more of them while it works
+    std::string_view prompt_file_option;  // lets it read what stays the same in its prompt from a file
     std::vector<std::string> (*arguments)(const AgentRun& agent, const AgentInput& input) = nullptr;
     AgentEvent (*read_event)(const Json& event, const Json& plan) = nullptr;
+    std::string (*setup_note)(const AgentRun& agent) = nullptr;  // for a prompt without the user's own setup
 };
 
 const AgentProgram* find_agent_program(std::string_view method);

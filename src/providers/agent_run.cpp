@@ -24,9 +24,10 @@ fs::path canonical(const fs::path& folder, const char* failure) {
     return found;
 }
 
-AgentRun settle(Run& run, const Json& account) {
+AgentRun settle(Run& run, const Json& account, std::filesystem::path file) {
     const Json& task = run.task();
-    AgentRun agent{.run = run, .account = account, .program = agent_program_of(account)};
+    AgentRun agent{
+        .run = run, .account = account, .program = agent_program_of(account), .file = std::move(file)};
     agent.is_summary = base::member(task, "memorySummary").is_string();
     if (agent.is_summary) return agent;
     agent.is_work = base::is_text(task, "executionMode", "work");
@@ -96,7 +97,7 @@ void prepare_environment(platform::Program& program, const AgentRun& agent) {
 
 Turn run_agent_program(Run& run, const Json& account) {
     platform::Program program = prepare_agent(run.profile().folder, account);
-    AgentRun agent = settle(run, account);
+    AgentRun agent = settle(run, account, program.arguments.front());
     agent.folder = agent.is_work ? working_folder(agent) : reading_folder(agent);
     const SetupFolder setup{agent};
     agent.setup_folder = setup.path();
@@ -105,7 +106,7 @@ Turn run_agent_program(Run& run, const Json& account) {
         choose_session(run.profile().workspace, run.profile().folder, run.task(), account, agent.folder);
     if (agent.session.resumes()) run.task()["resumedSession"] = true;
 
-    const AgentInput input = prepare_input(agent, program.arguments.front(), build_prompt_additions(agent));
+    const AgentInput input = prepare_input(agent, build_prompt_additions(agent));
     std::ranges::copy(agent.program.arguments(agent, input), std::back_inserter(program.arguments));
     prepare_environment(program, agent);
     if (run.is_stopped()) throw Failure{"Run cancelled"};

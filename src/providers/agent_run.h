@@ -22,6 +22,7 @@ struct AgentRun {
     Run& run;
     const Json& account;
     const AgentProgram& program;
+    const std::filesystem::path file;  // the program itself
 
     bool is_summary = false;                   // the app's own request for a summary: no tools, no session
     bool is_work = false;                      // it may change files, as `access` says

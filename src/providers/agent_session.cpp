@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "providers/agent_process.h"
+#include "providers/agent_programs.h"
 #include "providers/sessions.h"
 #include "store/messages.h"
 #include "store/records.h"
@@ -19,8 +20,7 @@ constexpr std::size_t most_sent_lines = 8000;
 constexpr std::string_view earlier_messages = "\n\nEARLIER IN THIS CONVERSATION:";
 
 bool keeps_session(const Json& task, const Json& account) {
-    const std::string_view method = base::text(account, "method");
-    if (method != "claude-code" && method != "codex") return false;
+    if (agent_program_of(account).session_folder.empty()) return false;
     if (base::is_text(account, "profile", "default")) return false;  // its sessions are the user's own
     if (base::text(task, "conversationId").empty() || base::member(task, "memorySummary").is_string())
         return false;
@@ -95,7 +95,7 @@ Session choose_session(store::Workspace& workspace, const std::filesystem::path&
     if (session.resumes()) {
         session.id = base::text(session.resumed, "sessionId");
         session.sent_lines = base::member(session.resumed, "sentLines");
-    } else if (base::is_text(account, "method", "claude-code")) {
+    } else if (agent_program_of(account).names_sessions) {
         session.id = base::new_uuid();
     }
     return session;

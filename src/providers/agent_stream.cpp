@@ -133,9 +133,15 @@ class AgentStream {
         // interest.
         if (answered_at_ && follow_ups_.empty()) return;
         answers_more_ = answered_at_.has_value();
-        log(*event);
-        if (usage_.add(*event)) is_unsaved_ = true;
-        apply(agent_.program.read_event(*event, base::member(run_.task(), "plan")));
+        AgentEvent read = agent_.program.read_event(*event, base::member(run_.task(), "plan"));
+        if (read.is_glimpse) {
+            grow(read);
+        } else {
+            log(*event);
+            if (usage_.add(*event)) is_unsaved_ = true;
+            apply(std::move(read));
+        }
+        if (run_.answer().size() > longest_answer) throw Failure{"Provider response exceeded limit"};
         if (is_unsaved_) save_soon();
     }
 
@@ -162,10 +168,10 @@ class AgentStream {
             throw Failure{*event.failure};
         }
         if (event.answer) {
-            unanswered_.clear();
-            add_answer(*event.answer);
+            if (!event.answer->empty()) unanswered_.clear();
+            is_half_written_ = false;
+            settle(*event.answer);
         }
-        if (run_.answer().size() > longest_answer) throw Failure{"Provider response exceeded limit"};
         if (event.ends_turn) end_turn();
     }
 
@@ -183,16 +189,44 @@ class AgentStream {
         if (!follow_ups_.empty()) run_.task()["followUps"] = follow_ups_;
     }
 
-    void add_answer(std::string_view piece) {
-        if (piece.empty()) return;
-        run_.add_answer(run_.answer().empty() ? std::string{piece} : "\n\n" + std::string{piece});
+    // Until the agent goes on to something else, what it writes may be its answer and is shown as that.
+    void grow(const AgentEvent& event) {
+        if (event.begins_part) {
+            run_.cut_answer(settled_);
+            is_half_written_ = false;
+        }
+        if (event.growing.empty()) return;
+        run_.add_answer(run_.answer().size() == settled_ ? separator() + event.growing : event.growing);
+        is_half_written_ = is_unsaved_ = true;
+    }
+
+    std::string separator() const { return settled_ == 0 ? "" : "\n\n"; }
+    std::string_view half_written() const {
+        if (!is_half_written_) return {};
+        return std::string_view{run_.answer()}.substr(settled_ + separator().size());
+    }
+
+    // The answer goes on with this, whatever was shown of it.
+    void settle(std::string_view text) {
+        const std::string whole = text.empty() ? "" : separator() + std::string{text};
+        if (!whole.starts_with(std::string_view{run_.answer()}.substr(settled_))) run_.cut_answer(settled_);
+        const std::size_t shown = run_.answer().size() - settled_;
+        if (shown < whole.size()) run_.add_answer(std::string_view{whole}.substr(shown));
+        settled_ = run_.answer().size();
     }
 
     void remember(std::string_view text) {
+        // A text that broke off is followed by another one, which tells why.
+        if (!text.starts_with(half_written())) add_unanswered(half_written());
+        is_half_written_ = false;
         const std::string_view said = base::trim(text);
         if (said.empty()) return;
         run_.task()["finalOutput"] = said;
-        if (!unanswered_.empty()) unanswered_ += "\n\n";
+        add_unanswered(text);
+    }
+
+    void add_unanswered(std::string_view text) {
+        if (!unanswered_.empty() && !text.empty()) unanswered_ += "\n\n";
         unanswered_ += text;
         if (unanswered_.size() > longest_answer)
             unanswered_ = std::string{base::last_bytes(unanswered_, longest_answer / 2)};
@@ -200,7 +234,9 @@ class AgentStream {
 
     // What the agent said without getting to its answer is all that the person has of the run.
     void keep_unanswered() {
-        add_answer(unanswered_);
+        add_unanswered(half_written());
+        is_half_written_ = false;
+        settle(unanswered_);
         unanswered_.clear();
     }
 
@@ -236,8 +272,9 @@ class AgentStream {
     Turn finish(bool has_ended) {
         const std::optional<int> code = end_program(has_ended);
         if (run_.is_stopped()) throw Failure{"Run cancelled"};
-        const bool is_good = answered_at_ && code.value_or(0) == 0 && !run_.answer().empty();
+        const bool is_good = answered_at_ && code.value_or(0) == 0 && settled_ > 0;
         if (!is_good) throw Failure{describe_failure(code)};
+        run_.cut_answer(settled_);
         if (agent_.session.is_kept)
             run_.task()["cliSession"] = describe_session(agent_.session, context_tokens_);
         note_usage();
@@ -249,9 +286,9 @@ class AgentStream {
         if (!answered_at_ && said.empty() && writer_->failure()) return writer_->failure();
         return "Official CLI exited with " + (code ? "code " + std::to_string(*code) : "no exit code") +
                " and " +
-               (!answered_at_           ? "did not confirm completion"
-                : run_.answer().empty() ? "returned no answer"
-                                        : "reported failure") +
+               (!answered_at_   ? "did not confirm completion"
+                : settled_ == 0 ? "returned no answer"
+                                : "reported failure") +
                "." +
                (said.empty() ? " Check account authentication, model access and CLI diagnostics."
                              : " CLI said: " + said);
@@ -267,7 +304,9 @@ class AgentStream {
 
     accounts::RunUsage usage_;
     std::int64_t context_tokens_ = 0;
-    std::string unanswered_;  // what the agent has said since its last answer
+    std::size_t settled_ = 0;  // so much of the run's answer stays; behind it stands what is being written
+    bool is_half_written_ = false;  // and that has not come as a whole
+    std::string unanswered_;        // what the agent has said since its last answer
     bool is_unsaved_ = false;
     const Clock::time_point started_ = Clock::now();
     Clock::time_point last_sign_ = started_;

@@ -5,7 +5,8 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/folders.h"
-#include "providers/agent_input.h"
+#include "providers/agent_process.h"
+#include "providers/claude.h"
 #include "providers/claude_plugins.h"
 #include "providers/claude_setup.h"
 #include "providers/tool_servers.h"
@@ -77,6 +78,8 @@ class Arguments {
     Names build(const AgentInput& input) {
         add({"-p", "--output-format", "stream-json", "--verbose"});
         if (!agent_.session.is_kept) add({"--no-session-persistence"});
+        constexpr const char* growing_text = "--include-partial-messages";
+        if (!agent_.is_summary && knows_option(agent_.file, growing_text)) add({growing_text});
         if (!agent_.is_work) {
             read_only();
         } else if (agent_.access == "folder") {

@@ -3,7 +3,7 @@
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "providers/agent_events.h"
+#include "providers/claude.h"
 #include "providers/steps.h"
 
 namespace providers {
@@ -89,11 +89,14 @@ std::optional<Json> changed_plan(const Json& before, std::string_view tool, cons
     return plan;
 }
 
+// Agents that it started report in the same stream; their words, plans and prompts are their own.
+bool is_own(const Json& event) {
+    return base::member(event, "parent_tool_use_id").is_null();
+}
+
 void read_message(AgentEvent& read, const Json& event, const Json& plan) {
     const Json& message = base::member(event, "message");
     const Json& content = base::array(message, "content");
-    // Agents that it started report in the same stream; their words, plans and prompts are their own.
-    const bool is_own = base::member(event, "parent_tool_use_id").is_null();
     for (const Json& part : content) {
         const auto text = base::optional_text(part, "text");
         if (!base::is_text(part, "type", "text") || !text) continue;
@@ -101,18 +104,18 @@ void read_message(AgentEvent& read, const Json& event, const Json& plan) {
         if (!remark.empty())
             read.activity.push_back(
                 activity("say", std::string{base::first_characters(remark, longest_remark)}));
-        if (is_own) read.text += (read.text.empty() ? "" : "\n\n") + *text;
+        if (is_own(event)) read.text += (read.text.empty() ? "" : "\n\n") + *text;
     }
     for (const Json& part : content) {
         if (!base::is_text(part, "type", "tool_use")) continue;
         const std::string_view name = base::text(part, "name", "tool");
         const Json& input = base::member(part, "input");
         read.activity.push_back(show_tool(name, input));
-        if (!is_own) continue;
+        if (!is_own(event)) continue;
         if (auto steps = changed_plan(read.plan ? *read.plan : plan, name, input))
             read.plan = std::move(steps);
     }
-    if (!is_own) return;
+    if (!is_own(event)) return;
     const Json& usage = base::member(message, "usage");
     for (const char* const name :
          {"input_tokens", "cache_read_input_tokens", "cache_creation_input_tokens"}) {
@@ -146,11 +149,21 @@ void read_retry(AgentEvent& read, const Json& event) {
     }
 }
 
+void read_glimpse(AgentEvent& read, const Json& event) {
+    read.is_glimpse = true;
+    if (!is_own(event)) return;
+    const Json& told = base::member(event, "event");
+    read.begins_part = base::is_text(told, "type", "content_block_start");
+    const Json& delta = base::member(told, "delta");
+    if (base::is_text(delta, "type", "text_delta")) read.growing = base::text(delta, "text");
+}
+
 }  // namespace
 
 AgentEvent read_claude_event(const Json& event, const Json& plan) {
     AgentEvent read;
     const std::string_view type = base::text(event, "type");
+    if (type == "stream_event") read_glimpse(read, event);
     if (type == "assistant") read_message(read, event, plan);
     if (type == "result") read_result(read, event);
     if (type == "rate_limit_event") read.limit = base::member(event, "rate_limit_info");

@@ -4,6 +4,8 @@
 
 #include "base/files.h"
 #include "platform/folders.h"
+#include "providers/claude.h"
+#include "providers/plugin_notes.h"
 
 namespace providers {
 
@@ -54,6 +56,13 @@ ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>&
         plugins.folders.push_back(*folder);
     }
     return plugins;
+}
+
+std::string claude_setup_note(const AgentRun& agent) {
+    const std::vector<std::string> plugins = read_claude_plugins().names;
+    if (plugins.empty()) return {};
+    if (agent.is_work && agent.access != "folder") return claude_plugins_note(plugins);
+    return no_plugins_note(agent.program.method, plugins);
 }
 
 }  // namespace providers

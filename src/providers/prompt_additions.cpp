@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "providers/claude_plugins.h"
-#include "providers/plugin_notes.h"
 #include "store/records.h"
 
 namespace providers {
@@ -13,13 +11,6 @@ namespace {
 
 constexpr std::size_t longest_name = 120;
 constexpr std::size_t most_skills = 8;
-
-// Whether agents of this run could be given the user's own setup, and are not.
-bool lacks_user_setup(const AgentRun& agent) {
-    const Json& task = agent.task();
-    return !base::flag(task, "personalSetup") && base::member(task, "teamStage").is_null() &&
-           base::member(task, "reviewOf").is_null();
-}
 
 std::string asked_by_agent(const AgentRun& agent) {
     const auto given = base::optional_text(base::member(agent.task(), "askedBy"), "agentName");
@@ -68,19 +59,13 @@ std::string switched_on(const AgentRun& agent) {
            "sentence that you are switching them off again so the next messages cost fewer tokens.";
 }
 
-std::string plugins_on_request(const AgentRun& agent) {
-    if (agent.program.method != "claude-code" || !agent.is_work || agent.access == "folder" ||
-        !lacks_user_setup(agent))
-        return {};
-    return claude_plugins_note(read_claude_plugins().names);
-}
-
-std::string plugins_out_of_reach(const AgentRun& agent) {
-    if (agent.program.method != "claude-code" || (agent.is_work && agent.access != "folder") ||
-        agent.is_summary || base::flag(agent.task(), "quick") || !lacks_user_setup(agent))
-        return {};
-    const std::vector<std::string> plugins = read_claude_plugins().names;
-    return plugins.empty() ? std::string{} : no_plugins_note(agent.program.method, plugins);
+std::string missing_setup(const AgentRun& agent) {
+    const Json& task = agent.task();
+    const bool could_have_it = !agent.is_summary && !base::flag(task, "quick") &&
+                               base::member(task, "teamStage").is_null() &&
+                               base::member(task, "reviewOf").is_null();
+    if (!agent.program.setup_note || !could_have_it || base::flag(task, "personalSetup")) return {};
+    return agent.program.setup_note(agent);
 }
 
 std::string chat_formatting(const AgentRun& agent) {
@@ -96,8 +81,8 @@ std::string chat_formatting(const AgentRun& agent) {
 }
 
 // Their order is the order in the prompt.
-constexpr std::string (*paragraphs[])(const AgentRun&) = {
-    asked_by_agent, learned_skills, switched_on, plugins_on_request, plugins_out_of_reach, chat_formatting};
+constexpr std::string (*paragraphs[])(const AgentRun&) = {asked_by_agent, learned_skills, switched_on,
+                                                          missing_setup, chat_formatting};
 
 }  // namespace
 

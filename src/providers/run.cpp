@@ -21,9 +21,11 @@ void Run::add_answer(std::string_view piece) {
     emit({{"delta", piece}});
 }
 
-void Run::clear_answer() {
-    answer_.clear();
-    task_["partialOutput"] = nullptr;
+void Run::cut_answer(std::size_t length) {
+    task_["partialOutput"] = nullptr;  // the next save knows what is left
+    if (answer_.size() <= length) return;
+    answer_.resize(length);
+    emit({{"partialOutput", answer_}});
 }
 
 void Run::add_activity(const std::vector<Json>& entries) {

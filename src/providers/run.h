@@ -28,7 +28,7 @@ class Run {
     // answer in small pieces is never copied again and again.
     void add_answer(std::string_view piece);
     const std::string& answer() const { return answer_; }
-    void clear_answer();
+    void cut_answer(std::size_t length = 0);  // takes back what stands behind that
 
     // Shown at once; the record keeps the first 300.
     void add_activity(const std::vector<Json>& entries);

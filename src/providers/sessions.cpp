@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/time.h"
 #include "providers/agent_process.h"
+#include "providers/agent_programs.h"
 #include "store/records.h"
 #include "store/session_files.h"
 
@@ -20,14 +21,6 @@ constexpr std::int64_t most_turns = 200;
 constexpr std::int64_t most_context_tokens = 120'000;
 constexpr int listing_depth = 4;
 
-store::SessionKind kind_of(std::string_view method) {
-    return method == "codex" ? store::SessionKind::codex : store::SessionKind::other;
-}
-
-fs::path sessions_folder(const fs::path& home, std::string_view method) {
-    return home / (method == "codex" ? "sessions" : "projects");
-}
-
 // Links are seen but never entered.
 template <class Visit>
 void visit_entries(const fs::path& folder, int depth, const Visit& visit) {
@@ -37,6 +30,13 @@ void visit_entries(const fs::path& folder, int depth, const Visit& visit) {
         if (depth > 0 && fs::is_directory(fs::symlink_status(entry, error)))
             visit_entries(entry, depth - 1, visit);
     }
+}
+
+// Of all sessions that the program has in this home.
+template <class Visit>
+void visit_sessions(const fs::path& home, const AgentProgram* program, const Visit& visit) {
+    if (program && !program->session_folder.empty())
+        visit_entries(home / program->session_folder, listing_depth, visit);
 }
 
 void remove_quietly(const std::vector<fs::path>& paths) {
@@ -73,8 +73,9 @@ std::vector<fs::path> find_session_files(const fs::path& home, std::string_view 
                                          std::string_view session) {
     std::vector<fs::path> found;
     if (!is_session_id(session)) return found;
-    visit_entries(sessions_folder(home, method), listing_depth, [&](const fs::path& entry) {
-        if (store::is_file_of_session(entry.filename().native(), session, kind_of(method)))
+    const AgentProgram* const program = find_agent_program(method);
+    visit_sessions(home, program, [&](const fs::path& entry) {
+        if (store::is_file_of_session(entry.filename().native(), session, program->session_files))
             found.push_back(entry);
     });
     return found;
@@ -106,12 +107,11 @@ void remove_session_files(const fs::path& profile, const Json& row) {
 
 void remove_stale_sessions(const fs::path& home, std::string_view method) {
     std::vector<fs::path> stale;
-    visit_entries(sessions_folder(home, method), listing_depth,
-                  [&, now = base::now_seconds()](const fs::path& entry) {
-                      if (!store::is_stale_session_file(entry, now)) return;
-                      stale.push_back(entry);
-                      if (method == "claude-code") stale.push_back(store::folder_of_session_file(entry));
-                  });
+    visit_sessions(home, find_agent_program(method), [&, now = base::now_seconds()](const fs::path& entry) {
+        if (!store::is_stale_session_file(entry, now)) return;
+        stale.push_back(entry);
+        stale.push_back(store::folder_of_session_file(entry));
+    });
     remove_quietly(stale);
 }
 

@@ -2,6 +2,7 @@
 
 #include "accounts/models.h"
 #include "base/time.h"
+#include "providers/agent_programs.h"
 #include "store/records.h"
 
 namespace runs {
@@ -19,10 +20,10 @@ void queue_approved(store::Connection& db, Json task, std::string_view reason, c
 }
 
 std::string economy_model(const Json& account) {
-    const std::string_view method = base::text(account, "method");
-    if (method == "gemini-cli") return "flash";
-    if (method == "claude-code") return "haiku";
-    return method == "codex" ? accounts::quick_model(base::member(account, "models")) : "";
+    const auto* const program = providers::find_agent_program(base::text(account, "method"));
+    if (!program) return {};
+    if (!program->economy_model.empty()) return std::string{program->economy_model};
+    return accounts::quick_model(base::member(account, "models"));
 }
 
 }  // namespace runs

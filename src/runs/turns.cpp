@@ -9,6 +9,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "providers/agent_programs.h"
 #include "providers/sessions.h"
 #include "runs/handoff.h"
 #include "store/records.h"
@@ -61,7 +62,7 @@ bool made_progress(const Run& run, std::size_t activity_before) {
 
 void start_over(Run& run) {
     run.task()["error"] = nullptr;
-    run.clear_answer();
+    run.cut_answer();
 }
 
 void save_if_possible(Run& run) {
@@ -77,7 +78,7 @@ void leave_session(Run& run) {
     run.task()["resumedSession"] = nullptr;
     run.task()["noResume"] = true;
     run.task()["resumeRetry"] = true;
-    run.clear_answer();
+    run.cut_answer();
 }
 
 // The person sees it at the account and can sign in again.
@@ -112,11 +113,6 @@ void note_expired_sign_in(const Run& run) {
     }
 }
 
-const char* provider_name(std::string_view method) {
-    if (method == "codex") return "openai";
-    return method == "gemini-cli" ? "google" : "anthropic";
-}
-
 // False when the run was stopped meanwhile.
 bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
     const Json& account = base::member(run.task(), "accountSnapshot");
@@ -125,7 +121,7 @@ bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
         {"text", fmt::format("The service is overloaded (not your limit); trying again in {} s", seconds)},
         {"at", base::now_seconds()},
         {"seconds", seconds},
-        {"provider", provider_name(base::text(account, "method"))},
+        {"provider", providers::agent_program_of(account).provider},
         {"account", base::member(account, "alias")}};
     start_over(run);
     run.add_activity({entry});
@@ -154,10 +150,13 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
         if (run.is_stopped() || !(overloaded || signed_out || is_usage_limit(outcome.failure))) break;
 
         // Whoever goes on with the request learns from it what is done.
+        const bool waits_again = overloaded && waits < most_waits;
         if (!run.answer().empty()) run.task()["partialOutput"] = run.answer();
-        run.task()["handoff"] = handoff_text(run.task(), changed_files(run.profile().folder, run.task()));
-        if (!overloaded || waits == most_waits) break;
-        if (!wait_for_service(run, first_wait * ++waits, second)) break;
+        run.task()["handoff"] = (waits_again ? progress_text : handoff_text)(
+            run.task(), changed_files(run.profile().folder, run.task()));
+        if (!waits_again || !wait_for_service(run, first_wait * ++waits, second)) break;
+        // From here on the record tells more than the text.
+        if (base::array(run.task(), "triedAccounts").empty()) run.task().erase("handoff");
         outcome = take_one(run, take_turn);
     }
     return outcome;

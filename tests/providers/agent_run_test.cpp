@@ -101,6 +101,29 @@ TEST_F(AgentRuns, ReachTheirAnswer) {
     const std::string sent = text_of(inputs().at(0));
     EXPECT_THAT(sent, AllOf(HasSubstr("be brief"), HasSubstr("Say hello"), Not(HasSubstr("Ada"))));
     EXPECT_TRUE(std::filesystem::is_empty(test.folder.path / "run-settings"));
+    EXPECT_THAT(last_call()["arguments"], Not(Contains("--include-partial-messages")));
+}
+
+TEST_F(AgentRuns, ShowTheirAnswerWhileTheyWriteIt) {
+    const char* const option = "--include-partial-messages";
+    play("read\nplay FILES/growing.jsonl\n[--help]\nprint " + std::string{option});
+    EXPECT_EQ(take_turn().answer, hello);
+    EXPECT_THAT(last_call()["arguments"], Contains(option));
+    EXPECT_THAT(done["logs"],
+                ElementsAre("system", "assistant", "assistant", "user", "system", "assistant", "result"));
+
+    std::string shown;
+    std::vector<std::string> taken_back;
+    for (const Json& event : test.events()) {
+        if (const auto anew = base::optional_text(event, "partialOutput")) {
+            taken_back.push_back(shown);
+            shown = *anew;
+        }
+        shown += base::text(event, "delta");
+    }
+    EXPECT_EQ(shown, hello);
+    EXPECT_THAT(taken_back, ElementsAre("I will write the file."));
+    EXPECT_THAT(test.events(), Contains(Json{{"id", id}, {"delta", "stand-in "}}));
 }
 
 TEST_F(AgentRuns, KnowTheFilesOfTheirConversation) {
@@ -183,6 +206,11 @@ TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
         "\n";
     const std::string answer = R"(print {"type":"result","result":"Done"})"
                                "\n";
+    const std::string growing =
+        R"(print {"type":"stream_event","event":{"type":"content_block_start"}})"
+        "\n"
+        R"(print {"type":"stream_event","event":{"delta":{"type":"text_delta","text":"And th"}}})"
+        "\n";
     const struct {
         std::string script;
         const char* sentence;
@@ -190,6 +218,15 @@ TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
     } cases[] = {
         {work + "error disk full\nexit 1",
          "Official CLI exited with no exit code and did not confirm completion. CLI said: disk full",
+         "Half of it"},
+        {growing + work + growing + "error disk full\nexit 1",
+         "Official CLI exited with no exit code and did not confirm completion. CLI said: disk full",
+         "And th\n\nHalf of it\n\nAnd th"},
+        {answer + growing + "error odd\nexit 3",
+         "Official CLI exited with code 3 and reported failure. CLI said: odd", "Done"},
+        {work + R"(print {"type":"result","result":""})",
+         "Official CLI exited with code 0 and returned no answer. Check account authentication, model access "
+         "and CLI diagnostics.",
          "Half of it"},
         {"read",
          "Official CLI exited with no exit code and did not confirm completion. Check account "

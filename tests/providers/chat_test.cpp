@@ -47,7 +47,7 @@ TEST_F(Chats, ShowTheAnswerAsItComes) {
     EXPECT_EQ(*base::read_json(service.requests()[0].body),
               (Json{{"messages", messages}, {"model", "m"}, {"stream", true}}));
 
-    run.clear_answer();
+    run.cut_answer();
     {
         const auto db = test.lock();
         store::save_record(*db, store::Table::accounts, {{"id", "a"}, {"method", "api"}, {"name", "A"}});

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "providers/agent_events.h"
+#include "providers/claude.h"
 
 namespace {
 
@@ -29,6 +29,13 @@ TEST(ClaudeEvents, ShowWhatTheAgentDoes) {
         EXPECT_EQ(shown["kind"], kind);
         EXPECT_EQ(shown["text"], text);
     }
+}
+
+TEST(ClaudeEvents, LetOnlyTheAgentItselfAddToItsAnswer) {
+    Json event = {{"type", "stream_event"}, {"event", {{"delta", {{"type", "text_delta"}, {"text", "Hi"}}}}}};
+    EXPECT_EQ(providers::read_claude_event(event, nullptr).growing, "Hi");
+    event["parent_tool_use_id"] = "toolu_1";
+    EXPECT_EQ(providers::read_claude_event(event, nullptr).growing, "");
 }
 
 TEST(ClaudeEvents, KeepThePlanInStep) {

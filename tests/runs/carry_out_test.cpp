@@ -145,6 +145,8 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
     EXPECT_EQ(task["activity"][1]["text"],
               "The service is overloaded (not your limit); trying again in 40 s");
     EXPECT_EQ(task["output"], "Done");
+    EXPECT_FALSE(task.contains("handoff"));
+    EXPECT_THAT(test.events(), Contains(Json{{"id", "t"}, {"partialOutput", ""}}));
 
     task = run({{"id", "u"}}, {overloaded, overloaded, overloaded}, "failed");
     EXPECT_EQ(task["error"], "API Error (529): busy");

@@ -14,6 +14,8 @@ export interface Events {
 export interface TaskProgress {
   id?: string;
   delta?: string;
+  /** The whole text so far: what was sent of it before no longer counts. */
+  partialOutput?: string;
   activity?: ActivityEntry[];
   plan?: PlanStep[];
   status?: string;

@@ -1,17 +1,20 @@
 import { useMemo } from "react";
-import { listen } from "./events";
+import { listen, type TaskProgress } from "./events";
 import type { ActivityEntry, PlanStep, Task } from "./records";
 import { createStore, useStore } from "./store";
 import { refreshWorkspace, workspace, workspaceCall } from "./workspace";
 
 /** What a running task has sent since it was last read from the workspace. */
 export interface Live {
-  text: string;
+  /** Unknown until some of it was sent. */
+  text?: string;
+  /** Nothing of the text was sent before the page listened. */
+  whole?: boolean;
   activity: ActivityEntry[];
   plan?: PlanStep[];
 }
 
-const nothing: Live = { text: "", activity: [] };
+const nothing: Live = { activity: [] };
 const none: ActivityEntry[] = [];
 const live = createStore<Record<string, Live>>({});
 const waiting = new Map<string, Live>();
@@ -38,17 +41,28 @@ function change(id: string, next: (current: Live) => Live) {
   drawn ||= requestAnimationFrame(draw);
 }
 
+export function withProgress(current: Live, { delta, partialOutput, activity, plan }: TaskProgress): Live {
+  const text = partialOutput ?? current.text;
+  return {
+    text: delta === undefined ? text : (text ?? "") + delta,
+    whole: partialOutput !== undefined || current.whole,
+    activity: activity ? [...current.activity, ...activity] : current.activity,
+    plan: plan ?? current.plan,
+  };
+}
+
+/** What was written before the page listened comes before what it heard. */
+export const withEarlier = (current: Live, earlier: string): Live =>
+  current.whole ? current : { ...current, text: join(earlier, current.text ?? "") };
+
 /** Collects what running tasks send; returns what ends it. */
 export function followRuns(): () => void {
-  return listen("quarn:task-progress", ({ id, delta, activity, plan, status }) => {
+  return listen("quarn:task-progress", (progress) => {
+    const { id, delta, partialOutput, activity, plan, status } = progress;
     if (id && status) void forgetFinished(id);
-    if (!id || (delta === undefined && !activity && plan === undefined)) return;
+    if (!id || (delta ?? partialOutput ?? activity ?? plan) === undefined) return;
     const known = waiting.has(id) || live.get()[id];
-    change(id, (current) => ({
-      text: current.text + (delta ?? ""),
-      activity: activity ? [...current.activity, ...activity] : current.activity,
-      plan: plan ?? current.plan,
-    }));
+    change(id, (current) => withProgress(current, progress));
     if (!known) void catchUp(id);
   });
 }
@@ -67,13 +81,13 @@ async function catchUp(id: string) {
   if (workspace.get().tasks[id]?.status !== "running") void refreshWorkspace();
   const task = await workspaceCall("task", { id }).catch(() => undefined);
   const before = task?.partialOutput;
-  if (before) change(id, (current) => ({ ...current, text: join(before, current.text) }));
+  if (before) change(id, (current) => withEarlier(current, before));
 }
 
 /** The answer of a task as far as it is known, also while it grows. */
 export function useAnswerText(task: Pick<Task, "id" | "output" | "partialOutput">): string {
   const growing = useStore(live, (all) => all[task.id]?.text);
-  return task.output || growing || task.partialOutput || "";
+  return task.output || (growing ?? task.partialOutput ?? "");
 }
 
 const same = (left: ActivityEntry, right: ActivityEntry) => left.at === right.at && left.text === right.text;
