@@ -121,7 +121,7 @@ test("a workspace that does not open is repaired from the first page", async () 
   await page.getByRole("alert").getByText("original data was kept").waitFor();
   await page.getByRole("button", { name: "Use the newest backup" }).click();
   await page.getByRole("button", { name: "Restart with the mended copy" }).click();
-  await expect.poll(() => asked, { timeout: patience }).toEqual(["repair", "restoreLatest", "restart"]);
+  await expect.poll(() => asked, { timeout: patience }).toEqual(["status", "repair", "restoreLatest", "restart"]);
   expect(faults).toEqual([]);
 });
 
@@ -227,6 +227,26 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
     await page.getByRole("status").getByRole("button", { name: "Undo" }).last().press("Enter");
     await chats.getByText("Weekend").waitFor();
   }
+  expect(faults).toEqual([]);
+});
+
+test("among thousands of finished runs a failed one is found, looked at and put away", async () => {
+  await open(sample(5000));
+  await page.evaluate(() => (location.hash = "#/work"));
+  const runs = page.getByRole("list", { name: "Finished work" });
+  await runs.getByRole("button").first().press("End");
+  await runs.locator('[aria-posinset="4999"]').waitFor();
+  await page.getByRole("searchbox").fill("vienna four");
+  await page.getByRole("button", { name: "Filter" }).press("Enter");
+  await page.getByRole("button", { name: "Outcome" }).press("Enter");
+  await page.getByRole("option", { name: "Failed" }).press("Enter");
+  await page.keyboard.press("Escape");
+  const listed = (count: number) => runs.locator(`[aria-setsize="${count}"]`).first().waitFor();
+  await listed(125);
+  await runs.getByRole("button").first().press("Enter");
+  await page.getByRole("alert").getByText("The service sent no answer").waitFor();
+  await page.getByRole("button", { name: "Put away" }).press("Enter");
+  await listed(124);
   expect(faults).toEqual([]);
 });
 

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { call } from "../bridge/call";
 import type { StartupStatus } from "../bridge/commands";
+import { useAnswer } from "../bridge/useAnswer";
 import { Button } from "../parts/Button";
 import { Empty } from "../parts/Empty";
 import { Problem } from "../parts/Page";
@@ -53,21 +54,19 @@ function title({ locked, redirected }: StartupStatus) {
 
 /** Shown in place of everything else while the workspace can't be used. */
 export function StartProblem({ status }: { status: StartupStatus }) {
+  // Ways out are only offered when the back end has them.
+  const health = useAnswer(() => call("db_health", { action: "status" }), []);
+  const ways = status.recoverable ? (
+    <Mend />
+  ) : (
+    <Button tone="main" size="large" onPress={restart}>
+      {t("Restart Tavrel", "Restartovat Tavrel")}
+    </Button>
+  );
   return (
     <main className={css.frame}>
       <div className={css.whole}>
-        <Empty
-          title={title(status)}
-          action={
-            status.recoverable ? (
-              <Mend />
-            ) : (
-              <Button tone="main" size="large" onPress={restart}>
-                {t("Restart Tavrel", "Restartovat Tavrel")}
-              </Button>
-            )
-          }
-        >
+        <Empty title={title(status)} action={health.value !== undefined && ways}>
           {explain(status.error)}
         </Empty>
       </div>

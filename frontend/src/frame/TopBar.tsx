@@ -1,4 +1,5 @@
 import { Pin, PinOff, Search } from "lucide-react";
+import { isShown } from "../bridge/runs";
 import { useWorkspace } from "../bridge/workspace";
 import { Symbol } from "../design/Symbol";
 import { IconButton } from "../parts/Button";
@@ -11,7 +12,9 @@ import { address, usePlace } from "./place";
 import { firstView, views } from "./views";
 
 function Running() {
-  const running = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ status }) => status === "running").length);
+  const running = useWorkspace(
+    ({ tasks }) => Object.values(tasks).filter((task) => task.status === "running" && isShown(task)).length,
+  );
   if (running === 0) return null;
   return (
     <span role="status">

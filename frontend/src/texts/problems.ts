@@ -1,6 +1,12 @@
 import { Refusal, noAnswer } from "../bridge/call";
 import { t } from ".";
 
+const unchecked = () =>
+  t(
+    "The stored data could not be checked to the end. Nothing was changed.",
+    "Uložená data se nepodařilo zkontrolovat do konce. Nic se nezměnilo.",
+  );
+
 /**
  * The back end's fixed sentences in words that fit this system and the reader's language. The key is the sentence, word
  * for word; one that is missing here is shown as it came.
@@ -87,11 +93,8 @@ export const sentences: Record<string, () => string> = {
       "Some of the stored data is damaged. Nothing was deleted. Tavrel can repair a copy and keeps the original.",
       "Část uložených dat je poškozená. Nic se nesmazalo. Tavrel může opravit kopii a originál zachová.",
     ),
-  "The database check could not finish": () =>
-    t(
-      "The stored data could not be checked to the end. Nothing was changed.",
-      "Uložená data se nepodařilo zkontrolovat do konce. Nic se nezměnilo.",
-    ),
+  "The database check could not finish": unchecked,
+  "Cannot check the database": unchecked,
   "Workspace is already open or its lock is unavailable": () =>
     t(
       "Another Tavrel window uses this workspace. Close it there, then start Tavrel again.",

@@ -60,7 +60,6 @@ const names: Record<string, () => string> = {
   projects: () => t("Projects", "Projekty"),
   reception: () => t("Reception", "Recepce"),
   remembers: () => t("What the agent remembers", "Co si agent pamatuje"),
-  repair: () => t("Repair", "Opravit"),
   settings: () => t("Settings", "Nastavení"),
   stop: () => t("Stop", "Zastavit"),
   summarise: () => t("Summarise now", "Shrnout teď"),
