@@ -20,12 +20,9 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
   { value: "off", label: t("None", "Žádné") },
 ];
 
-const programsOf = (text: string) => text.split(/[\s,]+/).filter(Boolean);
-
 /** Everything about one agent, on one page that is saved as a whole. */
 export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
   const [draft, setDraft] = useState(agent);
-  const [programs, setPrograms] = useState((agent.allowedCommands ?? []).join(", "));
   const [problem, setProblem] = useState<unknown>();
   const accounts = useWorkspace(({ accounts }) => accounts);
   const account = accounts.find(({ id }) => id === draft.accountId);
@@ -35,7 +32,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
   const save = async () => {
     setProblem(undefined);
     try {
-      await saveRecord("agents", { ...draft, name: draft.name.trim(), allowedCommands: programsOf(programs) });
+      await saveRecord("agents", { ...draft, name: draft.name.trim() });
       notify(isNew ? t("{0} is ready", "{0} je připraven", draft.name) : t("Saved", "Uloženo"));
       go("agents");
     } catch (failure) {
@@ -172,14 +169,6 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             />
           </Entry>
         </Card>
-        {permission === "work" && (
-          <TextField
-            label={t("Programs that it may run", "Programy, které smí spouštět")}
-            placeholder="npm, git, python"
-            value={programs}
-            onChange={setPrograms}
-          />
-        )}
         {permission !== "read-only" && (
           <TextField
             label={t("Check after changes", "Kontrola po změnách")}

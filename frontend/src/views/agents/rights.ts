@@ -18,10 +18,7 @@ export const rights = (): { value: Permission; label: string; hint: string }[] =
   {
     value: "work",
     label: t("Works in its folder", "Pracuje ve své složce"),
-    hint: t(
-      "Changes files there, and runs only programs from your list.",
-      "Mění v ní soubory a spouští jen programy z vašeho seznamu.",
-    ),
+    hint: t("Changes files there, and runs no programs.", "Mění v ní soubory a nespouští žádné programy."),
   },
   {
     value: "full",
