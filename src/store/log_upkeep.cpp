@@ -46,14 +46,17 @@ int LogUpkeep::unfolded_pages() const {
 }
 
 void LogUpkeep::wait_while_long() {
-    if (unfolded_pages() >= far_ahead) fold();
+    if (pages_ >= long_log || unfolded_pages() >= far_ahead) fold();
 }
 
 void LogUpkeep::fold() {
     const std::lock_guard held{folding_};
     if (unfolded_pages() < worth_folding) return;
     fold_once();
-    // Whoever writes without pause always leaves a rest, and the log would grow for ever.
+    // Whoever writes without pause always leaves a rest, and the log would grow for ever. The rest gets
+    // smaller each time, so that at last the lock is needed for a few pages only.
+    for (int again = 0; again < 3 && pages_ >= long_log && folded_ != pages_; ++again)
+        fold_once();
     if (pages_ < long_log || folded_ == pages_) return;
     const std::lock_guard nobody_writes{lock_};
     fold_once();
