@@ -69,7 +69,7 @@ const written = (content: unknown) => (typeof content === "string" ? content : J
 export function RunApproval({ task, name }: { task: Task; name: string }) {
   return (
     <Asking
-      title={t("{0} is ready and waits for your word", "{0} čeká jen na vaše svolení", name)}
+      title={t("{0} is ready and waits for your word", "{0} čeká jen na vaše schválení", name)}
       answers={
         <>
           <Button tone="agent" onPress={() => decideRun(task.id, true)}>

@@ -108,7 +108,7 @@ export const sentences: Record<string, () => string> = {
   "No verified healthy backup is available; original data was kept": () =>
     t(
       "There is no sound backup to go back to. Your data was kept as it is.",
-      "Není tu žádná zdravá záloha, ke které se vrátit. Vaše data zůstala, jak jsou.",
+      "Není tu žádná neporušená záloha, ke které se vrátit. Vaše data zůstala, jak jsou.",
     ),
   "No backup directory is available": () => t("There are no backups yet.", "Zatím tu nejsou žádné zálohy."),
   "The source changed during recovery; original data was kept": () =>

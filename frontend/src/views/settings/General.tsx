@@ -55,7 +55,7 @@ export function General() {
           />
           <Toggle
             label={t("Narrow dock", "Úzký dok")}
-            hint={t("Only the pictures of the pages, without their names.", "Jen obrázky stránek, bez jejich názvů.")}
+            hint={t("Only the pictures of the pages, without their names.", "Jen ikony stránek, bez jejich názvů.")}
             checked={compact}
             onChange={setCompactDock}
           />
