@@ -45,7 +45,7 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
     store::Workspace workspace{folder / "workspace.sqlite3"};
 
-    const auto stage = [&](int number) {
+    const auto stage = [&](int number, int messages) {
         const std::string id = "imported-" + std::to_string(number);
         store::ImportedConversation conversation{
             .id = id, .source_id = id, .provider = "openai", .account_id = "a"};
@@ -60,17 +60,21 @@ int main(int count, char** arguments) {
     };
     workspace.lock()->run("INSERT INTO conversations VALUES('chat','a','openai',?1)",
                           store::Blob{store::seal_payload({{"id", "chat"}})});
-    bench::print("staging", bench::milliseconds([&] {
-                     for (int i = 0; i < conversations; ++i)
-                         stage(i);
-                 }));
-    const long before = bench::memory_in_megabytes();
     const std::atomic<bool> cancelled = false;
-    double commit = 0;
-    {
-        const Chat chat{workspace};
-        commit = bench::milliseconds([&] { commit_import(workspace, "job", "", cancelled); });
-    }
-    bench::print("commit", commit);
-    std::printf("%ld MB before the commit, %ld MB after\n", before, bench::memory_in_megabytes());
+    const auto import = [&](int messages) {
+        bench::print("staging", bench::milliseconds([&] {
+                         for (int i = 0; i < conversations; ++i)
+                             stage(i, messages);
+                     }));
+        double commit = 0;
+        {
+            const Chat chat{workspace};
+            commit = bench::milliseconds([&] { commit_import(workspace, "job", "", cancelled); });
+        }
+        bench::print("commit", commit);
+    };
+    import(messages);
+    std::puts("The same again, each conversation with ten more messages:");
+    import(messages + 10);
+    std::printf("%ld MB\n", bench::memory_in_megabytes());
 }
