@@ -77,7 +77,7 @@ TEST(ToolServer, SpeaksLineByLine) {
         {"the longest line", skills, ping(8192), pong},
         {"a line past the limit ends some servers", skills, ping(8193) + ping(60), "",
          "MCP request too large\n"},
-        {"others drop it", projects, std::string(70'000, 'x') + "\n" + ping(60), pong},
+        {"others drop it", projects, std::string(70'000, 'x').append("\n").append(ping(60)), pong},
         {"bytes that are no text", projects, ping(60) + "\xff\n" + ping(60), pong, "MCP input failed\n"},
         {"the end at once", projects, "", ""},
     };
