@@ -1,7 +1,8 @@
 import { MoreHorizontal, Pencil, Plus, RefreshCw, Trash2 } from "lucide-react";
 import { useState } from "react";
 import type { Account } from "../../bridge/records";
-import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { useWorkspace } from "../../bridge/workspace";
+import { RemoveRecord } from "../../frame/RemoveRecord";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
@@ -33,32 +34,6 @@ function detail(account: Account): string {
     if (account.lastSuccess) parts.push(t("checked {0}", "ověřeno {0}", formatAgo(account.lastSuccess)));
   } else if (account.diagnostics) parts.push(explain(account.diagnostics));
   return parts.join(" · ");
-}
-
-function Remove({ account, onClose }: { account: Account; onClose: () => void }) {
-  const remove = async () => {
-    await workspaceCall("deleteEntity", { kind: "accounts", id: account.id });
-    await refreshWorkspace();
-    onClose();
-  };
-  return (
-    <Dialog
-      title={t("Remove {0}?", "Odebrat {0}?", account.alias)}
-      lead={t(
-        "Chats that it answered stay. Its key is deleted.",
-        "Chaty, ve kterých odpovídal, zůstanou. Jeho klíč se smaže.",
-      )}
-      onClose={onClose}
-      footer={
-        <>
-          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="danger" onPress={remove}>
-            {t("Remove", "Odebrat")}
-          </Button>
-        </>
-      }
-    />
-  );
 }
 
 type Open = { what: "edit" | "remove" | "sign-in"; id: string };
@@ -134,7 +109,18 @@ export default function Accounts() {
       )}
       {account && open?.what === "sign-in" && <SignInDialog account={account} onClose={close} />}
       {account && open?.what === "edit" && <EditAccount account={account} onClose={close} />}
-      {account && open?.what === "remove" && <Remove account={account} onClose={close} />}
+      {account && open?.what === "remove" && (
+        <RemoveRecord
+          kind="accounts"
+          id={account.id}
+          name={account.alias}
+          lead={t(
+            "Chats that it answered stay. Its key is deleted.",
+            "Chaty, ve kterých odpovídal, zůstanou. Jeho klíč se smaže.",
+          )}
+          onClose={close}
+        />
+      )}
     </>
   );
 }

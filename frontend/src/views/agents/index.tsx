@@ -1,12 +1,12 @@
 import { MessageCircle, MoreHorizontal, Pencil, Plus, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
 import type { Agent } from "../../bridge/records";
-import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { useWorkspace } from "../../bridge/workspace";
+import { RemoveRecord } from "../../frame/RemoveRecord";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/views";
 import { Avatar } from "../../parts/Avatar";
 import { Button, IconButton } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
 import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
@@ -14,29 +14,6 @@ import { t } from "../../texts";
 import { Editor } from "./Editor";
 import css from "./agents.module.css";
 import { rightOf } from "./rights";
-
-function Remove({ agent, onClose }: { agent: Agent; onClose: () => void }) {
-  const remove = async () => {
-    await workspaceCall("deleteEntity", { kind: "agents", id: agent.id });
-    await refreshWorkspace();
-    onClose();
-  };
-  return (
-    <Dialog
-      title={t("Remove {0}?", "Odebrat {0}?", agent.name)}
-      lead={t("Its chats and what it made stay.", "Jeho chaty a výsledky zůstanou.")}
-      onClose={onClose}
-      footer={
-        <>
-          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="danger" onPress={remove}>
-            {t("Remove", "Odebrat")}
-          </Button>
-        </>
-      }
-    />
-  );
-}
 
 function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; onRemove: () => void }) {
   return (
@@ -106,7 +83,15 @@ function Members() {
           />
         ))}
       </ul>
-      {leaving && <Remove agent={leaving} onClose={() => setLeaving(undefined)} />}
+      {leaving && (
+        <RemoveRecord
+          kind="agents"
+          id={leaving.id}
+          name={leaving.name}
+          lead={t("Its chats and what it made stay.", "Jeho chaty a výsledky zůstanou.")}
+          onClose={() => setLeaving(undefined)}
+        />
+      )}
     </Page>
   );
 }

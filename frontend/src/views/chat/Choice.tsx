@@ -1,29 +1,13 @@
 import { ChevronDown } from "lucide-react";
 import { useState } from "react";
-import type { Account, Agent } from "../../bridge/records";
+import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { Select } from "../../parts/Menu";
 import { Popover } from "../../parts/Popover";
 import { t } from "../../texts";
+import { effortOptions, modelOptions } from "../accounts/models";
 import css from "./chat.module.css";
 import type { ChatChoice } from "./sending";
-
-const efforts = () => [
-  { value: "", label: t("As usual", "Obvyklé") },
-  { value: "low", label: t("Low", "Nízké"), hint: t("Quick and cheap", "Rychle a levně") },
-  { value: "medium", label: t("Medium", "Střední") },
-  { value: "high", label: t("High", "Vysoké") },
-  { value: "xhigh", label: t("Very high", "Velmi vysoké") },
-  { value: "max", label: t("Highest", "Nejvyšší"), hint: t("Takes its time", "Dá si na čas") },
-];
-
-function modelsOf(account: Account | undefined, chosen: string | undefined) {
-  const known = [...(account?.models ?? []), ...(account?.extraModels ?? [])].map((model) =>
-    typeof model === "string" ? { value: model, label: model } : { value: model.id, label: model.name ?? model.id },
-  );
-  if (chosen && !known.some(({ value }) => value === chosen)) known.push({ value: chosen, label: chosen });
-  return [{ value: "", label: t("The account's own choice", "Podle účtu") }, ...known];
-}
 
 interface Props {
   choice: ChatChoice;
@@ -36,7 +20,7 @@ export function Choice({ choice, agent, onChange }: Props) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const accounts = useWorkspace(({ accounts }) => accounts.filter(({ status }) => status === "connected"));
   const account = accounts.find(({ id }) => id === (choice.accountId || agent?.accountId));
-  const effort = efforts().find(({ value }) => value && value === choice.effort)?.label;
+  const effort = effortOptions().find(({ value }) => value && value === choice.effort)?.label;
   const chosen = [choice.accountId && account?.alias, choice.model, effort].filter(Boolean).join(" · ");
   const now = chosen || t("Automatic", "Automaticky");
   const label = t("Account, model and effort", "Účet, model a úsilí");
@@ -74,7 +58,7 @@ export function Choice({ choice, agent, onChange }: Props) {
               showLabel
               label={t("Model", "Model")}
               value={choice.model ?? ""}
-              options={modelsOf(account, choice.model)}
+              options={modelOptions(account, choice.model)}
               disabled={!account}
               onChange={(model) => onChange({ ...choice, model, accountId: choice.accountId || account?.id })}
             />
@@ -82,7 +66,7 @@ export function Choice({ choice, agent, onChange }: Props) {
               showLabel
               label={t("Effort", "Úsilí")}
               value={choice.effort ?? ""}
-              options={efforts()}
+              options={effortOptions()}
               onChange={(effort) => onChange({ ...choice, effort })}
             />
           </div>

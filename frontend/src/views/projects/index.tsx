@@ -1,11 +1,11 @@
 import { FolderPlus, MessageCircle, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
 import type { Project } from "../../bridge/records";
-import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { useWorkspace } from "../../bridge/workspace";
+import { RemoveRecord } from "../../frame/RemoveRecord";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/views";
 import { Button, IconButton } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
 import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
@@ -13,29 +13,6 @@ import { ProjectIcon } from "../../parts/ProjectIcon";
 import { t } from "../../texts";
 import { Editor } from "./Editor";
 import css from "./projects.module.css";
-
-function Remove({ project, onClose }: { project: Project; onClose: () => void }) {
-  const remove = async () => {
-    await workspaceCall("deleteEntity", { kind: "projects", id: project.id });
-    await refreshWorkspace();
-    onClose();
-  };
-  return (
-    <Dialog
-      title={t("Remove {0}?", "Odebrat {0}?", project.name)}
-      lead={t("Its chats and the files in its folder stay.", "Jeho chaty a soubory ve složce zůstanou.")}
-      onClose={onClose}
-      footer={
-        <>
-          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="danger" onPress={remove}>
-            {t("Remove", "Odebrat")}
-          </Button>
-        </>
-      }
-    />
-  );
-}
 
 function Tile({ project, onRemove }: { project: Project; onRemove: () => void }) {
   const { id, name, icon, folder, instructions } = project;
@@ -88,7 +65,15 @@ function Tiles() {
           <Tile key={project.id} project={project} onRemove={() => setLeaving(project)} />
         ))}
       </ul>
-      {leaving && <Remove project={leaving} onClose={() => setLeaving(undefined)} />}
+      {leaving && (
+        <RemoveRecord
+          kind="projects"
+          id={leaving.id}
+          name={leaving.name}
+          lead={t("Its chats and the files in its folder stay.", "Jeho chaty a soubory ve složce zůstanou.")}
+          onClose={() => setLeaving(undefined)}
+        />
+      )}
     </Page>
   );
 }
