@@ -57,8 +57,9 @@ constexpr std::string_view refusals[] = {
 std::string digest_text(const Json& task, const Json& agent, std::string_view request,
                         std::string_view answer) {
     const std::string_view role = base::text(agent, "role");
+    const std::string_view model = base::text(task, "model");
     return fmt::format("{}{}{} ({}) on {} UTC{}{}{}{}", base::text(agent, "name", "Tavrel"),
-                       role.empty() ? "" : ", ", role, base::text(task, "model", "default model"),
+                       role.empty() ? "" : ", ", role, model.empty() ? "default model" : model,
                        base::utc_date_time(base::integer(task, "finishedAt")), asked_mark,
                        base::shorten(base::collapse(request), 400), answered_mark,
                        base::shorten(base::collapse(answer), 1200));

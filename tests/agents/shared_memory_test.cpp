@@ -28,6 +28,7 @@ class SharedMemory : public testing::Test {
         agents::remember_run(*db,
                              {{"id", fmt::format("r{}", ++count_)},
                               {"status", "completed"},
+                              {"model", ""},
                               {"finishedAt", 0},
                               {"conversationId", conversation}},
                              question, answer);
