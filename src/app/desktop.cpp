@@ -50,8 +50,8 @@ class PageHost : public window::Host {
     Bridge& bridge_;
 };
 
-void show_window(Setup setup) {
-    window::Window window{{.title = setup.title, .folder = setup.folder}};
+void show_window(Setup setup, bool automation) {
+    window::Window window{{.title = setup.title, .folder = setup.folder, .automation = automation}};
     WindowDesktop desktop{window};
     const std::filesystem::path folder = setup.folder;
     const bool is_first = setup.lock.has_value();
@@ -74,7 +74,7 @@ void show_window(Setup setup) {
 
 }  // namespace
 
-int run_desktop() {
+int run_desktop(bool automation) {
     std::optional<Setup> setup;
     try {
         setup = set_up();
@@ -83,7 +83,7 @@ int run_desktop() {
     }
     if (!setup) return 0;
     try {
-        show_window(std::move(*setup));
+        show_window(std::move(*setup), automation);
     } catch (const std::exception& failure) {
         stop("Could not start Tavrel", failure);
     }

@@ -28,6 +28,12 @@ int free_port() {
     return ntohs(address.sin_port);
 }
 
+platform::Environment with(platform::Environment environment, const platform::Environment& more) {
+    for (const auto& [name, value] : more)
+        environment[name] = value;
+    return environment;
+}
+
 }  // namespace
 
 std::vector<int> processes_below(int process) {
@@ -74,10 +80,11 @@ bool Page::is_installed() {
     return platform::find_program("WebKitWebDriver").has_value();
 }
 
-Page::Page(const Screen& screen, const std::filesystem::path& program, const std::filesystem::path& folder)
+Page::Page(const Screen& screen, const std::filesystem::path& program, const std::filesystem::path& folder,
+           const platform::Environment& more)
     : address_("http://127.0.0.1:" + std::to_string(free_port())),
       server_({.arguments = {"WebKitWebDriver", "--port=" + address_.substr(address_.rfind(':') + 1)},
-               .environment = screen.environment()}) {
+               .environment = with(screen.environment(), more)}) {
     const Json options{{"binary", program.string()}, {"args", {folder.string()}}};
     const Json capabilities{{"capabilities", {{"alwaysMatch", {{"webkitgtk:browserOptions", options}}}}}};
     for (int tries = 600;; --tries) {
@@ -114,9 +121,36 @@ Json Page::run(const std::string& body, const Json& arguments) {
     return ask("POST", "/execute/async", {{"script", script}, {"args", arguments}});
 }
 
+void Page::act(const char* by, const std::string& what, const char* action, const Json& how) {
+    const auto end = std::chrono::steady_clock::now() + 60s;
+    for (;;) {
+        try {
+            const auto element = ask("POST", "/element", {{"using", by}, {"value", what}});
+            if (action) ask("POST", "/element/" + element.begin()->get<std::string>() + action, how);
+            return;
+        } catch (const Failure& failure) {
+            // The page drew it anew in this very moment.
+            const bool was_drawn_anew =
+                std::string_view{failure.what()}.find("stale element") != std::string::npos;
+            if (!was_drawn_anew || std::chrono::steady_clock::now() > end) throw;
+        }
+    }
+}
+
 void Page::click(const std::string& selector) {
-    const auto element = ask("POST", "/element", {{"using", "css selector"}, {"value", selector}});
-    ask("POST", "/element/" + element.begin()->get<std::string>() + "/click", Json::object());
+    act("css selector", selector, "/click", Json::object());
+}
+
+void Page::press(const std::string& button) {
+    act("xpath", "//button[normalize-space()='" + button + "']", "/click", Json::object());
+}
+
+void Page::type(const std::string& selector, const std::string& text) {
+    act("css selector", selector, "/value", {{"text", text}});
+}
+
+void Page::wait_for(const std::string& text) {
+    act("xpath", "//*[contains(text(), '" + text + "')]", nullptr, nullptr);
 }
 
 void Page::close() {

@@ -30,16 +30,22 @@ class Screen {
 class Page {
   public:
     static bool is_installed();
-    Page(const Screen& screen, const std::filesystem::path& program, const std::filesystem::path& folder);
+    Page(const Screen& screen, const std::filesystem::path& program, const std::filesystem::path& folder,
+         const platform::Environment& more = {});
 
     // The body of an async function in the page; its result.
     Json run(const std::string& body, const Json& arguments = Json::array());
     void click(const std::string& selector);
+    void press(const std::string& button);  // the first one of that name
+    void type(const std::string& selector, const std::string& text);
+    void wait_for(const std::string& text);  // until the page shows it
 
     // Closes the window and waits until all its processes have ended.
     void close();
 
   private:
+    // Waits for the element and does something with it, unless `action` is null.
+    void act(const char* by, const std::string& what, const char* action, const Json& how);
     Json ask(const char* method, const std::string& path, const Json& body = nullptr);
 
     std::string address_;
