@@ -1,6 +1,7 @@
 #include "app/start.h"
 
 #include <atomic>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <exception>
@@ -15,6 +16,7 @@ namespace app {
 
 namespace {
 
+using Moment = std::chrono::steady_clock::time_point;
 Moment started;
 
 [[noreturn]] void end_with_message() {
@@ -35,10 +37,6 @@ void begin_process() {
     started = std::chrono::steady_clock::now();
     std::signal(SIGPIPE, SIG_IGN);
     std::set_terminate(end_with_message);
-}
-
-Moment process_start() {
-    return started;
 }
 
 void record_start_time(store::Connection& db) {

@@ -1,18 +1,12 @@
 #pragma once
 
-#include <chrono>
-
 #include "store/connection.h"
 
 namespace app {
 
-using Moment = std::chrono::steady_clock::time_point;
-
 // The first thing that any run of the program does. From here on it ignores SIGPIPE, and what nobody catches
 // ends it with its message and status 101.
 void begin_process();
-
-Moment process_start();
 
 // Notes in the workspace how long this start took, once for the process. The newest ten starts are kept.
 void record_start_time(store::Connection& db);

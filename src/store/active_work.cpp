@@ -71,9 +71,4 @@ std::vector<std::string> ActiveWork::keys(std::string_view prefix) const {
     return found;
 }
 
-void ActiveWork::stop_all(std::string reason) {
-    for (const std::string& key : keys())
-        stop(key, reason);
-}
-
 }  // namespace store

@@ -38,7 +38,6 @@ class ActiveWork {
     bool stop(std::string_view key, std::string reason);  // false: no such work
     bool contains(std::string_view key) const;
     std::vector<std::string> keys(std::string_view prefix = {}) const;  // without the prefix
-    void stop_all(std::string reason);
 
   private:
     struct Work {
