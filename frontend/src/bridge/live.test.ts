@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ActivityEntry } from "./records";
-import { type Live, joinEntries, withEarlier, withProgress } from "./live";
+import { type Live, joinEntries, withEarlier, withProgress, withoutMarks } from "./live";
 
 const steps = (words: string): ActivityEntry[] => [...words].map((text) => ({ kind: "tool", text, at: 1 }));
 
@@ -22,4 +22,14 @@ test("a text that begins anew takes the place of all that was sent before, howev
   const anew = withProgress(joined, { partialOutput: "" });
   expect(anew.text).toBe("");
   expect(withEarlier(withProgress(anew, { delta: "Hello" }), "Hi there").text).toBe("Hello");
+});
+
+test.each([
+  ["I switch them on.\n[[tavrel:tools]]\n", "I switch them on."],
+  ["I load it. [[tavrel:plugin pdf]]  \nNow", "I load it.\nNow"],
+  ["Done so far\n[[tavrel:con", "Done so far"],
+  ["See [[tavrel:x](https://example.com)]]", "See [[tavrel:x](https://example.com)]]"],
+  ["Write [[tavrel:tools]] there\nto ask", "Write [[tavrel:tools]] there\nto ask"],
+])("marks for the program are not shown: %j", (answer, shown) => {
+  expect(withoutMarks(answer)).toBe(shown);
 });

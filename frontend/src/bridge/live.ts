@@ -84,10 +84,16 @@ async function catchUp(id: string) {
   if (before) change(id, (current) => withEarlier(current, before));
 }
 
+/** Agents end their answers with marks for the program, such as `[[tavrel:tools]]`; the last one may still be growing. */
+export const withoutMarks = (text: string): string =>
+  text.includes("[[tavrel:")
+    ? text.replace(/[ \t]*\[\[tavrel:(?!.*\]\().*(?:\]\][ \t]*$|(?![^]))/gm, "").trimEnd()
+    : text;
+
 /** The answer of a task as far as it is known, also while it grows. */
 export function useAnswerText(task: Pick<Task, "id" | "output" | "partialOutput">): string {
   const growing = useStore(live, (all) => all[task.id]?.text);
-  return task.output || (growing ?? task.partialOutput ?? "");
+  return withoutMarks(task.output || (growing ?? task.partialOutput ?? ""));
 }
 
 const same = (left: ActivityEntry, right: ActivityEntry) => left.at === right.at && left.text === right.text;

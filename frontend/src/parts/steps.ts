@@ -10,6 +10,7 @@ import {
   WandSparkles,
   Wrench,
 } from "lucide-react";
+import { withoutMarks } from "../bridge/live";
 import type { ActivityEntry } from "../bridge/records";
 import { t } from "../texts";
 
@@ -48,7 +49,7 @@ function changedFile(text: string): Step {
 export function readStep({ kind, text }: ActivityEntry): Step {
   switch (kind) {
     case "say":
-      return { icon: MessageSquareText, doing: "", subject: text };
+      return { icon: MessageSquareText, doing: "", subject: withoutMarks(text) };
     case "terminal":
       return { icon: SquareTerminal, doing: t("Runs", "Spouští"), subject: text, exact: true };
     case "file":

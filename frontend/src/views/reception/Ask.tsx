@@ -4,7 +4,7 @@ import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { isOver, stopRun } from "../../bridge/runs";
+import { isOver, isShown, stopRun } from "../../bridge/runs";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { views } from "../../frame/views";
@@ -35,12 +35,12 @@ async function ask(prompt: string): Promise<Task> {
   return task;
 }
 
-function Answer({ task, onAgain }: { task: Task; onAgain: () => void }) {
+function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
   const text = useAnswerText(task);
   const running = !isOver(task);
   return (
     <article className={css.answer} aria-busy={running}>
-      <h1>{task.prompt}</h1>
+      <h1>{question}</h1>
       {text && <Markdown text={text} growing={running} />}
       {running && !text && <Working small label={t("Thinking…", "Přemýšlí…")} />}
       {task.status === "failed" && (
@@ -134,6 +134,11 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
 
 export function Ask() {
   const [asked, setAsked] = useState<Task>();
-  const task = useWorkspace(({ tasks }) => (asked ? (tasks[asked.id] ?? asked) : undefined));
-  return task ? <Answer task={task} onAgain={() => setAsked(undefined)} /> : <Question onAsked={setAsked} />;
+  // An answer that needs tools, or another part, comes from a further run.
+  const latest = useWorkspace(
+    ({ tasks }) =>
+      asked && Object.values(tasks).findLast((task) => task.conversationId === asked.conversationId && isShown(task)),
+  );
+  if (!asked) return <Question onAsked={setAsked} />;
+  return <Answer question={asked.prompt} task={latest ?? asked} onAgain={() => setAsked(undefined)} />;
 }
