@@ -79,8 +79,12 @@ TEST(Window, ShowsThePageAndAnswersIt) {
             return [location.origin + location.pathname, opened === null, refused];)"),
                   (Json{"tavrel://app/", true, "refused"}));
 
+        // Closing gives the page time for a last word.
         page.run("localStorage.setItem('kept', 'yes')");
+        page.run(R"(addEventListener("beforeunload", () =>
+            void window.webkit.messageHandlers.tavrel.postMessage({ command: "keep", args: "last word" })))");
         page.close();
+        EXPECT_EQ(base::read_file(folder.path / "kept", 100), "\"last word\"");
     }
     driver::Page again{screen, trial, folder.path};
     EXPECT_EQ(again.run("return localStorage.getItem('kept')"), "yes");

@@ -51,6 +51,21 @@ test("the last word is saved even when it comes while an earlier one is being sa
   await vi.waitFor(() => expect(saved("theme")).toEqual(["mint", "ocean"]));
 });
 
+test("a page that ends saves everything before it is gone, whatever is still under way", async () => {
+  const { saved } = open(({ command }) => (command === "load_state" ? {} : new Promise(() => {})));
+  const state = await import("./interfaceState");
+  await state.loadInterfaceState();
+  state.followPageEnd();
+  state.savePlain("theme", "mint");
+  void state.flushInterfaceState();
+  await Promise.resolve();
+  state.savePlain("theme", "ocean");
+  state.savePlain("look", "frost");
+  window.dispatchEvent(new Event("beforeunload"));
+  await Promise.resolve();
+  expect([saved("theme"), saved("look")]).toEqual([["mint", "ocean"], ["frost"]]);
+});
+
 test("what could not be saved stays, is reported and is saved with the next change", async () => {
   let broken = true;
   const { saved } = open(({ command }) => {

@@ -101,17 +101,20 @@ let sending: Promise<void> | undefined;
 
 async function send() {
   await loadInterfaceState();
-  for (const key of [...unsaved]) {
-    const value = interfaceState.get()[key];
-    unsaved.delete(key);
-    if (value === undefined) continue;
-    try {
-      if (inWindow()) await call("save_entry", { key, value });
-      else writeLocal(key, value);
-    } catch (problem) {
-      unsaved.add(key);
-      throw problem;
-    }
+  // All at once: a page that ends has no time for one after the other.
+  await Promise.all([...unsaved].map(saveNow));
+}
+
+async function saveNow(key: StateKey) {
+  const value = interfaceState.get()[key];
+  unsaved.delete(key);
+  if (value === undefined) return;
+  try {
+    if (inWindow()) await call("save_entry", { key, value });
+    else writeLocal(key, value);
+  } catch (problem) {
+    unsaved.add(key);
+    throw problem;
   }
 }
 
@@ -182,6 +185,8 @@ export function useKept<Key extends keyof Kept>(key: Key): Kept[Key] | undefined
 
 export function followPageEnd() {
   const flush = () => void flushInterfaceState();
+  // The window closes as soon as its page has heard of it: what is sent now still arrives, later is too late.
+  window.addEventListener("beforeunload", () => void send().catch(() => undefined));
   window.addEventListener("pagehide", flush);
   window.addEventListener("blur", flush);
   document.addEventListener("visibilitychange", flush);

@@ -5,6 +5,7 @@
 
 #include "app/window/window.h"
 #include "base/failure.h"
+#include "base/files.h"
 #include "base/json.h"
 
 namespace {
@@ -15,7 +16,8 @@ void say(const char* what) {
 
 class Trial : public window::Host {
   public:
-    explicit Trial(window::Window& window) : window_(window) {}
+    Trial(window::Window& window, std::filesystem::path folder)
+        : window_(window), folder_(std::move(folder)) {}
 
     void call(std::string command, std::string arguments,
               std::function<void(window::Answer)> reply) override {
@@ -27,6 +29,10 @@ class Trial : public window::Host {
                 window_.emit("trial", number.dump());
             return reply({"null"});
         }
+        if (command == "keep") {
+            base::write_file(folder_ / "kept", arguments);
+            return reply({"null"});
+        }
         if (command == "close") return window_.close();
         reply({"Command " + command + " not found", true});
     }
@@ -35,6 +41,7 @@ class Trial : public window::Host {
 
   private:
     window::Window& window_;
+    std::filesystem::path folder_;
 };
 
 }  // namespace
@@ -43,7 +50,7 @@ int main(int count, char** arguments) {
     if (count != 2) return 2;
     try {
         window::Window window{{.folder = arguments[1], .automation = true}};
-        Trial host{window};
+        Trial host{window, arguments[1]};
         window.run(host);
         say("window closed");
         return 0;

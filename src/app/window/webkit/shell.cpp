@@ -16,6 +16,7 @@ constexpr gboolean developer_tools = TRUE;
 #endif
 
 constexpr int width = 1440, height = 960, least_width = 800, least_height = 600;
+constexpr guint longest_farewell_ms = 1000;
 
 WebKitWebContext* create_context(const std::filesystem::path& storage, bool automation) {
     const Object<WebKitWebsiteDataManager> data{
@@ -69,6 +70,18 @@ gboolean shorten_menu(WebKitContextMenu* menu) {
     return webkit_context_menu_get_n_items(menu) == 0;
 }
 
+// For the task list, where no entry of the desktop knows the app.
+void set_icon(GtkWindow* window, Program& program) {
+    constexpr int size = 128;
+    const std::string picture = program.page("/brand/tavrel-app.png").body;
+    const Object<GdkPixbufLoader> loader{gdk_pixbuf_loader_new()};
+    gdk_pixbuf_loader_set_size(loader.get(), size, size);
+    const auto* bytes = reinterpret_cast<const guchar*>(picture.data());
+    gdk_pixbuf_loader_write(loader.get(), bytes, picture.size(), nullptr);
+    if (gdk_pixbuf_loader_close(loader.get(), nullptr))
+        gtk_window_set_icon(window, gdk_pixbuf_loader_get_pixbuf(loader.get()));
+}
+
 }  // namespace
 
 WebKitShell::WebKitShell(const Settings& settings, Program& program)
@@ -104,6 +117,7 @@ void WebKitShell::create_view(const Settings& settings) {
     on<gboolean(WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(
         view_, "context-menu",
         [](WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) { return shorten_menu(menu); });
+    on<void()>(view_, "close", [this] { end(); });
     on<void(WebKitLoadEvent)>(view_, "load-changed", [this](WebKitLoadEvent event) { load_changed(event); });
     on<void(WebKitWebProcessTerminationReason)>(view_, "web-process-terminated",
                                                 [this](WebKitWebProcessTerminationReason reason) {
@@ -149,6 +163,18 @@ void WebKitShell::run() {
 }
 
 void WebKitShell::close() {
+    // The page first saves what was typed a moment ago; one that hangs is not waited for.
+    webkit_web_view_try_close(view_);
+    g_timeout_add(
+        longest_farewell_ms,
+        [](gpointer self) -> gboolean {
+            static_cast<WebKitShell*>(self)->end();
+            return G_SOURCE_REMOVE;
+        },
+        this);
+}
+
+void WebKitShell::end() {
     closed_ = true;
     if (gtk_main_level() > 0) gtk_main_quit();
 }
@@ -195,6 +221,7 @@ void WebKitShell::load_changed(WebKitLoadEvent event) {
     if (event != WEBKIT_LOAD_FINISHED) return events_.wait();
     events_.start(view_);
     program_.page_loaded();
+    if (!gtk_window_get_icon(window_)) set_icon(window_, program_);
 }
 
 void WebKitShell::page_failed(Program::Failure failure) {

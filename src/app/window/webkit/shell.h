@@ -31,6 +31,7 @@ class WebKitShell final : public Shell {
     void create_window(const Settings& settings);
     void load_changed(WebKitLoadEvent event);
     void page_failed(Program::Failure failure);
+    void end();
 
     Program& program_;
     std::filesystem::path storage_;
