@@ -126,20 +126,24 @@ void serve_attached_files(const fs::path& folder) {
         return reader.page(path, offset.is_number_unsigned() ? offset.get<std::uint64_t>() : 0);
     };
     serve(files_server,
-          {{descriptor("list_attachments",
-                       "List the files the user attached to this conversation, with size and date. A ZIP is "
-                       "already unpacked into a folder.",
-                       {{"type", "object"}, {"properties", Json::object()}}),
-            [&](const Json&) { return list_attachments(folder); }},
-           {descriptor("read_attachment",
-                       "Read an attached file: images are shown to you, PDF, Word, Excel (each sheet with "
-                       "tab-separated cells), CSV, text and similar come as text. Long files come in parts.",
-                       {{"type", "object"},
-                        {"properties",
-                         {{"path", {{"type", "string"}, {"description", "Path from list_attachments"}}},
-                          {"offset", {{"type", "integer"}, {"description", "Character to continue from"}}}}},
-                        {"required", Json::array({"path"})}}),
-            read}});
+          {{.descriptor = descriptor(
+                "list_attachments",
+                "List the files the user attached to this conversation, with size and date. A ZIP is "
+                "already unpacked into a folder.",
+                {{"type", "object"}, {"properties", Json::object()}}),
+            .run = [&](const Json&) { return list_attachments(folder); },
+            .is_long = true},
+           {.descriptor = descriptor(
+                "read_attachment",
+                "Read an attached file: images are shown to you, PDF, Word, Excel (each sheet with "
+                "tab-separated cells), CSV, text and similar come as text. Long files come in parts.",
+                {{"type", "object"},
+                 {"properties",
+                  {{"path", {{"type", "string"}, {"description", "Path from list_attachments"}}},
+                   {"offset", {{"type", "integer"}, {"description", "Character to continue from"}}}}},
+                 {"required", Json::array({"path"})}}),
+            .run = read,
+            .is_long = true}});
 }
 
 }  // namespace tools

@@ -139,6 +139,18 @@ class Server {
 
 }  // namespace
 
+Json describe(const char* name, const char* description, Json properties, const Json& required,
+              bool only_reads) {
+    Json schema = {
+        {"type", "object"}, {"properties", std::move(properties)}, {"additionalProperties", false}};
+    if (!required.empty()) schema["required"] = required;
+    return {{"name", name},
+            {"description", description},
+            {"inputSchema", std::move(schema)},
+            {"annotations",
+             {{"readOnlyHint", only_reads}, {"destructiveHint", false}, {"openWorldHint", false}}}};
+}
+
 Json text_result(std::string_view text, bool is_error) {
     return {{"content", Json::array({{{"type", "text"}, {"text", text}}})}, {"isError", is_error}};
 }

@@ -86,6 +86,10 @@ struct Tool {
     bool is_listed = true;  // else it is known, and says when called why it cannot help
 };
 
+// The descriptor of a tool that takes these arguments and no others.
+Json describe(const char* name, const char* description, Json properties, const Json& required = {},
+              bool only_reads = true);
+
 // The result of a tool call that holds one text.
 Json text_result(std::string_view text, bool is_error = false);
 

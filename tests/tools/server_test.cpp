@@ -89,6 +89,23 @@ TEST(ToolServer, SpeaksLineByLine) {
     }
 }
 
+// Claude Code keeps longer answers from its model unless the tool's entry allows them.
+TEST(ToolServer, AllowsForLongAnswers) {
+    const std::pair<std::vector<std::string>, std::string> cases[] = {
+        {{"--files-mcp", "/tmp"}, "read_attachment"},
+        {{"--projects-mcp", "/tmp", "a", "-"}, "read_file"},
+        {{"--work-folder-mcp", "/tmp"}, "read_file"},
+    };
+    for (const auto& [arguments, name] : cases) {
+        const Json reply = Json::parse(start(arguments, request("1", "tools/list")).output);
+        const Json& tools = reply["result"]["tools"];
+        const auto tool = std::find_if(tools.begin(), tools.end(),
+                                       [&](const Json& entry) { return entry["name"] == name; });
+        ASSERT_NE(tool, tools.end()) << arguments[0];
+        EXPECT_EQ((*tool)["_meta"]["anthropic/maxResultSizeChars"], 500'000) << arguments[0];
+    }
+}
+
 TEST(ToolServer, SaysWhatIsMissing) {
     const std::pair<std::vector<std::string>, std::string> cases[] = {
         {{"--mail-mcp", "x"}, "Usage: --mail-mcp <workspace.sqlite3> <channel id>"},

@@ -27,15 +27,6 @@ Json shown_message(const Json& message) {
             {"text", base::first_characters(base::text(message, "text"), longest_text)}};
 }
 
-Json describe(const char* name, const char* description, Json schema) {
-    schema["type"] = "object";
-    schema["additionalProperties"] = false;
-    return {{"name", name},
-            {"description", description},
-            {"inputSchema", std::move(schema)},
-            {"annotations", {{"readOnlyHint", true}, {"destructiveHint", false}, {"openWorldHint", false}}}};
-}
-
 tools::Tool search_tool(Connections& connections, const Scope& scope) {
     const auto text = [](const char* description) {
         return Json{{"type", "string"}, {"description", description}};
@@ -46,21 +37,22 @@ tools::Tool search_tool(Connections& connections, const Scope& scope) {
         {"to", text("Last day, YYYY-MM-DD")},
         {"limit", {{"type", "integer"}, {"minimum", 1}, {"maximum", 20}}}};
     return {
-        .descriptor = describe(
+        .descriptor = tools::describe(
             "search_history",
             "Search the user's earlier conversations (imported Claude Code / Codex / ChatGPT / Claude chats "
             "and Tavrel chats). Use it whenever the user refers to earlier work, e.g. 'what did we solve "
             "two weeks ago'. Dates are YYYY-MM-DD; today's date is in your context.",
-            {{"properties", properties}}),
+            properties),
         .run = [&](const Json& arguments) { return search(connections, scope, arguments); }};
 }
 
 tools::Tool reading_tool(Connections& connections, const Scope& scope) {
     const Json properties = {{"id", {{"type", "string"}}}, {"offset", {{"type", "integer"}, {"minimum", 0}}}};
-    return {.descriptor = describe("read_conversation",
-                                   "Read one earlier conversation found with search_history, 40 messages per "
-                                   "page.",
-                                   {{"properties", properties}, {"required", Json::array({"id"})}}),
+    return {.descriptor =
+                tools::describe("read_conversation",
+                                "Read one earlier conversation found with search_history, 40 messages per "
+                                "page.",
+                                properties, Json::array({"id"})),
             .run =
                 [&](const Json& arguments) {
                     return connections.with_one(

@@ -9,6 +9,7 @@ namespace source {
 
 namespace {
 
+using tools::describe;
 using tools::Tool;
 
 constexpr const char* unavailable = "The work folder is unavailable";
@@ -21,18 +22,6 @@ Json text(const char* description = nullptr) {
 
 Json offset() {
     return {{"type", "integer"}, {"minimum", 0}};
-}
-
-Json describe(const char* name, const char* description, Json properties, const Json& required,
-              bool is_reading = true) {
-    Json schema = {
-        {"type", "object"}, {"properties", std::move(properties)}, {"additionalProperties", false}};
-    if (!required.empty()) schema["required"] = required;
-    return {{"name", name},
-            {"description", description},
-            {"inputSchema", std::move(schema)},
-            {"annotations",
-             {{"readOnlyHint", is_reading}, {"destructiveHint", false}, {"openWorldHint", false}}}};
 }
 
 }  // namespace
