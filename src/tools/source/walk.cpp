@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <unistd.h>
 
 #include "base/failure.h"
 #include "base/open_files.h"
@@ -25,7 +26,9 @@ bool walk_folder(int parent, const char* name, const std::string& prefix, const 
         if (::fstatat(opened, entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         const std::string path = prefix + entry->d_name;
         if (S_ISDIR(status.st_mode) && !walk_folder(opened, entry->d_name, path + '/', visit)) return false;
-        if (S_ISREG(status.st_mode) && !visit(path, status)) return false;
+        const bool is_readable_file =
+            S_ISREG(status.st_mode) && ::faccessat(opened, entry->d_name, R_OK, 0) == 0;
+        if (is_readable_file && !visit(path, status)) return false;
     }
     return true;
 }

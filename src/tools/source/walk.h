@@ -12,7 +12,8 @@
 namespace source {
 
 // Goes through the files below an open folder, in the order in which the file system lists them, until
-// `visit` says no. Leaves out what agents never see: links, credentials, dependencies and build results.
+// `visit` says no. Leaves out what agents never see: links, credentials, dependencies, build results and what
+// may not be read.
 void walk(int folder, const std::function<bool(const std::string& path, const struct stat& status)>& visit);
 
 struct File {
