@@ -76,8 +76,13 @@ std::optional<std::string> find_borrowed_data_folder(const fs::path& data_folder
     return std::nullopt;
 }
 
+// Nothing also when the file cannot be opened: the window then says so instead of staying away.
 std::optional<platform::FileLock> take_lock(const fs::path& folder) {
-    return platform::FileLock::try_take(folder / "workspace.instance.lock");
+    try {
+        return platform::FileLock::try_take(folder / "workspace.instance.lock");
+    } catch (const Failure&) {
+        return std::nullopt;
+    }
 }
 
 }  // namespace

@@ -51,13 +51,23 @@ TEST(Start, ALockWithoutAWindowIsTold) {
     Headless home;  // only for its folder
     status_of(home);
     home.end();
-    const auto lock = platform::FileLock::try_take(home.folder() / "workspace.instance.lock");
-    ASSERT_TRUE(lock);
-    Headless program{in(home.home())};
-    const Json status = status_of(program);
-    EXPECT_EQ(status["error"], "Workspace is already open or its lock is unavailable");
-    EXPECT_EQ(status["locked"], true);
-    EXPECT_EQ(program.refusal("load_state"), "state not managed for field `store` on command `load_state`");
+    const fs::path file = home.folder() / "workspace.instance.lock";
+    const auto expect_told = [&] {
+        Headless program{in(home.home())};
+        const Json status = status_of(program);
+        EXPECT_EQ(status["error"], "Workspace is already open or its lock is unavailable");
+        EXPECT_EQ(status["locked"], true);
+        EXPECT_EQ(program.refusal("load_state"),
+                  "state not managed for field `store` on command `load_state`");
+    };
+    {
+        const auto lock = platform::FileLock::try_take(file);
+        ASSERT_TRUE(lock);
+        expect_told();
+    }
+    fs::remove(file);
+    fs::create_directory(file);  // nobody can open it
+    expect_told();
 }
 
 TEST(Start, KeepsThePagesStateWhenTheWorkspaceIsDamaged) {
