@@ -90,7 +90,8 @@ Descriptor open_folder(int top, const std::filesystem::path& inner, bool make) {
 }
 
 void write_file(const std::filesystem::path& path, std::string_view bytes, int mode) {
-    const std::string name = path.filename().string();
+    // A name may have 255 bytes, and the one aside is longer.
+    const std::string name{first_bytes(path.filename().native(), 200)};
     const std::string kept = name.empty() || !is_utf8(name) ? "export" : name;
     const auto aside = path.parent_path() / ("." + kept + "." + new_uuid() + ".part");
     try {
@@ -135,10 +136,11 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
 }
 
 void make_private_folder(const std::filesystem::path& path) {
-    if (std::filesystem::is_directory(path)) return;
+    std::error_code error;  // mkdir() says it better
+    if (std::filesystem::is_directory(path, error)) return;
     if (path.has_parent_path() && path.parent_path() != path) make_private_folder(path.parent_path());
     if (::mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) fail();
-    if (!std::filesystem::is_directory(path)) throw Failure{std::strerror(ENOTDIR)};
+    if (!std::filesystem::is_directory(path, error)) throw Failure{std::strerror(ENOTDIR)};
 }
 
 bool is_inside(const std::filesystem::path& path, const std::filesystem::path& folder) {

@@ -146,7 +146,7 @@ Json ask_for_approval(const std::filesystem::path& folder, const Json& arguments
             request_file(folder, id),
             base::write_json(
                 {{"id", id}, {"tool", tool}, {"input", std::move(shown)}, {"at", base::now_seconds()}}));
-    } catch (const Failure&) {
+    } catch (const std::exception&) {
         return refusal("Tavrel could not record the approval request");
     }
     return wait_for_decision(decision_file(folder, id), input, is_over);

@@ -72,12 +72,13 @@ class Files : public testing::Test {
 TEST_F(Files, AreReplacedWhole) {
     write_file(folder / "a", "first");
     write_file(folder / "a", "second");
+    write_file(folder / std::string(255, 'b'), "the longest name");
     EXPECT_EQ(read_file(folder / "a", 6), "second");
     EXPECT_THROW(read_file(folder / "a", 5), Failure);
     std::filesystem::create_directory(folder / "taken");
     std::filesystem::create_directory(folder / "taken" / "x");
     EXPECT_THROW(write_file(folder / "taken", "bytes"), Failure);
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator{folder}, {}), 2);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator{folder}, {}), 3);
 }
 
 TEST_F(Files, ReadsOnlyRegularFiles) {
