@@ -5,6 +5,7 @@
 #include "app/access.h"
 #include "app/command.h"
 #include "base/failure.h"
+#include "base/text.h"
 
 namespace app {
 
@@ -26,7 +27,7 @@ Answer answer(Session& session, const Command& command, const std::string& argum
     try {
         return {false, base::write_json(run(session, command, arguments))};
     } catch (const std::exception& failure) {
-        return {true, failure.what()};
+        return {true, base::valid_utf8(failure.what())};  // it may name a file
     }
 }
 

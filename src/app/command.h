@@ -52,6 +52,9 @@ class Arguments {
     Json given_;
 };
 
+// A text that the payload of an action has to hold; fails with `missing`.
+std::string needed_text(const Json& payload, const char* key, const char* missing);
+
 // What a command works with says what it needs: one that takes the services waits until the workspace is open
 // and is refused when it could not be opened.
 using Run = std::variant<Json (*)(Services&, const Arguments& arguments),

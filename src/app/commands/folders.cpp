@@ -17,12 +17,6 @@ namespace {
 
 using store::Table;
 
-std::string needed_text(const Json& payload, const char* key, const char* missing) {
-    const std::optional<std::string> text = base::optional_text(payload, key);
-    if (!text) throw Failure{missing};
-    return *text;
-}
-
 Json status(Services& services, const Json&) {
     const std::filesystem::path& profile = services.profile.folder;
     return agents::common_folder_status(*services.workspace->lock(), profile);

@@ -39,12 +39,6 @@ std::string id_of(const Json& payload) {
     return text_of(payload, "id");
 }
 
-std::string needed_text(const Json& payload, const char* key, const char* missing) {
-    const std::optional<std::string> text = base::optional_text(payload, key);
-    if (!text) throw Failure{missing};
-    return *text;
-}
-
 // Records
 
 Json task(Connection& db, const Json& payload) {
