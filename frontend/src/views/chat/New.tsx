@@ -83,7 +83,9 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
           </Button>
         }
       >
-        {t("Then you can write to it here.", "Pak jí tu můžete psát.")}
+        {known
+          ? t("Connect one again to go on here.", "Jeden znovu připojte a můžete tu pokračovat.")
+          : t("Then you can write to it here.", "Pak jí tu můžete psát.")}
       </Empty>
     );
 

@@ -1,10 +1,11 @@
 import { MessageCircle, Plus, Square } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { isOver, isShown, stopRun } from "../../bridge/runs";
+import { createStore, useStore } from "../../bridge/store";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { views } from "../../frame/views";
@@ -35,17 +36,22 @@ async function ask(prompt: string): Promise<Task> {
   return task;
 }
 
+/** The latest question stays here while the person looks at other pages. */
+const latest = createStore<Task | undefined>(undefined);
+
 function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
   const text = useAnswerText(task);
   const running = !isOver(task);
   return (
     <article className={css.answer} aria-busy={running}>
-      <h1>{question}</h1>
-      {text && <Markdown text={text} growing={running} />}
-      {running && !text && <Working small label={t("Thinking…", "Přemýšlí…")} />}
-      {task.status === "failed" && (
-        <Problem problem={task.error || t("The question was not answered.", "Otázka zůstala bez odpovědi.")} />
-      )}
+      <div className={css.scroll} tabIndex={0}>
+        <h1 title={question}>{question}</h1>
+        {text && <Markdown text={text} growing={running} />}
+        {running && !text && <Working small label={t("Thinking…", "Přemýšlí…")} />}
+        {task.status === "failed" && (
+          <Problem problem={task.error || t("The question was not answered.", "Otázka zůstala bez odpovědi.")} />
+        )}
+      </div>
       <footer>
         {running ? (
           <Button icon={Square} onPress={() => stopRun(task.id)}>
@@ -86,6 +92,7 @@ const examples = () => [
 
 function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const [text, write] = useDraft("reception");
+  const composer = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<unknown>();
   const [sending, setSending] = useState(false);
   const send = async () => {
@@ -99,11 +106,15 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
     }
     setSending(false);
   };
+  const begin = (example: string) => {
+    write(example);
+    composer.current?.querySelector("textarea")?.focus();
+  };
   return (
     <section className={css.start}>
       <Strands />
       <h1>{t("What do you need?", "Co potřebujete?")}</h1>
-      <div className={css.composer}>
+      <div className={css.composer} ref={composer}>
         <Composer
           label={t("Your question", "Vaše otázka")}
           placeholder={t(
@@ -117,28 +128,36 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
         />
         {problem !== undefined && <Problem problem={problem} />}
       </div>
-      {!text && (
-        <ul role="list" className={css.examples}>
-          {examples().map((example) => (
-            <li key={example}>
-              <Button tone="quiet" onPress={() => write(example)}>
-                {example}
-              </Button>
-            </li>
-          ))}
-        </ul>
-      )}
+      <ul role="list" className={css.examples} data-hidden={text !== "" || undefined}>
+        {examples().map((example) => (
+          <li key={example}>
+            <Button tone="quiet" onPress={() => begin(example)}>
+              {example}
+            </Button>
+          </li>
+        ))}
+      </ul>
     </section>
   );
 }
 
 export function Ask() {
-  const [asked, setAsked] = useState<Task>();
+  const asked = useStore(latest);
   // An answer that needs tools, or another part, comes from a further run.
-  const latest = useWorkspace(
+  const answering = useWorkspace(
     ({ tasks }) =>
-      asked && Object.values(tasks).findLast((task) => task.conversationId === asked.conversationId && isShown(task)),
+      asked &&
+      Object.values(tasks).findLast(
+        (task) =>
+          task.conversationId === asked.conversationId &&
+          isShown(task) &&
+          (task.continued || (task.chatPrompt || task.prompt) === asked.prompt),
+      ),
   );
-  if (!asked) return <Question onAsked={setAsked} />;
-  return <Answer question={asked.prompt} task={latest ?? asked} onAgain={() => setAsked(undefined)} />;
+  if (asked) return <Answer question={asked.prompt} task={answering ?? asked} onAgain={() => latest.set(undefined)} />;
+  return (
+    <div className={css.reception}>
+      <Question onAsked={latest.set} />
+    </div>
+  );
 }

@@ -5,5 +5,10 @@ import css from "./reception.module.css";
 
 export default function Reception() {
   const connected = useWorkspace(({ accounts }) => accounts.some(({ status }) => status === "connected"));
-  return <div className={css.reception}>{connected ? <Ask /> : <FirstSteps />}</div>;
+  if (connected) return <Ask />;
+  return (
+    <div className={css.reception}>
+      <FirstSteps />
+    </div>
+  );
 }
