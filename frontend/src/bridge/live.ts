@@ -91,9 +91,11 @@ export const withoutMarks = (text: string): string =>
     : text;
 
 /** The answer of a task as far as it is known, also while it grows. */
-export function useAnswerText(task: Pick<Task, "id" | "output" | "partialOutput">): string {
+export function useAnswerText(task: Pick<Task, "id" | "output" | "partialOutput"> & { error?: string | null }): string {
   const growing = useStore(live, (all) => all[task.id]?.text);
-  return withoutMarks(task.output || (growing ?? task.partialOutput ?? ""));
+  const text = withoutMarks(task.output || (growing ?? task.partialOutput ?? ""));
+  // Some services send their refusal as an answer; it is shown once, as the reason.
+  return task.error?.includes(text.trim()) ? "" : text;
 }
 
 const same = (left: ActivityEntry, right: ActivityEntry) => left.at === right.at && left.text === right.text;

@@ -10,6 +10,9 @@ test.each([
   ["read", "Grep total", "Looks for total"],
   ["read", "/home/me/a.txt", "Reads /home/me/a.txt"],
   ["web", "Search: train times", "Searches the web for train times"],
+  ["tool", "TodoWrite", "Updates the plan "],
+  ["tool", "mcp__tavrel_history · search_history", "Looks into earlier chats "],
+  ["tool", "mcp__shop · list_open_orders", " shop · list open orders"],
   ["something new", "says itself", " says itself"],
 ])("a step of kind %s, “%s”, reads “%s”", (kind, text, words) => {
   const { doing, subject } = readStep({ kind, text, at: 0 });

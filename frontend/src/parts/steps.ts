@@ -4,8 +4,11 @@ import {
   Bot,
   FilePen,
   Globe,
+  History,
+  ListTodo,
   type LucideIcon,
   MessageSquareText,
+  Paperclip,
   SquareTerminal,
   WandSparkles,
   Wrench,
@@ -46,6 +49,21 @@ function changedFile(text: string): Step {
   return { icon: FilePen, doing: t("Changes", "Upravuje"), subject, exact: true };
 }
 
+/** Tools that a person knows by what they do, not by name. */
+const known: [RegExp, LucideIcon, () => string][] = [
+  [/^(TodoWrite|Task(Create|Update|List|Get))$| · show_steps$/, ListTodo, () => t("Updates the plan", "Upravuje plán")],
+  [/^ToolSearch$/, Wrench, () => t("Looks for the right tool", "Hledá vhodný nástroj")],
+  [/^mcp__tavrel_history\b/, History, () => t("Looks into earlier chats", "Nahlíží do dřívějších chatů")],
+  [/^mcp__tavrel_files\b/, Paperclip, () => t("Reads the attached files", "Čte přiložené soubory")],
+  [/^mcp__tavrel_(folder|projects)\b/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
+];
+
+function usedTool(text: string): Step {
+  const [, icon, doing] = known.find(([names]) => names.test(text)) ?? [];
+  if (icon && doing) return { icon, doing: doing(), subject: "" };
+  return { icon: Wrench, doing: "", subject: text.replace(/^mcp__/, "").replaceAll("_", " ") };
+}
+
 export function readStep({ kind, text }: ActivityEntry): Step {
   switch (kind) {
     case "say":
@@ -69,6 +87,6 @@ export function readStep({ kind, text }: ActivityEntry): Step {
     case "skill":
       return { icon: WandSparkles, doing: t("Uses the skill", "Používá dovednost"), subject: text };
     default:
-      return { icon: Wrench, doing: "", subject: text };
+      return usedTool(text);
   }
 }

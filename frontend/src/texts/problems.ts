@@ -7,6 +7,10 @@ const unchecked = () =>
     "Uložená data se nepodařilo zkontrolovat do konce. Nic se nezměnilo.",
   );
 
+/** Sentences that mean the same to a person. */
+const alike = (messages: string[], words: () => string) =>
+  Object.fromEntries(messages.map((message) => [message, words]));
+
 /**
  * The back end's fixed sentences in words that fit this system and the reader's language. The key is the sentence, word
  * for word; one that is missing here is shown as it came.
@@ -216,28 +220,241 @@ export const sentences: Record<string, () => string> = {
       "This agent may act, and that needs a Claude, ChatGPT or Gemini account. Connect one, or let the agent only answer.",
       "Tento agent smí jednat a k tomu je potřeba účet Claude, ChatGPT nebo Gemini. Připojte ho, nebo nechte agenta jen odpovídat.",
     ),
+  ...alike(["Attach at most 20 files", "Attach at most 20 files in one message"], () =>
+    t("Up to 20 files can go with one message.", "K jedné zprávě lze přiložit nejvýše 20 souborů."),
+  ),
+  "A folder can have at most 5000 files; attach a smaller folder or a ZIP": () =>
+    t(
+      "This folder has more than 5,000 files. Choose a smaller one, or pack it into a ZIP file.",
+      "Tato složka má více než 5 000 souborů. Vyberte menší, nebo ji zabalte do souboru ZIP.",
+    ),
+  "A folder can hold at most 1 GB; attach a smaller folder or a ZIP": () =>
+    t("This folder is larger than 1 GB. Choose a smaller one.", "Tato složka je větší než 1 GB. Vyberte menší."),
+  ...alike(["An attached file no longer exists", "An attached image no longer exists"], () =>
+    t("An attached file is no longer there. Attach it again.", "Přiložený soubor už tam není. Přiložte ho znovu."),
+  ),
+  ...alike(["Cannot read an attached file", "Cannot read an attached file name", "Cannot read an attached image"], () =>
+    t("An attached file can't be read.", "Přiložený soubor nejde přečíst."),
+  ),
+  "Cannot read the folder": () => t("This folder can't be read.", "Tuto složku nejde přečíst."),
+  ...alike(["Paste a PNG, JPEG, WebP or GIF image", "Attach PNG, JPEG, WebP or GIF images"], () =>
+    t("Pictures can be PNG, JPEG, WebP or GIF.", "Obrázky mohou být PNG, JPEG, WebP nebo GIF."),
+  ),
+  ...alike(["The pasted image could not be read", "This image cannot be opened"], () =>
+    t("This picture can't be opened.", "Tento obrázek nejde otevřít."),
+  ),
+  "Each image must be 10 MB or smaller": () => t("A picture can have up to 10 MB.", "Obrázek může mít nejvýše 10 MB."),
+  "Images in one message can have at most 20 MB together; send them in parts": () =>
+    t(
+      "The pictures of one message can have up to 20 MB together. Send them in parts.",
+      "Obrázky v jedné zprávě mohou mít dohromady nejvýše 20 MB. Pošlete je po částech.",
+    ),
+  "Attachments need a Codex or Claude Code account": () =>
+    t(
+      "Files can go to Claude and ChatGPT accounts only. Choose one of them for this chat.",
+      "Soubory lze poslat jen účtům Claude a ChatGPT. Vyberte pro tento chat jeden z nich.",
+    ),
+  ...alike(["Provider timed out", "Local provider timed out"], () =>
+    t("The AI did not answer in time. Try again.", "AI neodpověděla včas. Zkuste to znovu."),
+  ),
+  "The service sent no answer": () =>
+    t("The service sent no answer. Try again.", "Služba neposlala žádnou odpověď. Zkuste to znovu."),
+  ...alike(
+    [
+      "The answer was cut off",
+      "The answer was cut off before the service confirmed completion",
+      "Provider stream ended without a completed response",
+      "CLI stream failed",
+    ],
+    () =>
+      t("The connection broke before the answer was complete.", "Spojení se přerušilo dřív, než byla odpověď celá."),
+  ),
+  ...alike(["Failed to start official CLI", "Cannot launch official CLI"], () =>
+    t(
+      "The AI's program could not be started. Is it still installed?",
+      "Program AI se nepodařilo spustit. Je ještě nainstalovaný?",
+    ),
+  ),
+  ...alike(
+    ["Local Ollama is unavailable", "Ollama request failed; check local service", "Ollama stream interrupted"],
+    () => t("Ollama does not answer. Is it running on this computer?", "Ollama neodpovídá. Běží na tomto počítači?"),
+  ),
+  "Application stopped before this run completed. Review before retrying.": () =>
+    t("Tavrel was closed before this was finished.", "Tavrel se zavřel dřív, než to bylo hotové."),
+  "A dependency did not complete. Review and request a new run.": () =>
+    t("Something that this depends on did not finish.", "Nedokončilo se něco, na čem tohle závisí."),
+  "Provider answered but local saving failed. Keep this window open and copy the response before retrying.": () =>
+    t(
+      "The answer came but could not be saved. Copy it before you close this window.",
+      "Odpověď přišla, ale nepodařilo se ji uložit. Zkopírujte si ji, než toto okno zavřete.",
+    ),
+  ...alike(
+    [
+      "Account configuration changed after this request. Create a new run for approval.",
+      "The work folder changed after approval. Create a new request.",
+      "The working folder changed after approval preview. Create a new request.",
+      "This older request has no context preview. Retry with new approval before running.",
+    ],
+    () =>
+      t(
+        "Account or folder have changed since you asked. Send the message again.",
+        "Účet nebo složka se od vašeho požadavku změnily. Odešlete zprávu znovu.",
+      ),
+  ),
+  ...alike(["Task has already been decided", "This task is not running or queued"], () =>
+    t("This is already settled.", "O tom už je rozhodnuto."),
+  ),
+  "Stop or decide this chat's running work before deleting it": () =>
+    t(
+      "An agent still works in this chat or waits for you. Stop it first.",
+      "V tomto chatu ještě pracuje agent, nebo na vás čeká. Nejdřív ho zastavte.",
+    ),
+  ...alike(
+    [
+      "Finish, cancel or reject this record's pending tasks first",
+      "Finish, cancel or reject this account's pending tasks first",
+    ],
+    () =>
+      t(
+        "It still has work under way or waiting for you. Finish or stop that first.",
+        "Ještě má práci, která běží nebo na vás čeká. Nejdřív ji dokončete nebo zastavte.",
+      ),
+  ),
+  "These changes are already being applied": () =>
+    t("These changes are being taken over right now.", "Tyto změny se právě přebírají."),
+  "The run's work copy is missing; nothing was changed": () =>
+    t(
+      "The copy with these changes is gone. Your folder was not changed.",
+      "Kopie s těmito změnami už není. Vaše složka se nezměnila.",
+    ),
+  "Folder restore failed; the safety restore point was kept": () =>
+    t(
+      "Not everything could be undone. What was there before is kept.",
+      "Nepodařilo se vrátit vše. Předchozí stav zůstal uložený.",
+    ),
+  ...alike(
+    [
+      "Sign-in expired: renew the sign-in, then check the connection.",
+      "Sign in to this account profile using the official CLI.",
+    ],
+    () => t("Its sign-in has run out. Connect it again.", "Jeho přihlášení vypršelo. Připojte ho znovu."),
+  ),
+  ...alike(
+    [
+      "Choose a local drive folder. Mapped network workspaces are not supported yet.",
+      "Choose a local drive folder. Network workspaces are not supported yet.",
+    ],
+    () =>
+      t(
+        "Choose a folder on this computer; network drives don't work here.",
+        "Vyberte složku v tomto počítači; síťové disky tu nefungují.",
+      ),
+  ),
+  "Choose a named folder, not an entire drive": () =>
+    t("Choose a folder, not a whole drive.", "Vyberte složku, ne celý disk."),
+  ...alike(
+    ["The application cannot write to this folder", "Working-folder write check failed; configuration was not changed"],
+    () =>
+      t(
+        "Nothing can be written into this folder. Choose another one.",
+        "Do této složky nejde zapisovat. Vyberte jinou.",
+      ),
+  ),
+  ...alike(
+    [
+      "Choose an existing folder",
+      "The folder does not exist",
+      "Folder is unavailable",
+      "Project folder is unavailable",
+      "Linked project folder is unavailable",
+    ],
+    () => t("This folder can't be found.", "Tuto složku nejde najít."),
+  ),
+  ...alike(["Cannot open the folder", "The file could not be opened"], () =>
+    t("It could not be opened.", "Nepodařilo se to otevřít."),
+  ),
+  "No terminal program is installed": () =>
+    t("No terminal program is installed.", "Není nainstalovaný žádný terminál."),
+  "The project icon must be a PNG, JPEG, GIF or WebP picture up to 1 MB": () =>
+    t(
+      "The picture can be PNG, JPEG, GIF or WebP, up to 1 MB.",
+      "Obrázek může být PNG, JPEG, GIF nebo WebP, nejvýše 1 MB.",
+    ),
+  "Conversation not found": () => t("This chat is no longer here.", "Tento chat tu už není."),
+  "There is nothing to summarise yet": () => t("There is nothing to summarise yet.", "Zatím není co shrnout."),
 };
 
-const missingHandle = /^state not managed for field/;
-
-const gaveUp =
-  /^(.+) reported an unsuccessful result(?:: (.*?))?\.?(?: Any reported token measurements were retained\.)?$/s;
+/** Sentences that name something: a file, an account, or what a program said. */
+const patterns: [RegExp, (...parts: string[]) => string][] = [
+  [
+    /^state not managed for field/,
+    () =>
+      t(
+        "The workspace is not open, so this is not possible now.",
+        "Pracovní prostor není otevřený, takže to teď nejde.",
+      ),
+  ],
+  [
+    /^(.+) reported an unsuccessful result(?:: (.*?))?\.?(?: Any reported token measurements were retained\.)?$/s,
+    (program, reason) => {
+      if (!reason) return t("{0} could not answer.", "{0} nemohl odpovědět.", program);
+      return /\b401\b|authenticat/i.test(reason)
+        ? t(
+            "{0} no longer accepts this sign-in. Connect the account again.",
+            "{0} už toto přihlášení nepřijímá. Připojte účet znovu.",
+            program,
+          )
+        : t("{0} could not answer: {1}", "{0} nemohl odpovědět: {1}", program, reason);
+    },
+  ],
+  [
+    /^Official CLI exited with (?:code -?\d+|no exit code) and [\w ]+\.(?: CLI said: (.+)| Check .+)$/s,
+    (said) =>
+      said
+        ? t(
+            "The AI's program ended without an answer. It said: {0}",
+            "Program AI skončil bez odpovědi. Řekl: {0}",
+            said,
+          )
+        : t(
+            "The AI's program ended without an answer. Try again; if that does not help, check the account.",
+            "Program AI skončil bez odpovědi. Zkuste to znovu; pokud to nepomůže, zkontrolujte účet.",
+          ),
+  ],
+  [
+    /^These files changed in the folder too since the run started: (.+)\. Review them, then/s,
+    (files) =>
+      t(
+        "These files have changed in your folder meanwhile: {0}. Drop the agent's changes, or ask it again.",
+        "Tyto soubory se ve vaší složce mezitím změnily: {0}. Zahoďte změny agenta, nebo ho požádejte znovu.",
+        files,
+      ),
+  ],
+  [
+    /^This provider account is already connected as (.+)\. Use that connection/s,
+    (alias) =>
+      t(
+        "The same account is already connected as {0}. Use that one, or sign in with another.",
+        "Stejný účet už je připojený jako {0}. Použijte ten, nebo se přihlaste jiným.",
+        alias,
+      ),
+  ],
+  [/^(.+) is larger than 200 MB$/s, (file) => t("{0} is larger than 200 MB.", "{0} má více než 200 MB.", file)],
+  [/^Cannot copy (.+)$/s, (file) => t("{0} could not be copied.", "{0} se nepodařilo zkopírovat.", file)],
+  [
+    /^Restore point failed: (.+)$/s,
+    (reason) => t("The restore point could not be made: {0}", "Bod obnovy se nepodařilo vytvořit: {0}", reason),
+  ],
+];
 
 /** The sentence that a person reads about a failure. */
 export function explain(problem: unknown): string {
   const message = problem instanceof Error ? problem.message : String(problem);
-  const words = sentences[message];
-  if (words) return words();
-  const [, program, reason] = gaveUp.exec(message) ?? [];
-  if (program)
-    return reason
-      ? t("{0} could not answer: {1}", "{0} nemohl odpovědět: {1}", program, reason)
-      : t("{0} could not answer.", "{0} nemohl odpovědět.", program);
-  if (missingHandle.test(message))
-    return t(
-      "The workspace is not open, so this is not possible now.",
-      "Pracovní prostor není otevřený, takže to teď nejde.",
-    );
+  if (Object.hasOwn(sentences, message)) return sentences[message]!();
+  for (const [pattern, words] of patterns) {
+    const found = pattern.exec(message);
+    if (found) return words(...(found.slice(1) as string[]));
+  }
   if (problem instanceof Refusal || typeof problem === "string") return message;
   return t("Something went wrong: {0}", "Něco se pokazilo: {0}", message);
 }
