@@ -1,8 +1,9 @@
+import type { ReactNode } from "react";
 import { Symbol } from "../design/Symbol";
 import css from "./Progress.module.css";
 
 /** Shows that something happens where nobody can say how long it takes. Appears only when the wait is felt. */
-export function Working({ label, small }: { label: string; small?: boolean }) {
+export function Working({ label, small }: { label: ReactNode; small?: boolean }) {
   return (
     <div role="status" className={css.working} data-small={small || undefined}>
       <Symbol size={small ? 18 : 44} working />

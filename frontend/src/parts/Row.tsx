@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import css from "./Row.module.css";
 
 interface Props {
@@ -25,8 +25,20 @@ export function Row({ title, detail, leading, trailing, actions, chosen, onPress
       {trailing && <span className={css.trailing}>{trailing}</span>}
     </>
   );
+  // The secondary button of the mouse opens the row's own menu.
+  const openMenu = (event: MouseEvent<HTMLElement>) => {
+    const opener = event.currentTarget.querySelector<HTMLElement>("[aria-haspopup=menu]");
+    if (!opener || (event.target as Element).closest("[popover]")) return;
+    event.preventDefault();
+    opener.click();
+  };
   return (
-    <div className={css.row} data-chosen={chosen || undefined} data-actions={actions ? true : undefined}>
+    <div
+      className={css.row}
+      data-chosen={chosen || undefined}
+      data-actions={actions ? true : undefined}
+      onContextMenu={openMenu}
+    >
       {onPress ? (
         <button type="button" className={css.main} aria-current={chosen || undefined} onClick={onPress}>
           {words}

@@ -2,6 +2,7 @@ import { useState } from "react";
 import type { Agent } from "../../bridge/records";
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
+import { useUnsaved } from "../../frame/unsaved";
 import { Button } from "../../parts/Button";
 import { Choices, Toggle } from "../../parts/Choice";
 import { TextArea, TextField } from "../../parts/Field";
@@ -22,11 +23,14 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
 
 /** Everything about one agent, on one page that is saved as a whole. */
 export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
-  const [draft, setDraft] = useState(agent);
+  const { draft, change, forget } = useUnsaved(`agents/${isNew ? "new" : agent.id}`, agent);
   const [problem, setProblem] = useState<unknown>();
   const accounts = useWorkspace(({ accounts }) => accounts);
   const account = accounts.find(({ id }) => id === draft.accountId);
-  const change = (changes: Partial<Agent>) => setDraft((current) => ({ ...current, ...changes }));
+  const leave = () => {
+    forget();
+    go("agents");
+  };
   const permission = draft.permission ?? "read-only";
 
   const save = async () => {
@@ -34,14 +38,14 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     try {
       await saveRecord("agents", { ...draft, name: draft.name.trim() });
       notify(isNew ? t("{0} is ready", "{0} je připraven", draft.name) : t("Saved", "Uloženo"));
-      go("agents");
+      leave();
     } catch (failure) {
       setProblem(failure);
     }
   };
   const actions = (
     <>
-      <Button onPress={() => go("agents")}>{t("Cancel", "Zrušit")}</Button>
+      <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
       <Button tone="main" disabled={!draft.name.trim()} onPress={save}>
         {isNew ? t("Create the agent", "Vytvořit agenta") : t("Save", "Uložit")}
       </Button>

@@ -16,6 +16,7 @@ import { Problem } from "../../parts/Page";
 import { Picture } from "../../parts/Picture";
 import { Plan } from "../../parts/Plan";
 import { Working } from "../../parts/Progress";
+import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { counted, formatAgo, formatDuration, formatNumber, t } from "../../texts";
 import { Face } from "./Face";
@@ -77,7 +78,7 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
   if (task.status === "queued")
     return (
       <div className={css.ways}>
-        <Working small label={t("Waits for its turn…", "Čeká, až přijde na řadu…")} />
+        <Working small label={<Queued task={task} name={name} />} />
         <Button size="small" tone="quiet" onPress={() => stopRun(task.id)}>
           {t("Take back", "Vzít zpět")}
         </Button>

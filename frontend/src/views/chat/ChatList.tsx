@@ -4,6 +4,7 @@ import { listen } from "../../bridge/events";
 import { type Conversation, type Task, secondsOf } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
+import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Badge } from "../../parts/Badge";
@@ -50,6 +51,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, onOrganize }: ChatRo
     project: projects.find(({ id }) => id === chat.organization.projectId),
     first: isNamed(chat) ? undefined : Object.values(tasks).find(({ conversationId }) => conversationId === chat.id),
   }));
+  const asks = useToolRequests(task?.id ?? "").length > 0 || task?.status === "waiting-approval";
   const { pinned, tags = [] } = chat.organization;
   const at = secondsOf(chat.timestamp);
   const about = [agent?.name, at > 0 && formatAgo(at), project?.name, ...tags.map((tag) => `#${tag}`)];
@@ -60,7 +62,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, onOrganize }: ChatRo
       detail={about.filter(Boolean).join(" · ")}
       leading={<Face agent={agent} size={30} working={task?.status === "running"} />}
       trailing={
-        task?.status === "waiting-approval" ? (
+        asks ? (
           <Badge tone="agent">{t("asks you", "ptá se")}</Badge>
         ) : (
           pinned && <Pin aria-label={t("Pinned", "Připnuto")} />

@@ -4,6 +4,7 @@ import { call } from "../../bridge/call";
 import type { Project } from "../../bridge/records";
 import { saveRecord } from "../../bridge/workspace";
 import { go } from "../../frame/place";
+import { useUnsaved } from "../../frame/unsaved";
 import { Button, IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
 import { Page, Problem, Section } from "../../parts/Page";
@@ -15,9 +16,12 @@ import css from "./projects.module.css";
 
 /** Everything about one project, on one page that is saved as a whole. */
 export function Editor({ project, isNew }: { project: Project; isNew: boolean }) {
-  const [draft, setDraft] = useState(project);
+  const { draft, change, forget } = useUnsaved(`projects/${isNew ? "new" : project.id}`, project);
   const [problem, setProblem] = useState<unknown>();
-  const change = (changes: Partial<Project>) => setDraft((current) => ({ ...current, ...changes }));
+  const leave = () => {
+    forget();
+    go("projects");
+  };
 
   const chooseFolder = async () => {
     const folder = await call("choose_file", { purpose: "folder" });
@@ -28,7 +32,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
     try {
       await saveRecord("projects", { ...draft, name: draft.name.trim(), folder: draft.folder?.trim() ?? "" });
       notify(t("Saved", "Uloženo"));
-      go("projects");
+      leave();
     } catch (failure) {
       setProblem(failure);
     }
@@ -39,7 +43,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
       title={isNew ? t("New project", "Nový projekt") : project.name}
       actions={
         <>
-          <Button onPress={() => go("projects")}>{t("Cancel", "Zrušit")}</Button>
+          <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
           <Button tone="main" disabled={!draft.name.trim()} onPress={save}>
             {isNew ? t("Create the project", "Vytvořit projekt") : t("Save", "Uložit")}
           </Button>

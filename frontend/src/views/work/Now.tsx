@@ -11,6 +11,7 @@ import { RunApproval, ToolRequests } from "../../parts/Approval";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Page, Section } from "../../parts/Page";
+import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { formatAgo, t } from "../../texts";
 import { Face } from "../chat/Face";
@@ -76,7 +77,9 @@ function AtWork({ task }: { task: Task }) {
           {task.status === "running" ? (
             <DoingNow entries={activity} name={name} writing={writing} />
           ) : (
-            <p>{t("Waits for its turn…", "Čeká, až přijde na řadu…")}</p>
+            <p>
+              <Queued task={task} name={name} />
+            </p>
           )}
           {plan.length > 0 && (
             <progress

@@ -13,6 +13,7 @@ import { Empty } from "../../parts/Empty";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { Plan } from "../../parts/Plan";
+import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { formatAgo, formatDuration, formatNumber, t } from "../../texts";
 import { Face } from "../chat/Face";
@@ -105,7 +106,12 @@ function State({ task }: { task: Task }) {
         <DoingNow entries={activity} name={name} writing={writing} />
       </>
     );
-  if (!isOver(task)) return <p>{t("Waits for its turn…", "Čeká, až přijde na řadu…")}</p>;
+  if (!isOver(task))
+    return (
+      <p>
+        <Queued task={task} name={name} />
+      </p>
+    );
   return task.error && task.status !== "cancelled" ? <Problem problem={task.error} /> : null;
 }
 
