@@ -5,7 +5,7 @@ import css from "./Dock.module.css";
 import { allActions, runAction } from "./actions";
 import { offered, useAdvanced, useCompactDock } from "./modes";
 import { address, usePlace } from "./place";
-import { type View, firstView, views } from "./views";
+import { type View, firstView, views, wayTo } from "./views";
 
 function MenuButton({ onPress, ...rest }: { onPress?: (event: React.MouseEvent<HTMLButtonElement>) => unknown }) {
   return (
@@ -40,7 +40,7 @@ function Item({ view, chosen }: { view: View; chosen: boolean }) {
   const count = view.useCount?.() ?? 0;
   return (
     <a
-      href={address(view.id)}
+      href={address(...wayTo(view))}
       className={css.item}
       aria-current={chosen ? "page" : undefined}
       data-tip={name}

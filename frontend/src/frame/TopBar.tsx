@@ -9,7 +9,7 @@ import css from "./TopBar.module.css";
 import { paletteOpen } from "./actions";
 import { togglePin, usePins } from "./modes";
 import { address, usePlace } from "./place";
-import { firstView, views } from "./views";
+import { firstView, views, wayTo } from "./views";
 
 function Running() {
   const running = useWorkspace(
@@ -40,7 +40,7 @@ export function TopBar() {
     <header className={css.bar}>
       <nav aria-label={t("Pinned pages", "Připnuté stránky")}>
         {(pinned ? pins : [...pins, current]).map((view) => (
-          <a key={view.id} href={address(view.id)} aria-current={view === current ? "page" : undefined}>
+          <a key={view.id} href={address(...wayTo(view))} aria-current={view === current ? "page" : undefined}>
             <view.icon aria-hidden />
             <span>{view.name()}</span>
           </a>

@@ -17,7 +17,7 @@ import { report } from "../parts/Toast";
 import { t } from "../texts";
 import { isAdvanced, isCompactDock, offered, setAdvanced, setCompactDock, togglePin } from "./modes";
 import { currentPlace, go } from "./place";
-import { firstView, views } from "./views";
+import { firstView, views, wayTo } from "./views";
 
 /** Something the person can do from anywhere. The main menu, the shortcuts and the command palette are built from these. */
 export interface Action {
@@ -51,7 +51,7 @@ const everywhere: Action[] = [
     shortcut: view.id === "settings" ? "Mod+," : view.id === "help" ? "F1" : index < 9 ? `Mod+${index + 1}` : undefined,
     available: () => offered(view),
     run: () => {
-      go(view.id);
+      go(...wayTo(view));
       // Whoever comes by keyboard goes on inside the page.
       requestAnimationFrame(() => document.querySelector<HTMLElement>("main")?.focus());
     },

@@ -12,6 +12,7 @@ import {
 import { type ComponentType, lazy } from "react";
 import { useWaitingRuns } from "../bridge/waiting";
 import { t } from "../texts";
+import { wayBack } from "./place";
 
 export interface ViewProps {
   /** What follows the view's name in the address, such as the id of a chat. */
@@ -32,6 +33,8 @@ export interface View {
   useCount?: () => number;
   /** Stands at the foot of the dock. */
   foot?: boolean;
+  /** Opens at what is new, not where the person left it. */
+  anew?: boolean;
 }
 
 /** Every view, in the order of the dock. The first one opens at the start. */
@@ -53,6 +56,7 @@ export const views: View[] = [
     name: () => t("Work", "Práce"),
     icon: ListChecks,
     page: lazy(() => import("../views/work")),
+    anew: true,
     useCount: () => useWaitingRuns().length,
   },
   {
@@ -92,3 +96,6 @@ export const views: View[] = [
 ];
 
 export const firstView = views[0]!;
+
+/** Where the dock, the pins and the shortcuts of a view lead. */
+export const wayTo = ({ id, anew }: View): [view: string, ...rest: string[]] => [id, ...(anew ? [] : wayBack(id))];

@@ -27,6 +27,12 @@ const kinds: [LucideIcon, RegExp][] = [
   [FileVideo, /\.(mp4|mov|webm|mkv)$/i],
 ];
 
+/** A file's name; a picture that was pasted never had one. */
+export function fileName(path: string): string {
+  const name = path.replace(/\/+$/, "").split("/").pop() ?? path;
+  return /^pasted-[\da-f-]{36}\./.test(name) ? t("Pasted picture", "Vložený obrázek") : name;
+}
+
 interface Props {
   path: string;
   size?: number;
@@ -36,7 +42,7 @@ interface Props {
 }
 
 export function FileChip({ path, size, folder, onOpen, onRemove }: Props) {
-  const name = path.replace(/\/+$/, "").split("/").pop() ?? path;
+  const name = fileName(path);
   const Icon = folder ? Folder : (kinds.find(([, ending]) => ending.test(name))?.[0] ?? File);
   const words = (
     <>

@@ -76,7 +76,11 @@ export function VirtualList<Item>({
   const height = list.getTotalSize();
 
   useImperativeHandle(handle, () => ({
-    show: (index) => list.scrollToIndex(index, { align: "auto" }),
+    show: (index) => {
+      atEnd.current = false;
+      onAway?.(true);
+      list.scrollToIndex(index, { align: "start" });
+    },
     showEnd: () => {
       atEnd.current = true;
       onAway?.(false);

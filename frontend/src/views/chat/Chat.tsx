@@ -19,6 +19,7 @@ import { Context } from "./Context";
 import { Organize, type Organizing } from "./Organize";
 import { Write } from "./Write";
 import css from "./chat.module.css";
+import { useFound } from "./found";
 import { chatMenu } from "./menu";
 import { answerer, titleOf } from "./names";
 import { organize } from "./organize";
@@ -87,6 +88,7 @@ export function Chat({ id }: { id: string }) {
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
   const [away, setAway] = useState(false);
   const list = useRef<ListHandle>(null);
+  useFound(entries, list);
   const choice = organization?.chatChoice ?? noChoice;
   const latest = useRef({ header, choice });
   latest.current = { header, choice };

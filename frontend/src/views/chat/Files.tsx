@@ -1,6 +1,6 @@
 import { call } from "../../bridge/call";
 import type { StoredFile } from "../../bridge/records";
-import { FileChip } from "../../parts/FileChip";
+import { FileChip, fileName } from "../../parts/FileChip";
 import { Picture } from "../../parts/Picture";
 import { report } from "../../parts/Toast";
 import css from "./chat.module.css";
@@ -26,7 +26,7 @@ export function Files({ files }: { files: readonly StoredFile[] }) {
           />
         );
         return isPicture(path) ? (
-          <Picture key={path} id={path} name={name} load={() => preview(path)} instead={chip} />
+          <Picture key={path} id={path} name={fileName(name || path)} load={() => preview(path)} instead={chip} />
         ) : (
           chip
         );

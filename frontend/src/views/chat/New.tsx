@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { type PointerEvent, useRef, useState } from "react";
 import type { Agent, Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
@@ -98,8 +98,14 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     go("chat", chat.id);
   };
 
+  // Whoever chooses with the mouse writes next; the arrow keys go on choosing.
+  const goOn = (event: PointerEvent<HTMLElement>) => {
+    const page = event.currentTarget;
+    if ((event.target as Element).closest("fieldset label")) setTimeout(() => page.querySelector("textarea")?.focus());
+  };
+
   return (
-    <section className={css.start}>
+    <section className={css.start} onPointerUp={goOn}>
       <Strands />
       <h1>{t("What should be done?", "Co je potřeba udělat?")}</h1>
       {agents.length > 0 && <AgentChoice agents={agents} value={agentOf} onChange={setAgent} />}

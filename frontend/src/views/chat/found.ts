@@ -1,0 +1,73 @@
+import { type RefObject, useEffect, useRef } from "react";
+import type { ListHandle } from "../../parts/VirtualList";
+import { listing } from "./list";
+import type { Entry } from "./timeline";
+
+/** Without capitals and accents, and as long as the text itself. */
+const plain = (text: string) =>
+  text.toLowerCase().replace(/[^\x00-\x7f]/g, (letter) => letter.normalize("NFD")[0] ?? letter);
+
+const textOf = (entry: Entry) =>
+  entry.kind === "asked" ? entry.text : (entry.message?.text ?? entry.task?.output ?? "");
+
+/** The entry that holds most of the words, the latest of them; -1 when none holds any. */
+export function placeOf(entries: readonly Entry[], words: readonly string[]): number {
+  let best = -1;
+  let most = 1;
+  entries.forEach((entry, index) => {
+    const text = plain(textOf(entry));
+    const held = words.filter((word) => text.includes(word)).length;
+    if (held >= most) [best, most] = [index, held];
+  });
+  return best;
+}
+
+function mark(element: Element, words: readonly string[]) {
+  const ranges: Range[] = [];
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const node = texts.currentNode as Text;
+    const text = plain(node.data);
+    for (const word of words) {
+      for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + word.length)) {
+        const range = new Range();
+        range.setStart(node, at);
+        range.setEnd(node, at + word.length);
+        ranges.push(range);
+      }
+    }
+  }
+  CSS.highlights?.set("found", new Highlight(...ranges));
+}
+
+/** A chat that was found by its words opens where they stand, and shows them. */
+export function useFound(entries: readonly Entry[], list: RefObject<ListHandle | null>) {
+  const words = useRef(
+    plain(listing.get().filter.query ?? "")
+      .split(/\s+/)
+      .filter(Boolean),
+  );
+  const watch = useRef<MutationObserver>(undefined);
+  useEffect(() => {
+    const conversation = document.querySelector("[data-conversation]");
+    if (watch.current || words.current.length === 0 || !list.current || !conversation) return;
+    const place = placeOf(entries, words.current);
+    if (place >= 0) list.current.show(place);
+    let drawn = 0;
+    const draw = () => {
+      drawn = 0;
+      mark(conversation, words.current);
+    };
+    // What scrolls into view is new to the page each time.
+    watch.current = new MutationObserver(() => (drawn ||= requestAnimationFrame(draw)));
+    watch.current.observe(conversation, { childList: true, subtree: true });
+    draw();
+  }, [entries]);
+  useEffect(
+    () => () => {
+      watch.current?.disconnect();
+      CSS.highlights?.delete("found");
+    },
+    [],
+  );
+}
