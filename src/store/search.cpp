@@ -20,6 +20,33 @@ struct WordRows {
     std::uint32_t last_entry = 0;
 };
 
+// Scripts that leave no gaps between words. Each of their letters counts as a word, so that what is looked
+// for is found anywhere in a sentence.
+bool is_written_without_gaps(char32_t c) {
+    static constexpr std::pair<char32_t, char32_t> scripts[] = {
+        {0x0E00, 0x0EFF},                      // Thai, Lao
+        {0x1000, 0x109F},                      // Burmese
+        {0x1780, 0x17FF},                      // Khmer
+        {0x3040, 0x30FF},   {0xFF66, 0xFF9F},  // Japanese
+        {0x3400, 0x9FFF},   {0xF900, 0xFAFF},  // Chinese
+        {0x20000, 0x3FFFF},
+    };
+    return c >= scripts[0].first && std::ranges::any_of(scripts, [&](const auto& script) {
+               return c >= script.first && c <= script.second;
+           });
+}
+
+std::string with_gaps(std::string_view text) {
+    std::string words;
+    words.reserve(text.size());
+    while (!text.empty()) {
+        const char* const at = text.data();
+        if (is_written_without_gaps(base::next_character(text))) words += ' ';
+        words.append(at, text.data());
+    }
+    return words;
+}
+
 std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std::string_view id) {
     Rows rows = db.query("SELECT number FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
     if (!rows.next()) return std::nullopt;
@@ -59,15 +86,19 @@ std::string match_expression(std::string_view query) {
         std::erase_if(words, [&](std::string_view word) { return !has_letters(word); });
     std::string expression;
     for (const std::string_view word : words) {
+        std::string phrase = with_gaps(word);
+        std::erase_if(phrase, [](char c) { return c == '"' || c == '\0'; });
         if (!expression.empty()) expression += " AND ";
-        expression += '"' + base::replace_all(std::string{word}, "\"", "") + "\"*";
+        expression += '"' + phrase + "\"*";
     }
     return expression;
 }
 
 void index_later(Connection& db, IndexPart::Source source, std::int64_t first_row, std::int64_t last_row) {
     if (first_row > last_row) return;
-    db.derived<IndexWork>().parts.push_back({source, first_row - 1, last_row});
+    IndexWork& work = db.derived<IndexWork>();
+    work.parts.push_back({source, first_row - 1, last_row});
+    work.has_stopped = false;
     db.search_wanted();
 }
 
@@ -98,18 +129,19 @@ bool tidy_index(Connection& db) {
 }
 
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {
+    const std::string words = with_gaps(text);
     {
-        Rows same =
-            db.query("SELECT 1 FROM temp.search_entries WHERE id=?1 AND kind=?2 AND text=?3", id, kind, text);
+        Rows same = db.query("SELECT 1 FROM temp.search_entries WHERE id=?1 AND kind=?2 AND text=?3", id,
+                             kind, words);
         if (same.next()) return;
     }
     forget_text(db, kind, id);
-    add_entry(db, kind, id, text);
+    add_entry(db, kind, id, words);
 }
 
 void index_text_if_missing(Connection& db, std::string_view kind, std::string_view id,
                            std::string_view text) {
-    if (!entry_of(db, kind, id)) add_entry(db, kind, id, text);
+    if (!entry_of(db, kind, id)) add_entry(db, kind, id, with_gaps(text));
 }
 
 void forget_text(Connection& db, std::string_view kind, std::string_view id) {
@@ -127,7 +159,7 @@ void index_message(Connection& db, std::string_view conversation, std::string_vi
         db.run("INSERT INTO temp.search_entries(number,id,kind) VALUES(?1,?2,'message')",
                static_cast<std::int64_t>(*entry), conversation);
     }
-    add_words(db, *entry, text);
+    add_words(db, *entry, with_gaps(text));
 }
 
 void forget_conversation_text(Connection& db, std::string_view conversation) {
@@ -178,6 +210,7 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
 
 IndexState index_state(Connection& db) {
     const IndexWork& work = db.derived<IndexWork>();
+    if (work.has_stopped) return IndexState::failed;
     if (!work.parts.empty()) return IndexState::building;
     return work.is_incomplete ? IndexState::failed : IndexState::complete;
 }

@@ -96,28 +96,24 @@ Batch read_batch(Connection& reader, const IndexPart& part) {
 
 }  // namespace
 
+void SearchIndexer::Bell::ring() {
+    const std::lock_guard held{mutex};
+    is_rung = true;
+    wake.notify_one();
+}
+
+bool SearchIndexer::Bell::wait(const std::stop_token& stop) {
+    std::unique_lock held{mutex};
+    return wake.wait(held, stop, [&] { return std::exchange(is_rung, false); }) && !stop.stop_requested();
+}
+
 SearchIndexer::SearchIndexer(Workspace& workspace) : workspace_(workspace) {
-    workspace.lock()->search_wanted = [this] {
-        const std::lock_guard held{mutex_};
-        wanted_ = true;
-        wake_.notify_one();
-    };
+    workspace.lock()->search_wanted = [bell = bell_] { bell->ring(); };
     thread_ = std::jthread{[this](const std::stop_token& stop) { work(stop); }};
 }
 
-SearchIndexer::~SearchIndexer() {
-    thread_.request_stop();
-    thread_.join();
-    workspace_.lock()->search_wanted = [] {};
-}
-
 void SearchIndexer::work(const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
-        {
-            std::unique_lock held{mutex_};
-            if (!wake_.wait(held, stop, [&] { return wanted_; })) return;
-            wanted_ = false;
-        }
+    while (bell_->wait(stop)) {
         try {
             const auto reader = open_read_only(workspace_.file());
             while (index_next(stop, *reader)) {
@@ -125,10 +121,16 @@ void SearchIndexer::work(const std::stop_token& stop) {
             while (!stop.stop_requested() && tidy_index(*workspace_.lock())) {
             }
         } catch (const Failure&) {
-            auto db = workspace_.lock();
-            db->derived<IndexWork>().parts.clear();
-            db->derived<IndexWork>().is_incomplete = true;
+            note_stop();
         }
+    }
+}
+
+void SearchIndexer::note_stop() {
+    try {
+        workspace_.lock()->derived<IndexWork>().has_stopped = true;
+    } catch (const Failure&) {
+        // Then nobody gets the workspace, and nobody searches.
     }
 }
 

@@ -20,6 +20,7 @@ struct IndexWork {
     std::deque<IndexPart> parts = {{IndexPart::conversations}, {IndexPart::agents},   {IndexPart::projects},
                                    {IndexPart::memory},        {IndexPart::messages}, {IndexPart::tasks}};
     bool is_incomplete = false;  // a record could not be read
+    bool has_stopped = false;    // nothing could be read; more work begins where it ended
     std::uint64_t number = next_number();
 
     static std::uint64_t next_number() {

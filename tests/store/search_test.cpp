@@ -52,6 +52,31 @@ TEST(Search, FindsByTheBeginningsOfAllWords) {
     EXPECT_THAT(found(test, "undone"), ElementsAre());
 }
 
+TEST(Search, FindsWordsInEveryScript) {
+    TestWorkspace test;
+    const auto db = test.lock();
+    const std::pair<const char*, std::vector<const char*>> texts[] = {
+        {"今天天气很好，我们去公园。", {"今天", "天气", "公园", "我们 天气"}},
+        {"GPT模型の使い方をカタカナで", {"gpt", "模型", "使い方", "カタカナ"}},
+        {"สวัสดีครับผมชื่อทาวเรล", {"สวัสดี", "ชื่อ", "ทาว"}},
+        {"សួស្តីពិភពលោក", {"ពិភព"}},
+        {"हिन्दी में लिखा गया पाठ", {"हिन्दी", "लिखा"}},
+        {"مرحبا بالعالم الجميل", {"الجم"}},
+        {"Привет, Мир", {"мир"}},
+        {"안녕하세요 세계", {"안녕", "세계"}},
+        {"party 🎉 time", {"party 🎉", "tim"}},
+    };
+    for (const auto& [text, queries] : texts) {
+        index_text(*db, "memory", text, text);
+        for (const char* const query : queries)
+            EXPECT_THAT(find_text(*db, query).value(), ElementsAre(text)) << query;
+    }
+    EXPECT_THAT(find_text(*db, "气天").value(), ElementsAre());
+    EXPECT_THAT(find_text(*db, std::string_view{"mi\0r", 4}).value(), ElementsAre());
+    forget_text(*db, "memory", texts[0].first);
+    EXPECT_THAT(find_text(*db, "天气").value(), ElementsAre());
+}
+
 TEST(Search, IndexIsFilledAfterAStartBesideOtherWork) {
     TestWorkspace test;
     std::string chat;
@@ -87,6 +112,24 @@ TEST(Search, IndexIsFilledAfterAStartBesideOtherWork) {
         wait_for_index(test);
         EXPECT_THAT(found(test, "2499"), ElementsAre(chat));
     }
+}
+
+TEST(Search, IndexGoesOnWithTheNextImportAfterItHadToStop) {
+    TestWorkspace test;
+    save_record(*test.lock(), Table::memory, {{"id", "1"}, {"text", "umbrella"}});
+    test.open_again();
+    test.lock()->script("ALTER TABLE memory RENAME TO away");
+    const SearchIndexer indexer{*test.workspace};
+    wait_for_index(test);
+    EXPECT_EQ(index_state(*test.lock()), IndexState::failed);
+    {
+        const auto db = test.lock();
+        db->script("ALTER TABLE away RENAME TO memory");
+        index_messages_later(*db, 1, 1);
+    }
+    wait_for_index(test);
+    EXPECT_EQ(index_state(*test.lock()), IndexState::complete);
+    EXPECT_THAT(found(test, "umbrella"), ElementsAre("memory:1"));
 }
 
 TEST(Search, IndexTellsWhatCouldNotBeRead) {
