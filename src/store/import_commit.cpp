@@ -63,10 +63,8 @@ class Merge {
 
     void file(const ReadyConversation& conversation) {
         if (!conversation.project && project_.empty()) return;
-        Json organization = *load_organization(db_, conversation.id);
-        if (!conversation.is_new && !base::text(organization, "projectId").empty()) return;
-        organization["projectId"] = conversation.project.value_or(std::string{project_});
-        save_organization(db_, conversation.id, organization);
+        if (!base::text(*load_organization(db_, conversation.id), "projectId").empty()) return;
+        set_project(db_, conversation.id, conversation.project.value_or(std::string{project_}));
     }
 
     Connection& db_;
@@ -129,7 +127,7 @@ Json commit_import(Workspace& workspace, std::string_view job, std::string_view 
         check_wish();
         const Preparation preparation = prepare_import(workspace, job, check_wish);
         return finish_import(*workspace.lock(), job, project, preparation, check_wish);
-    } catch (const Failure&) {
+    } catch (...) {
         try {
             clear_import(workspace, job);
         } catch (const Failure&) {

@@ -85,10 +85,15 @@ Json load_recent_messages(Connection& db, std::string_view conversation) {
 
 bool continues_session(Connection& db, std::string_view conversation, const Json& task,
                        std::string_view last_task) {
-    const Record header = last_task.empty() ? nullptr : load_header(db, conversation);
-    if (!header || !is_plain_chat(*header)) return false;
-
-    const Json loaded = load_recent_messages(db, conversation);
+    if (last_task.empty()) return false;
+    Json loaded;
+    try {
+        const Record header = load_header(db, conversation);
+        if (!header || !is_plain_chat(*header)) return false;
+        loaded = load_recent_messages(db, conversation);
+    } catch (const Failure&) {
+        return false;  // a new session does without
+    }
     const Json& messages = loaded["messages"];
     const Json& id = base::member(task, "id");
     const auto prompt = std::find_if(messages.rbegin(), messages.rend(), [&](const Json& message) {

@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::size_t most_tags = 50;
 constexpr std::size_t most_title_bytes = 500;
+constexpr const char* invalid_organization = "Invalid saved conversation settings";
 
 bool is_short_text(const Json& value, std::size_t most) {
     return value.is_string() && value.get_ref<const std::string&>().size() <= most;
@@ -89,12 +90,20 @@ Json patch_organization(Connection& db, std::string_view conversation, const Jso
     Savepoint savepoint{db, "patch_organization"};
     if (!conversation_exists(db, conversation)) throw Failure{"Conversation not found"};
     Json organization = *load_organization(db, conversation);
-    if (!organization.is_object()) throw Failure{"Invalid saved conversation settings"};
+    if (!organization.is_object()) throw Failure{invalid_organization};
     organization.update(patch);
     save_organization(db, conversation, organization);
     index_conversation(db, conversation);
     savepoint.release();
     return organization;
+}
+
+void set_project(Connection& db, std::string_view conversation, std::string_view project) {
+    Json organization = *load_organization(db, conversation);
+    if (organization.is_null()) organization = Json::object();
+    if (!organization.is_object()) throw Failure{invalid_organization};
+    organization["projectId"] = project;
+    save_organization(db, conversation, organization);
 }
 
 void assign_conversations(Connection& db, const std::vector<std::string>& conversations,
@@ -105,11 +114,7 @@ void assign_conversations(Connection& db, const std::vector<std::string>& conver
 
     Savepoint savepoint{db, "assign_conversations"};
     for (const std::string& conversation : conversations) {
-        Json organization = *load_organization(db, conversation);
-        if (organization.is_null()) organization = Json::object();
-        if (!organization.is_object()) throw Failure{"Invalid saved conversation settings"};
-        organization["projectId"] = project;
-        save_organization(db, conversation, organization);
+        set_project(db, conversation, project);
         index_conversation(db, conversation);
     }
     savepoint.release();

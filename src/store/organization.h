@@ -20,7 +20,10 @@ void replace_organization(Connection& db, std::string_view conversation, const J
 // Changes single members; gives the whole organization back.
 Json patch_organization(Connection& db, std::string_view conversation, const Json& patch);
 
-// Moves them all or none; an empty project takes them out of theirs.
+// An empty project takes a conversation out of its own.
+void set_project(Connection& db, std::string_view conversation, std::string_view project);
+
+// Moves them all or none.
 void assign_conversations(Connection& db, const std::vector<std::string>& conversations,
                           std::string_view project);
 
