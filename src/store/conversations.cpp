@@ -141,7 +141,7 @@ void index_conversation(Connection& db, std::string_view id) {
     if (header) index_text(db, "conversation", id, searchable_text(*header, *load_organization(db, id)));
 }
 
-Json activity_overview(Connection& db) {
+Json activity_overview(const RowList<Conversation>& conversations) {
     struct Recent {
         double at;
         const Conversation* conversation;
@@ -151,10 +151,9 @@ Json activity_overview(Connection& db) {
         double latest = 0;
         std::string title;
     };
-    const auto conversations = all_conversations(db);
     std::unordered_map<std::string_view, Project> projects;
     std::vector<Recent> recent;
-    for (const auto& item : *conversations) {
+    for (const auto& item : conversations) {
         if (item->is_hidden || item->is_archived) continue;
         const double at = item->time;
         Project& project = projects[base::text(*item->organization, "projectId")];

@@ -43,7 +43,7 @@ void index_conversation(Connection& db, std::string_view id);
 std::string searchable_text(const Json& header, const Json& organization);
 
 // The conversations of each project counted, and the latest ones.
-Json activity_overview(Connection& db);
+Json activity_overview(const RowList<Conversation>& conversations);
 
 // A team's own conversations are in no list.
 bool is_hidden(const Json& header);

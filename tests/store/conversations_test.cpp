@@ -102,6 +102,8 @@ TEST_F(Conversations, ContinueASessionOnlyRightAfterItsAnswer) {
     EXPECT_FALSE(continues({{"taskId", "other"}}, "one"));
     EXPECT_FALSE(continues({{"taskId", "one"}, {"tavrelNote", "stopped"}}, "one"));
     EXPECT_FALSE(continues_session(db, "nowhere", {{"id", "two"}}, "one"));
+    db.run("UPDATE messages SET payload=?1", Blob{"not sealed"});
+    EXPECT_FALSE(continues_session(db, all_conversations(db)->front()->id, {{"id", "two"}}, "one"));
 }
 
 TEST_F(Conversations, ListThemselvesByWhatTheyAreAskedFor) {
@@ -180,7 +182,7 @@ TEST_F(Conversations, ShowTheirActivity) {
     patch_organization(db, chat(Json::object(), "house"), {{"archived", true}});
     for (int i = 0; i < 10; ++i)
         chat({{"title", std::to_string(i)}, {"timestamp", i}});
-    const Json overview = activity_overview(db);
+    const Json overview = activity_overview(*all_conversations(db));
     EXPECT_EQ(overview["projects"]["garden"],
               (Json{{"conversations", 2}, {"lastActivity", 100}, {"lastTitle", "B"}}));
     EXPECT_EQ(overview["projects"]["house"],

@@ -117,8 +117,14 @@ Json search(Services& services, const Json& payload) {
     return store::list_conversations(found, search);
 }
 
-Json conversation(Connection& db, const Json& payload) {
-    return store::load_messages(db, id_of(payload));
+// Long chats take a while to read. Nobody else waits for that.
+Connection reader_of(const Services& services) {
+    return {services.workspace->file(), Connection::read_only};
+}
+
+Json conversation(Services& services, const Json& payload) {
+    Connection reader = reader_of(services);
+    return store::load_messages(reader, id_of(payload));
 }
 
 Json new_conversation(Connection& db, const Json& payload) {
@@ -148,12 +154,14 @@ Json delete_conversation(Services& services, const Json& payload) {
     return true;
 }
 
-Json export_preview(Connection& db, const Json& payload) {
-    return store::export_conversation(db, id_of(payload));
+Json export_preview(Services& services, const Json& payload) {
+    Connection reader = reader_of(services);
+    return store::export_conversation(reader, id_of(payload));
 }
 
-Json activity_overview(Connection& db, const Json&) {
-    return store::activity_overview(db);
+Json activity_overview(Services& services, const Json&) {
+    const auto conversations = store::all_conversations(*services.workspace->lock());
+    return store::activity_overview(*conversations);
 }
 
 // Imports
