@@ -2,15 +2,14 @@
 //   tavrel-pack FOLDER PACK QUALITY
 // What the former pack already holds is taken from there.
 #include <algorithm>
-#include <atomic>
 #include <brotli/encode.h>
 #include <iostream>
-#include <sodium.h>
-#include <thread>
 
 #include "app/assets/pack.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/ids.h"
+#include "base/parallel.h"
 
 namespace {
 
@@ -24,10 +23,7 @@ struct File {
 };
 
 std::string sum(std::string_view bytes) {
-    unsigned char digest[crypto_hash_sha256_BYTES];
-    crypto_hash_sha256(digest, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
-    char text[sodium_base64_ENCODED_LEN(sizeof digest, sodium_base64_VARIANT_ORIGINAL)];
-    return sodium_bin2base64(text, sizeof text, digest, sizeof digest, sodium_base64_VARIANT_ORIGINAL);
+    return base::base64(base::sha256(bytes));
 }
 
 std::string compress(std::string_view bytes, int quality) {
@@ -82,23 +78,7 @@ void run(const std::filesystem::path& folder, const std::filesystem::path& targe
         known.emplace(file.sums.front(), file.stream);
 
     auto files = files_below(folder);
-    std::atomic<std::size_t> next = 0;
-    std::exception_ptr failure;
-    std::mutex failed;
-    {
-        std::vector<std::jthread> threads;
-        for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
-            threads.emplace_back([&] {
-                try {
-                    for (std::size_t mine; (mine = next++) < files.size();)
-                        pack(files[mine], quality, known);
-                } catch (...) {
-                    const std::lock_guard lock{failed};
-                    failure = std::current_exception();
-                }
-            });
-    }
-    if (failure) std::rethrow_exception(failure);
+    base::in_parallel(files.size(), [&](std::size_t i) { pack(files[i], quality, known); });
 
     std::string bytes;
     for (const auto& file : files)
