@@ -60,9 +60,10 @@ void show_window(Setup setup, bool automation) {
                     }};
     Bridge bridge{session};
     std::optional<SecondStarts> second_starts;
-    if (is_first) second_starts.emplace(folder, [&] { window.bring_to_front(); });
+    if (is_first) second_starts.emplace(folder, [&] { return window.bring_to_front(); });
     PageHost page{bridge};
     window.run(page);
+    second_starts.reset();  // whoever starts now gets a window of its own as soon as this run has ended
     // What is still at work then, ends with the process: the workspace takes no harm from that.
     if (!bridge.wait(patience_at_the_end)) ::_exit(0);
 }

@@ -106,7 +106,11 @@ void run(std::optional<int> port) {
                          }};
     app::Bridge bridge{session};
     std::optional<app::SecondStarts> second_starts;
-    if (is_first) second_starts.emplace(folder, [] { write({{"desktop", "show"}}); });
+    if (is_first)
+        second_starts.emplace(folder, [] {
+            write({{"desktop", "show"}});
+            return true;
+        });
     std::optional<app::WebHost> web;
     if (port) write({{"address", web.emplace(bridge, streams, *port).address()}});
     for (std::string line; std::getline(std::cin, line);) {

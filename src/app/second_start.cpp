@@ -51,14 +51,14 @@ bool show_running_app(const std::filesystem::path& folder) {
     const Address address{folder};
     const base::Descriptor socket = new_socket();
     if (::connect(socket.get(), address.get(), address.size()) != 0 || !is_same_user(socket)) return false;
-    const timeval patience{.tv_sec = 10, .tv_usec = 0};
+    const timeval patience{.tv_sec = 20, .tv_usec = 0};  // its window may be long in coming
     ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     char answer[shown.size()];
     const ssize_t count = ::recv(socket.get(), answer, sizeof answer, MSG_WAITALL);
     return count == static_cast<ssize_t>(shown.size()) && std::string_view{answer, shown.size()} == shown;
 }
 
-SecondStarts::SecondStarts(const std::filesystem::path& folder, std::function<void()> show)
+SecondStarts::SecondStarts(const std::filesystem::path& folder, std::function<bool()> show)
     : socket_(new_socket()), show_(std::move(show)) {
     const Address address{folder};
     ::unlink(address.path());  // left by an app that was killed; its lock is ours now
@@ -79,9 +79,8 @@ void SecondStarts::serve() {
             if (errno == EINTR || errno == ECONNABORTED) continue;
             return;
         }
-        if (!is_same_user(connection)) continue;
-        show_();
-        ::send(connection.get(), shown.data(), shown.size(), MSG_NOSIGNAL);
+        if (is_same_user(connection) && show_())
+            ::send(connection.get(), shown.data(), shown.size(), MSG_NOSIGNAL);
     }
 }
 

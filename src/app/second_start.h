@@ -14,7 +14,8 @@ bool show_running_app(const std::filesystem::path& folder);
 // Hears such requests for as long as it lives. Only for the holder of the profile's lock.
 class SecondStarts {
   public:
-    SecondStarts(const std::filesystem::path& folder, std::function<void()> show);
+    // `show` says whether the window could still be shown.
+    SecondStarts(const std::filesystem::path& folder, std::function<bool()> show);
     ~SecondStarts();
     SecondStarts(const SecondStarts&) = delete;
 
@@ -22,7 +23,7 @@ class SecondStarts {
     void serve();
 
     base::Descriptor socket_;
-    std::function<void()> show_;
+    std::function<bool()> show_;
     std::jthread thread_;
 };
 

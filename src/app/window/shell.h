@@ -40,7 +40,7 @@ class Shell {
     virtual void wake() = 0;
 
     virtual void emit(std::string detail) = 0;
-    virtual void bring_to_front() = 0;
+    virtual bool bring_to_front() = 0;  // false: it is closing
     virtual void set_title(const std::string& title) = 0;
     virtual void reload() = 0;
     virtual void close() = 0;

@@ -108,10 +108,6 @@ void Window::emit(std::string event, std::string payload) {
     state_->post([this, detail = std::move(detail)] { state_->shell->emit(detail); });
 }
 
-void Window::bring_to_front() {
-    state_->post([this] { state_->shell->bring_to_front(); });
-}
-
 void Window::set_title(std::string title) {
     state_->post([this, title = std::move(title)] { state_->shell->set_title(title); });
 }
@@ -131,6 +127,17 @@ void Window::notify(std::string title, std::string body) {
 
 bool Window::has_focus() const {
     return state_->focused;
+}
+
+bool Window::bring_to_front() {
+    auto shown = std::make_shared<std::promise<bool>>();
+    auto outcome = shown->get_future();
+    state_->post([this, shown = std::move(shown)] { shown->set_value(state_->shell->bring_to_front()); });
+    try {
+        return outcome.get();
+    } catch (const std::future_error&) {
+        return false;  // it closed meanwhile
+    }
 }
 
 std::vector<std::filesystem::path> Window::choose(const platform::FileDialog& dialog) {

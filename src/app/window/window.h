@@ -51,7 +51,6 @@ class Window {
     // Reaches the page as `window.dispatchEvent(new CustomEvent("tavrel-event", {detail: {event,
     // payload}}))`. The payload is JSON text.
     void emit(std::string event, std::string payload);
-    void bring_to_front();
     void set_title(std::string title);
     void reload();
     void close();
@@ -61,7 +60,11 @@ class Window {
 
     bool has_focus() const;
 
-    // Waits for the user; nothing when cancelled. Not on the window's thread.
+    // These two wait, so not on the window's thread.
+
+    bool bring_to_front();  // false: it has closed or is about to
+
+    // What the user chose; nothing when cancelled.
     std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog);
 
   private:

@@ -163,6 +163,7 @@ void WebKitShell::run() {
 }
 
 void WebKitShell::close() {
+    closing_ = true;
     // The page first saves what was typed a moment ago; one that hangs is not waited for.
     webkit_web_view_try_close(view_);
     g_timeout_add(
@@ -194,9 +195,11 @@ void WebKitShell::wake() {
     g_source_unref(source);
 }
 
-void WebKitShell::bring_to_front() {
+bool WebKitShell::bring_to_front() {
+    if (closing_) return false;
     gtk_window_deiconify(window_);
     gtk_window_present_with_time(window_, static_cast<guint32>(g_get_monotonic_time() / 1000));
+    return true;
 }
 
 void WebKitShell::set_title(const std::string& title) {

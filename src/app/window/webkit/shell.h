@@ -19,7 +19,7 @@ class WebKitShell final : public Shell {
     void run() override;
     void wake() override;
     void emit(std::string detail) override { events_.add(std::move(detail)); }
-    void bring_to_front() override;
+    bool bring_to_front() override;
     void set_title(const std::string& title) override;
     void reload() override;
     void close() override;
@@ -41,6 +41,7 @@ class WebKitShell final : public Shell {
     Events events_;
     Dialogs dialogs_;
     Desktop desktop_;
+    bool closing_ = false;
     bool closed_ = false;
 };
 
