@@ -28,8 +28,9 @@ struct Services {
     providers::SignIns sign_ins;
     store::SearchIndexer search;
     runs::Queue queue;
-    std::jthread job_sweep;   // of what agent programs left behind
-    std::jthread file_sweep;  // of what the app itself left behind
+    std::jthread job_sweep;    // of what agent programs left behind
+    std::jthread file_sweep;   // of what the app itself left behind
+    std::jthread change_list;  // of runs that ended with the app
 };
 
 }  // namespace app

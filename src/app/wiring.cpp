@@ -2,11 +2,13 @@
 #include "accounts/services.h"
 #include "app/services.h"
 #include "app/session.h"
+#include "base/failure.h"
 #include "base/time.h"
 #include "providers/agent_jobs.h"
 #include "providers/sign_in_status.h"
 #include "runs/approval_check.h"
 #include "runs/carry_out.h"
+#include "runs/changes.h"
 #include "store/health/profile_files.h"
 #include "store/health/startup_check.h"
 #include "tools/approvals.h"
@@ -43,6 +45,13 @@ Services::Services(Session& session)
           const std::int64_t now = base::now_seconds();
           health::remove_abandoned_files(folder, now);
           health::remove_old_repair_files(folder, now);
+      }),
+      change_list([this] {
+          try {
+              runs::note_interrupted_changes(profile);
+          } catch (const Failure&) {
+              // The next start tries again.
+          }
       }) {
     const accounts::Discover ask_program = [folder = session.folder()](const Json& account, const auto&) {
         return providers::discover_sign_in(folder, account);

@@ -58,6 +58,7 @@ fs::path working_folder(const AgentRun& agent) {
     }
     task["checkpointCoverage"] =
         restore_points::summarize_restore_point_coverage(agent.profile_folder(), folder, point);
+    task["changesUnknown"] = true;  // until the end of the run, or the next start of the app, lists them
     agent.run.save();
     if (!base::flag(task, "isolated")) return folder;
 

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "providers/check_command.h"
+#include "store/records.h"
 #include "store/restore_points/restore_points.h"
 #include "store/restore_points/work_copies.h"
 
@@ -11,13 +12,37 @@ namespace runs {
 
 namespace {
 
-restore_points::Changes list_changes(const providers::Run& run) {
-    const Json& task = run.task();
+namespace fs = std::filesystem;
+using restore_points::Changes;
+
+bool has_restore_point(const Json& task) {
+    return base::member(task, "checkpoint").is_string() &&
+           base::member(task, "workingFolderCanonical").is_string();
+}
+
+Changes list_changes(const fs::path& profile, const Json& task) {
     const std::string checkpoint{base::text(task, "checkpoint")};
-    const std::filesystem::path folder = base::text(task, "workingFolderCanonical");
+    const fs::path folder = base::text(task, "workingFolderCanonical");
     if (const auto copy = base::optional_text(task, "sandbox"))
-        return restore_points::list_work_copy_changes(run.profile().folder, folder, checkpoint, *copy);
-    return restore_points::list_restore_point_changes(run.profile().folder, folder, checkpoint);
+        return restore_points::list_work_copy_changes(profile, folder, checkpoint, *copy);
+    return restore_points::list_restore_point_changes(profile, folder, checkpoint);
+}
+
+// What the task's record says of them.
+Json describe(const Changes& changes, const Json& task) {
+    const auto copy = base::optional_text(task, "sandbox");
+    Json told = Json::object();
+    if (copy) told["pendingMerge"] = !changes.files.empty();
+    if (changes.files.empty()) {
+        // What the rules leave out of a copy is in no restore point.
+        if (copy && changes.left_out.empty()) restore_points::remove_run_work_copy(*copy);
+        return told;
+    }
+    Json& files = told["changes"] = Json::array();
+    for (const restore_points::Change& change : changes.files)
+        files.push_back({{"status", change.status}, {"path", base::valid_utf8(change.path)}});
+    told["diff"] = base::valid_utf8(changes.diff);
+    return told;
 }
 
 // Without full access the agent was kept to its folder, and so is what it wrote: that has to run confined.
@@ -40,32 +65,48 @@ Json check(const providers::Run& run, const std::string& command) {
 
 void note_changes(providers::Run& run, bool has_answer) {
     Json& task = run.task();
-    if (!base::member(task, "checkpoint").is_string() ||
-        !base::member(task, "workingFolderCanonical").is_string())
-        return;
-    const auto copy = base::optional_text(task, "sandbox");
-    if (copy) task["pendingMerge"] = false;
+    task.erase("changesUnknown");
+    if (!has_restore_point(task)) return;
+    if (base::member(task, "sandbox").is_string()) task["pendingMerge"] = false;
+    const fs::path& profile = run.profile().folder;
     try {
-        restore_points::Changes changes = list_changes(run);
+        Changes changes = list_changes(profile, task);
         const std::string command{base::trim(base::text(task, "testCommand"))};
         if (has_answer && !changes.files.empty() && !command.empty()) {
             run.emit({{"activity",
                        {{{"kind", "tool"}, {"text", "Checking: " + command}, {"at", base::now_seconds()}}}}});
             task["checks"] = check(run, command);
-            changes = list_changes(run);
+            changes = list_changes(profile, task);
         }
-        if (changes.files.empty()) {
-            // What the rules leave out of a copy is in no restore point.
-            if (copy && changes.left_out.empty()) restore_points::remove_run_work_copy(*copy);
-            return;
-        }
-        if (copy) task["pendingMerge"] = true;
-        Json& files = task["changes"] = Json::array();
-        for (const restore_points::Change& change : changes.files)
-            files.push_back({{"status", change.status}, {"path", base::valid_utf8(change.path)}});
-        task["diff"] = base::valid_utf8(changes.diff);
+        task.update(describe(changes, task));
     } catch (const std::exception& failure) {
         task["changesError"] = failure.what();
+    }
+}
+
+void note_interrupted_changes(store::Profile& profile) {
+    const auto load = [&] {
+        const auto db = profile.workspace.lock();
+        return store::find_records(*db, store::Table::tasks, {.statuses = {"interrupted"}});
+    };
+    for (const store::Record& task : load()) {
+        if (!base::flag(*task, "changesUnknown")) continue;
+        Json told;
+        try {
+            told = describe(list_changes(profile.folder, *task), *task);
+        } catch (const std::exception& failure) {
+            told = {{"changesError", failure.what()}};
+        }
+        {
+            const auto db = profile.workspace.lock();
+            const store::Record now = store::load_record(*db, store::Table::tasks, base::text(*task, "id"));
+            if (!now) continue;  // removed meanwhile
+            Json changed = *now;
+            changed.erase("changesUnknown");
+            changed.update(told);
+            store::save_record(*db, store::Table::tasks, changed);
+        }
+        profile.events("quarn:task-progress", {{"id", (*task)["id"]}, {"status", (*task)["status"]}});
     }
 }
 
