@@ -83,10 +83,14 @@ Json steer(Connection& db, const NewRun& run) {
         !may_act_alone(store::load_record(db, Table::agents, request.agent)))
         return nullptr;
     const Record running = find_running_chat(db, request);
-    if (!running || !providers::steer(base::text(*running, "id"), request.prompt)) return nullptr;
+    if (!running) return nullptr;
+    // The agent acts on nothing that the conversation could not take.
+    store::Savepoint savepoint{db, "steering"};
     store::append_message(
         db, request.conversation, "user", request.prompt,
         {{"followUpOf", base::member(*running, "id")}, {"accountId", base::member(*running, "accountId")}});
+    if (!providers::steer(base::text(*running, "id"), request.prompt)) return nullptr;
+    savepoint.release();
     Json task = store::summarize_task(*running);
     task["steered"] = true;
     return task;

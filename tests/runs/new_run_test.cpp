@@ -222,6 +222,7 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     mailbox.close();
     more.request.branch.reset();
     EXPECT_FALSE(create(more).contains("steered"));
+    EXPECT_EQ(store::count_messages(*test.lock(), chat), messages.size());
 }
 
 TEST_F(NewRuns, GoOnWithEarlierWork) {
