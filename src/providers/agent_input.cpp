@@ -8,7 +8,6 @@
 #include "base/text.h"
 #include "providers/agent_process.h"
 #include "providers/attached_files.h"
-#include "store/messages.h"
 
 namespace providers {
 
@@ -35,31 +34,21 @@ std::vector<std::string> pictures_of(const Json& task) {
     return paths;
 }
 
-// A run that goes on where another account's ended is told so, with what the person wrote meanwhile.
-void add_handoff(Json& messages, const AgentRun& agent) {
-    const Json& task = agent.task();
-    const auto handoff = base::optional_text(task, "handoff");
-    if (!handoff || base::array(task, "triedAccounts").empty()) return;
+// A request that is tried again is told what the person wrote meanwhile, and on another account also what the
+// last one did.
+void add_what_came_since(Json& messages, const Json& task) {
     std::string added;
-    try {
-        const auto db = agent.run.profile().workspace.lock();
-        const Json recent = store::load_recent_messages(*db, base::text(task, "conversationId"));
-        for (const Json& message : base::array(recent, "messages")) {
-            const Json& follows = base::member(base::member(message, "metadata"), "followUpOf");
-            if (base::is_text(message, "role", "user") && follows == base::member(task, "id")) {
-                added.append("\n\nThe user added while the work was running:\n")
-                    .append(base::text(message, "text"));
-            }
-        }
-    } catch (const Failure&) {
-        added.clear();  // the work goes on without them
+    for (const std::string& text : base::texts(task, "followUps"))
+        added.append("\n\nThe user added while the work was running:\n").append(text);
+    if (!base::array(task, "triedAccounts").empty()) {
+        if (const auto handoff = base::optional_text(task, "handoff")) added.append("\n\n").append(*handoff);
     }
+    if (added.empty()) return;
     if (!messages.empty() && base::is_text(messages.back(), "role", "user") &&
         base::member(messages.back(), "content").is_string()) {
-        Json& content = messages.back()["content"];
-        content = content.get<std::string>() + added + "\n\n" + *handoff;
+        messages.back()["content"].get_ref<std::string&>() += added;
     } else {
-        messages.push_back({{"role", "user"}, {"content", std::string{base::trim_start(added)} + *handoff}});
+        messages.push_back({{"role", "user"}, {"content", base::trim_start(added)}});
     }
 }
 
@@ -92,7 +81,7 @@ void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::
         // A session keeps the system prompt that it began with, so changed additions come as context.
         const bool is_changed = !base::is_text(session.resumed, "linksHash", session.links_hash);
         Reminder reminder =
-            remind(is_changed ? changing + additions : changing, messages.back(), session.sent_lines);
+            remind(is_changed ? additions + changing : changing, messages.back(), session.sent_lines);
         session.sent_lines = add_sent_lines(session.sent_lines, reminder.lines);
         messages = std::move(reminder.messages);
         if (!attached.empty())
@@ -133,7 +122,7 @@ AgentInput prepare_input(AgentRun& agent, const std::string& additions) {
     input.is_stream = agent.program.takes_messages && (input.may_follow || !pictures.empty());
 
     Json messages = base::array(task, "requestMessages");
-    add_handoff(messages, agent);
+    add_what_came_since(messages, task);
     agent.session.links_hash = base::sha256_hex(additions);
     add_context(input, messages, agent, additions);
     input.text = base::write_json(messages);

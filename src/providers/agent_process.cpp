@@ -52,15 +52,16 @@ void make_neighbours_findable(platform::Environment& environment, const std::fil
         folders += (folders.empty() ? "" : ":") + own;
 }
 
-std::string read_help(const std::filesystem::path& program) {
+// Nothing when it took too long, as on a busy machine.
+std::optional<std::string> read_help(const std::filesystem::path& program) {
     try {
         auto help = platform::run_program({.arguments = {program.string(), "--help"}}, {},
                                           {.time = std::chrono::seconds{10}});
-        if (help.ending == platform::Outcome::ended) return std::move(help.output);
+        if (help.ending != platform::Outcome::ended) return std::nullopt;
+        return std::move(help.output);
     } catch (const Failure&) {
-        // It will say at its real start what is wrong.
+        return "";  // it will say at its real start what is wrong
     }
-    return {};
 }
 
 }  // namespace
@@ -107,9 +108,10 @@ bool knows_option(const std::filesystem::path& program, std::string_view option)
     auto found = known.find(version);
     if (found == known.end()) {
         held.unlock();
-        std::string help = read_help(program);
+        auto help = read_help(program);
+        if (!help) return false;
         held.lock();
-        found = known.emplace(version, std::move(help)).first;
+        found = known.emplace(version, std::move(*help)).first;
     }
     return found->second.find(option) != std::string::npos;
 }

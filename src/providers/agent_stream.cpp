@@ -156,6 +156,7 @@ class AgentStream {
         if (!event.limit.is_null()) save_limit(event.limit);
         if (!event.text.empty()) remember(event.text);
         run_.add_activity(event.activity);
+        if (!event.activity.empty()) is_unsaved_ = true;
         if (event.plan) {
             task["plan"] = std::move(*event.plan);
             run_.emit({{"plan", task["plan"]}});
@@ -186,7 +187,10 @@ class AgentStream {
     void close_mailbox() {
         if (!mailbox_) return;
         follow_ups_ = mailbox_->close();
-        if (!follow_ups_.empty()) run_.task()["followUps"] = follow_ups_;
+        if (follow_ups_.empty()) return;
+        std::vector<std::string> all = earlier_follow_ups_;
+        all.insert(all.end(), follow_ups_.begin(), follow_ups_.end());
+        run_.task()["followUps"] = std::move(all);
     }
 
     // Until the agent goes on to something else, what it writes may be its answer and is shown as that.
@@ -301,6 +305,8 @@ class AgentStream {
     std::optional<Mailbox> mailbox_;
     std::optional<InputWriter> writer_;
     std::vector<std::string> follow_ups_;  // what the person wrote meanwhile
+    const std::vector<std::string> earlier_follow_ups_ =
+        base::texts(run_.task(), "followUps");  // to a try before
 
     accounts::RunUsage usage_;
     std::int64_t context_tokens_ = 0;

@@ -30,8 +30,10 @@ struct Answer {
 
     void add(std::string_view piece) {
         if (text.size() + piece.size() > longest_answer) throw Failure{too_long};
+        if (piece.empty()) return;
         text += piece;
-        if (!piece.empty()) run.add_answer(piece);
+        run.add_answer(piece);
+        run.save_soon();
     }
     void count(const Json& prompt, const Json& completion) {
         usage = {{"promptTokens", prompt}, {"completionTokens", completion}, {"cost", nullptr}};

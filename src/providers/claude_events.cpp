@@ -129,7 +129,8 @@ void read_result(AgentEvent& read, const Json& event) {
         read.ends_turn = true;
         return;
     }
-    const std::string reason = base::redacted_summary(read.answer.value_or(""));
+    const std::string reason =
+        base::redacted_summary(read.answer.value_or(base::join(base::texts(event, "errors"), "\n")));
     read.failure = "Claude reported an unsuccessful result" + (reason.empty() ? "" : ": " + reason) +
                    ". Any reported token measurements were retained.";
 }

@@ -82,6 +82,7 @@ void do_what_the_answer_asks(const Finished& run) {
         next[goes_on ? "continued" : "switchedForTask"] = true;
         if (goes_on) next["chatPrompt"] = original_request(task);
         next["languageText"] = language_text(task);
+        if (task.contains("attachments")) next["attachments"] = task["attachments"];
         renew_messages(*db, next);
         save_waiting(*db, next);
         savepoint.release();

@@ -55,7 +55,9 @@ Answer split_answer(const Json& task) {
     const std::string_view output = base::text(task, "output");
     const std::string_view last = base::trim(base::text(task, "finalOutput"));
     const std::string_view whole = base::trim_end(output);
-    if (last.empty() || !whole.ends_with(last)) return {output, {}};
+    // What the person wrote meanwhile may have got an answer of its own, behind the first one.
+    if (last.empty() || !whole.ends_with(last) || !base::array(task, "followUps").empty())
+        return {output, {}};
     const std::string_view before = base::trim_end(whole.substr(0, whole.size() - last.size()));
     if (before.empty()) return {output, {}};
     const std::size_t length = base::count_characters(last);

@@ -175,6 +175,16 @@ TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
     EXPECT_TRUE(done["resumedSession"]);
     const std::string sent = text_of(inputs().at(1));
     EXPECT_THAT(sent, AllOf(HasSubstr("It is Monday"), HasSubstr("Say hello"), Not(HasSubstr("be brief"))));
+
+    // Its system prompt is still the first one, so what that lacks comes with the message.
+    say("assistant", id);
+    say("user", "task-3");
+    row["lastTaskId"] = id;
+    save(Table::settings, row);
+    task["requestMessages"][0]["content"] = "You are Ada.\n\nEARLIER IN THIS CONVERSATION: a summary";
+    take_turn({{"askedBy", {{"agentName", "Ben"}}}});
+    EXPECT_TRUE(done["resumedSession"]);
+    EXPECT_THAT(text_of(inputs().at(2)), AllOf(HasSubstr("from agent Ben"), Not(HasSubstr("a summary"))));
 }
 
 TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
@@ -198,6 +208,11 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
         EXPECT_EQ(text_of(inputs().back()), "And the third?");
         EXPECT_FALSE(providers::steer(next, "Too late"));
     }
+    // When the request is tried again, they belong to it.
+    play("read\nplay FILES/answer.jsonl");
+    take_turn({{"followUps", {"And the third?"}}});
+    EXPECT_THAT(text_of(inputs().back()),
+                HasSubstr("Say hello\\n\\nThe user added while the work was running:\\nAnd the third?"));
 }
 
 TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
@@ -237,6 +252,11 @@ TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
         {R"(print {"type":"result","result":""})",
          "Official CLI exited with code 0 and returned no answer. Check account authentication, model access "
          "and CLI diagnostics.",
+         ""},
+        {R"(print {"type":"result","is_error":true,"errors":["No conversation found"]})",
+         "Claude reported an unsuccessful result: No conversation found. Any reported token measurements "
+         "were "
+         "retained.",
          ""},
         {work + "endless", "CLI event exceeded limit", "Half of it"},
         {work + "garbage", "CLI stream failed", "Half of it"},
@@ -283,9 +303,15 @@ TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
 }
 
 TEST_F(AgentRuns, AreStoppedWithAllThatTheyStarted) {
-    play("stubborn\nspawn\nprint {\"type\":\"working\"}\nsleep 1000");
+    play("stubborn\nspawn\nprint {\"type\":\"system\",\"subtype\":\"api_retry\"}\nsleep 1000");
     auto turn = std::async(std::launch::async, [&] { return failure(); });
     while (claude.calls().size() < 3)
+        std::this_thread::yield();
+    const auto is_stored = [&] {
+        const store::Record record = store::load_record(*test.lock(), Table::tasks, "task-1");
+        return record && !base::array(*record, "activity").empty();
+    };
+    while (!is_stored())
         std::this_thread::yield();
     test.active.stop("run:task-1", "user");
     EXPECT_EQ(turn.get(), "Run cancelled");

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "runs/changes.h"
 #include "runs/decision.h"
 #include "runs/test_profile.h"
 #include "store/conversations.h"
@@ -118,6 +119,18 @@ TEST_F(CarriedOut, AnAnswerReachesItsConversationAndWhatFollowsFromIt) {
     EXPECT_EQ((*store::load_organization(*db, conversation))["title"], "Plan a trip");
 }
 
+TEST_F(CarriedOut, OnlyWhatCameOutOfTheWorkIsShownAtOnce) {
+    const auto say = [](const Json& follow_ups) {
+        return [=](providers::Run& run) {
+            run.task().update({{"finalOutput", "It is done."}, {"followUps", follow_ups}});
+            return providers::Turn{"I look.\n\nIt is done.", nullptr};
+        };
+    };
+    run({{"id", "t"}}, {say(nullptr)}, "completed");
+    run({{"id", "u"}}, {say({"And then?"})}, "completed");  // each message got its answer
+    EXPECT_THAT(answers(), ElementsAre("It is done.", "I look.\n\nIt is done."));
+}
+
 TEST_F(CarriedOut, AFailureKeepsWhatHadCome) {
     const Json task = run({{"id", "t"}}, {failure("The service timed out", "Half an")}, "failed");
     EXPECT_EQ(task["error"], "The service timed out");
@@ -203,7 +216,8 @@ TEST_F(CarriedOut, AnUnfinishedAnswerGoesOnAndTheAdvisorLooksAtIt) {
             return providers::Turn{said, nullptr};
         };
     };
-    run({{"id", "t"}, {"includeContext", false}},
+    const Json attachments = {{{"name", "map.png"}, {"path", "/map.png"}}};
+    run({{"id", "t"}, {"includeContext", false}, {"attachments", attachments}},
         {answer("Half of it.\n[[tavrel:continue]]"), expect("ANSWER FROM Ada:\nHalf of it.", "Fine"),
          expect("[Continuation 1] ", "The rest"), expect("ANSWER FROM Ada:\nThe rest", "Fine too")},
         "completed");
@@ -215,6 +229,7 @@ TEST_F(CarriedOut, AnUnfinishedAnswerGoesOnAndTheAdvisorLooksAtIt) {
     ASSERT_EQ(tasks.size(), 4);
     EXPECT_EQ((*tasks[1])["reviewOf"], "t");
     EXPECT_EQ((*tasks[2])["chatPrompt"], "## Plan a *trip*\nto Brno");
+    EXPECT_EQ((*tasks[2])["attachments"], attachments);
 }
 
 TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
@@ -247,6 +262,16 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     EXPECT_FALSE(task["checks"].contains("code"));  // never without the confinement that the agent had
     task = run(work("v", "full"), {write("old\n")}, "completed");
     EXPECT_FALSE(task.contains("changes") || task.contains("checks"));
+
+    // The app was killed while this one ran.
+    Json killed = work("w", "full");
+    killed.update({{"status", "interrupted"}, {"changesUnknown", true}});
+    store::save_record(*test.lock(), Table::tasks, killed);
+    base::write_file(folder / "b.txt", "half\n");
+    note_interrupted_changes(test.profile);
+    task = load(Table::tasks, "w");
+    EXPECT_EQ(task["changes"], Json::parse(R"([{"path":"b.txt","status":"A"}])"));
+    EXPECT_FALSE(task.contains("changesUnknown"));
     restore_points::finish_maintenance();
 }
 
