@@ -93,17 +93,25 @@ Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
         text_or(task, undo ? "undoRevertCheckpoint" : "checkpoint", "This run has no restore point");
     const auto folder = text_or(task, "workingFolderCanonical", "Missing work folder");
 
+    // As with an apply, an interrupted restore counts from before its first attempt.
+    auto before = base::optional_text(task, "revertCheckpoint");
     const auto keep = [&](const std::string& safety_point) {
-        Json changes{{"lastRestoreCheckpoint", safety_point}};
-        if (!undo) changes["undoRevertCheckpoint"] = safety_point;
+        if (!before) before = safety_point;
+        Json changes{{"lastRestoreCheckpoint", safety_point}, {"revertCheckpoint", *before}};
+        if (!undo) changes["undoRevertCheckpoint"] = *before;
         change_task(profile, id, changes);
     };
     try {
         const auto restored =
             restore_points::restore_folder_to_restore_point(profile.folder, folder, target, keep);
-        return change_task(
-            profile, id,
-            {{"reverted", !undo}, {"revertedAt", base::now_seconds()}, {"revertedFiles", restored.files}});
+        Json changes{{"revertCheckpoint", nullptr},
+                     {"reverted", !undo},
+                     {"revertedAt", base::now_seconds()},
+                     {"revertedFiles", restored.files}};
+        // What the person did after the revert is in no older restore point, and the next revert brings it
+        // back.
+        if (undo) changes["checkpoint"] = *before;
+        return change_task(profile, id, changes);
     } catch (const Failure&) {
         throw;
     } catch (const std::exception&) {

@@ -78,6 +78,34 @@ TEST_F(FolderCommands, AFolderGoesBackAndForth) {
     EXPECT_EQ(read("a.txt"), "the run's");
 }
 
+TEST_F(FolderCommands, GoingBackAndForthLosesNothingThatThePersonDidInBetween) {
+    save();
+    write(folder / "a.txt", "the run's");
+    runs::revert_run(profile, "t", false);
+    write(folder / "b.txt", "the person's");
+    runs::revert_run(profile, "t", true);
+    EXPECT_EQ(read("a.txt"), "the run's");
+    EXPECT_EQ(read("b.txt"), "old");
+    runs::revert_run(profile, "t", false);
+    EXPECT_EQ(read("a.txt"), "old");
+    EXPECT_EQ(read("b.txt"), "the person's");
+}
+
+// As after a crash: some files were back, and the record knows the restore point from before.
+TEST_F(FolderCommands, AnInterruptedRevertIsFinishedAndUndoneAsOne) {
+    write(folder / "a.txt", "the run's");
+    write(folder / "b.txt", "the run's");
+    const auto before = restore_points::create_restore_point(profile.folder, folder, "Before restoring");
+    save({{"revertCheckpoint", before}});
+    write(folder / "a.txt", "old");
+    runs::revert_run(profile, "t", false);
+    EXPECT_EQ(read("b.txt"), "old");
+    EXPECT_FALSE(saved().contains("revertCheckpoint"));
+    runs::revert_run(profile, "t", true);
+    EXPECT_EQ(read("a.txt"), "the run's");
+    EXPECT_EQ(read("b.txt"), "the run's");
+}
+
 TEST_F(FolderCommands, NoFolderGoesBackWhileAnythingRuns) {
     save();
     const auto run = active.begin("run:other");
