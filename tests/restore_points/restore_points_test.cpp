@@ -102,6 +102,11 @@ TEST_F(Menagerie, ComesBackWhateverARunDoes) {
              std::ofstream{outside / "er/file.txt"} << "not the project's";
              fs::create_symlink(outside, folder / "deep");
          }},
+        {"a pipe took a file's place",
+         [&] {
+             fs::remove(folder / "mixed.txt");
+             ::mkfifo((folder / "mixed.txt").c_str(), 0600);
+         }},
         {"links changed sides",
          [&] {
              fs::remove(folder / "link-to-folder");
@@ -156,7 +161,10 @@ TEST_F(Menagerie, ARestoreCanItselfBeUndone) {
     const auto restored =
         restore_folder_to_restore_point(profile, folder, id, [&](const std::string& safety) {
             kept = safety;
-            EXPECT_THAT(difference(damaged, content_of(folder)), IsEmpty());
+            auto now = content_of(folder);
+            std::erase_if(now,
+                          [](const auto& entry) { return entry.first.starts_with(".tavrel-program-tmp"); });
+            EXPECT_THAT(difference(damaged, now), IsEmpty());
         });
     EXPECT_EQ(restored.files, 3u);
     EXPECT_EQ(restored.safety_point, kept);
@@ -174,6 +182,48 @@ TEST_F(Project, NothingChangesWhenTheSafetyPointCannotBeKept) {
               }),
               "Database is locked");
     EXPECT_EQ(read("a.txt"), "new");
+}
+
+// Puts a shell script in git's place for the first call of one of its commands. `$git` is the real one.
+class InsteadOfGit {
+  public:
+    InsteadOfGit(const fs::path& home, const std::string& command, const std::string& script)
+        : path_(::getenv("PATH")) {
+        const auto folder = home / "instead-of-git";
+        fs::create_directory(folder);
+        std::ofstream{folder / "git"} << "#!/bin/sh\ngit='" << platform::find_program("git").value().string()
+                                      << "'\ncase \" $* \" in *' " << command << " '*) if mkdir '"
+                                      << (folder / "called").string() << "' 2>/dev/null; then\n"
+                                      << script << "\nfi;; esac\nexec \"$git\" \"$@\"\n";
+        ::chmod((folder / "git").c_str(), 0755);
+        ::setenv("PATH", (folder.string() + ":" + path_).c_str(), 1);
+    }
+    ~InsteadOfGit() { ::setenv("PATH", path_.c_str(), 1); }
+
+  private:
+    std::string path_;
+};
+
+TEST_F(Project, WhatThePersonSavesDuringARestoreIsKept) {
+    write("a.txt", "old");
+    const auto id = create();
+    write("a.txt", "the run's");
+    const InsteadOfGit git{home, "checkout-index", "printf 'saved just now' > a.txt; echo new > b.txt"};
+    const auto restored = restore(id);
+    EXPECT_EQ(read("a.txt"), "old");
+    restore(restored.safety_point);
+    EXPECT_EQ(read("a.txt"), "saved just now");
+    EXPECT_EQ(read("b.txt"), "new\n");
+}
+
+// The same size, the same second, and then git goes on reading other files for a while.
+TEST_F(Project, AFileThatChangesWhileGitReadsIsSeen) {
+    write("a.txt", "old");
+    const auto index = restore_point_store_path(profile, folder) / "index";
+    const InsteadOfGit git{
+        home, "update-index",
+        "\"$git\" \"$@\" && printf new > a.txt && sleep 1.1 && touch '" + index.string() + "'; exit"};
+    EXPECT_THAT(changes(create()), ElementsAre(Pair("a.txt", "M")));
 }
 
 TEST_F(Project, AFileThatOnlyItsOwnerMayReadStaysSo) {
@@ -225,6 +275,8 @@ TEST_F(Project, TellsWhatItDoesNotHold) {
     write("ignored/deep/tool.bin", "left out");
     write("ignored/Build/notes.md", "left out");
     write("ignored/.cache/a.md", "left out");
+    make_repository("lone", false);
+    write("lone/.env", "left out");
     for (const char* name : {"README", "report.pdf", ".env.local", "env.production.json", "my-token.txt",
                              "Passwords.csv", "data.sqlite3", "node_modules/x/index.js"}) {
         write(name, "left out");
@@ -235,10 +287,11 @@ TEST_F(Project, TellsWhatItDoesNotHold) {
     EXPECT_EQ(summary["includedIgnoredBytes"], (8 << 20) + 10);
     EXPECT_EQ(summary["omittedCount"], 1);
     EXPECT_EQ(summary["omitted"], Json::parse(R"([{"path": "big.md", "reason": "file-limit"}])"));
-    EXPECT_THAT(summary["excluded"].get<std::vector<std::string>>(),
-                UnorderedElementsAre("README", "report.pdf", ".env.local", "env.production.json",
-                                     "my-token.txt", "Passwords.csv", "data.sqlite3", "node_modules",
-                                     "ignored/deep/tool.bin", "ignored/Build", "ignored/.cache"));
+    EXPECT_THAT(
+        summary["excluded"].get<std::vector<std::string>>(),
+        UnorderedElementsAre("README", "report.pdf", ".env.local", "env.production.json", "my-token.txt",
+                             "Passwords.csv", "data.sqlite3", "node_modules", "ignored/deep/tool.bin",
+                             "ignored/Build", "ignored/.cache", "lone/.git", "lone/.env"));
 }
 
 TEST_F(Project, TakesSmallerIgnoredFilesWhenABigOneNoLongerFits) {
@@ -303,6 +356,25 @@ TEST_F(Project, AnInterruptedGitStopsNothing) {
     std::ofstream{store / "index"} << "torn by a power cut";
     restore(id);
     EXPECT_EQ(read("a.txt"), "old");
+}
+
+// The disk had the index of the last restore point, but not yet all of its files.
+TEST_F(Project, APowerCutHarmsNoLaterRestorePoint) {
+    for (int i = 0; i < 60; ++i)
+        write("f" + std::to_string(i), std::to_string(i));
+    const auto before = content_of(folder);
+    create();
+    finish_maintenance();
+    const auto store = restore_point_store_path(profile, folder);
+    for (const auto& entry : fs::directory_iterator{store / "objects/pack"}) {
+        if (entry.path().extension() == ".pack") fs::resize_file(entry.path(), 100);
+    }
+    std::ofstream{store / "refs/heads/master"};
+    std::ofstream{store / "system-start"} << "another";
+    const auto id = create();
+    fs::remove_all(folder);
+    restore(id);
+    EXPECT_THAT(difference(before, content_of(folder)), IsEmpty());
 }
 
 TEST_F(Project, SixAtOnceAllSucceed) {

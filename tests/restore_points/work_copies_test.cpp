@@ -123,6 +123,7 @@ TEST_F(WorkCopy, GoesOnAfterHalfAnApply) {
     fs::remove(copy / "c.txt");
     write("a.txt", "new");
     fs::remove(folder / "c.txt");
+    std::ofstream{home / "profile/sandboxes/run-1.index.lock"} << "left by a git that was killed";
     EXPECT_EQ(apply().files, 3u);
     EXPECT_THAT(difference(content_of(copy), content_of(folder)), IsEmpty());
 }

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/failure.h"
@@ -9,6 +10,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "store/restore_points/recovery.h"
 
 namespace restore_points {
 
@@ -48,7 +50,6 @@ platform::Environment clean_environment() {
 // because git holds that lock too for as long as it runs.
 void remove_leftovers(const fs::path& store) {
     std::error_code ignored;
-    fs::remove(store / "index.lock", ignored);
     fs::remove(store / "HEAD.lock", ignored);
     for (const auto& entry : fs::directory_iterator(store / "refs/heads", ignored)) {
         if (entry.path().extension() == ".lock") fs::remove(entry.path(), ignored);
@@ -59,6 +60,15 @@ void remove_leftovers(const fs::path& store) {
     for (const auto& entry : fs::directory_iterator(store / "objects/pack", ignored)) {
         if (entry.path().filename().string().starts_with("tmp_")) fs::remove(entry.path(), ignored);
     }
+}
+
+// Git knows a changed file by its size and time, in whole seconds. Only files that are not older than the
+// index are compared by content, so one that changes while git is reading would pass for the same ever after.
+void make_no_younger(const fs::path& index, const timespec& start) {
+    struct stat status {};
+    if (::stat(index.c_str(), &status) != 0 || status.st_mtim.tv_sec <= start.tv_sec) return;
+    const timespec times[] = {start, start};
+    ::utimensat(AT_FDCWD, index.c_str(), times, 0);
 }
 
 void write_when_different(const fs::path& file, std::string_view content) {
@@ -128,6 +138,7 @@ Store::Store(const fs::path& profile, const fs::path& folder)
         lock_ = platform::FileLock::take(place_ / "tavrel.lock");
     });
     remove_leftovers(place_);
+    base::or_say("Cannot create restore point storage", [&] { recover_after_system_start(place_); });
 }
 
 bool Store::exists() const {
@@ -156,6 +167,10 @@ void sync_disk_of(const fs::path& store) {
     if (folder) ::syncfs(folder.get());
 }
 
+fs::path Store::index_of(const Tree& tree) const {
+    return tree.index.empty() ? place_ / "index" : tree.index;
+}
+
 platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, std::string_view input,
                                  std::size_t most_output) const {
     auto program = git_program(place_, tree, arguments);
@@ -166,7 +181,15 @@ platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, s
     if (!platform::find_program("git")) {
         throw Failure{"Git for Windows is required for work-mode restore points"};
     }
-    return platform::run_program(program, input, limits);
+    const fs::path index = index_of(tree);
+    // Only the holder of the store uses its indexes, so this one is left from a git that was killed.
+    std::error_code ignored;
+    fs::remove(fs::path{index} += ".lock", ignored);
+    timespec start{};
+    ::clock_gettime(CLOCK_REALTIME_COARSE, &start);
+    auto outcome = platform::run_program(program, input, limits);
+    make_no_younger(index, start);
+    return outcome;
 }
 
 std::string Store::git(const Tree& tree, const Arguments& arguments, std::string_view input) const {

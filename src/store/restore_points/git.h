@@ -35,6 +35,7 @@ class Store {
     const std::filesystem::path& place() const { return place_; }
     const std::filesystem::path& folder() const { return folder_; }
     Tree own_tree() const { return {folder_, {}}; }
+    std::filesystem::path index_of(const Tree& tree) const;
 
     bool exists() const;
     void prepare();  // makes the store where there is none yet, and renews its rules

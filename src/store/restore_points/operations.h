@@ -1,8 +1,10 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "store/restore_points/placement.h"
 #include "store/restore_points/restore_points.h"
 #include "store/restore_points/staging.h"
 
@@ -16,6 +18,14 @@ void verify(const Store& store, const std::string& id);
 
 // Makes the staged content of the folder a restore point.
 std::string record(const Store& store, const Coverage& coverage, const std::string& message);
+
+// Before the placement changes anything: makes the staged folder a restore point, whose id `keep` gets, and
+// the new files ready. Nothing when somebody has changed one of the files meanwhile, which would be lost: the
+// folder has to be staged and judged again. The last try accepts that, for a log file may never rest.
+std::optional<std::string> secure(const Store& store, Placement& placement, const Coverage& coverage,
+                                  const std::string& message, const KeepSafetyPoint& keep, bool is_last_try);
+
+inline constexpr int most_tries = 3;
 
 Changes describe(const Store& store, const Tree& tree, const std::string& id,
                  const std::vector<Difference>& differences, bool is_complete);

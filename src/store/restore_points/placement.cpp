@@ -8,6 +8,7 @@
 
 #include "base/failure.h"
 #include "base/open_files.h"
+#include "base/text.h"
 
 namespace restore_points {
 
@@ -41,12 +42,18 @@ void remove_empty_folders(const fs::path& top) {
 
 }  // namespace
 
-Placement::Placement(const Store& store, std::vector<std::string> removals, std::vector<std::string> writes)
+Placement::Placement(const Store& store, std::vector<std::string> removals, std::vector<std::string> writes,
+                     fs::path index)
     : store_(store),
       removals_(std::move(removals)),
       writes_(std::move(writes)),
       removed_(removals_.begin(), removals_.end()),
-      aside_(store.folder() / own_folder / "restored") {}
+      index_(std::move(index)),
+      aside_(store.folder() / own_folder / "restored") {
+    for (const auto& path : writes_) {
+        if (type_of(store.folder() / path) == fs::file_type::not_found) missing_.insert(path);
+    }
+}
 
 Placement::~Placement() {
     std::error_code ignored;
@@ -91,7 +98,7 @@ bool Placement::holds_others(const fs::path& folder) const {
     return static_cast<bool>(error);
 }
 
-void Placement::fetch(const fs::path& index) {
+void Placement::fetch() {
     if (writes_.empty()) return;
     const auto parent = aside_.parent_path();
     std::error_code error;
@@ -104,7 +111,19 @@ void Placement::fetch(const fs::path& index) {
     for (const auto& path : writes_)
         input.append(path).push_back('\0');
     const std::string prefix = "--prefix=" + std::string{own_folder} + "/restored/";
-    store_.git({store_.folder(), index}, {"checkout-index", "--force", prefix, "-z", "--stdin"}, input);
+    store_.git({store_.folder(), index_}, {"checkout-index", "--force", prefix, "-z", "--stdin"}, input);
+}
+
+bool Placement::is_outdated() const {
+    const auto is_there = [&](const auto& path) {
+        return type_of(store_.folder() / path) != fs::file_type::not_found;
+    };
+    if (std::ranges::any_of(missing_, is_there)) return true;
+    const std::unordered_set<std::string_view> written(writes_.begin(), writes_.end());
+    const std::string changed = store_.git(store_.own_tree(), {"diff-files", "--name-only", "-z"});
+    return std::ranges::any_of(base::split(changed, '\0'), [&](std::string_view path) {
+        return written.contains(path) || removed_.contains(std::string{path});
+    });
 }
 
 void Placement::remove() {

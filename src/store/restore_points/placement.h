@@ -15,7 +15,8 @@ namespace restore_points {
 // so that a full disk changes nothing, and every file is replaced in one step. Never writes through a link.
 class Placement {
   public:
-    Placement(const Store& store, std::vector<std::string> removals, std::vector<std::string> writes);
+    Placement(const Store& store, std::vector<std::string> removals, std::vector<std::string> writes,
+              std::filesystem::path index);
     ~Placement();
     Placement(const Placement&) = delete;
 
@@ -25,7 +26,12 @@ class Placement {
     };
     std::optional<Obstacle> find_obstacle() const;
 
-    void fetch(const std::filesystem::path& index);  // empty: the store's own
+    void fetch();
+
+    // Whether somebody has changed one of these files since the folder was staged: the store does not hold
+    // what would be replaced.
+    bool is_outdated() const;
+
     void remove();
     void write();
 
@@ -38,6 +44,8 @@ class Placement {
     std::vector<std::string> removals_;
     std::vector<std::string> writes_;
     std::unordered_set<std::string> removed_;
+    std::unordered_set<std::string> missing_;  // of what is written
+    std::filesystem::path index_;
     std::filesystem::path aside_;
 };
 

@@ -7,7 +7,6 @@
 #include "base/text.h"
 #include "store/restore_points/maintenance.h"
 #include "store/restore_points/operations.h"
-#include "store/restore_points/placement.h"
 
 namespace restore_points {
 
@@ -33,13 +32,35 @@ std::string read_diff(const Store& store, const Tree& tree, const std::string& i
 }
 
 // What the folder has to get and lose to be as it was.
-Placement plan(const Store& store, const std::vector<Difference>& differences) {
+Placement plan(const Store& store, const std::vector<Difference>& differences, const fs::path& index) {
     std::vector<std::string> removals;
     std::vector<std::string> writes;
     for (const auto& difference : differences) {
         (difference.status == 'A' ? removals : writes).push_back(difference.path);
     }
-    return {store, std::move(removals), std::move(writes)};
+    return {store, std::move(removals), std::move(writes), index};
+}
+
+std::optional<Restored> try_to_restore(const Store& store, const std::string& id, const Coverage& then,
+                                       const KeepSafetyPoint& keep, bool is_last_try) {
+    auto now = stage(store, store.own_tree());
+    auto changes = compare(store, store.own_tree(), id, now);
+    changes = without(without(std::move(changes), left_out_paths(then)), omitted_paths(now));
+
+    const Tree wanted{store.folder(), store.place() / "restored.index"};
+    store.git(wanted, {"read-tree", id});
+    auto placement = plan(store, changes, wanted.index);
+    if (const auto obstacle = placement.find_obstacle()) {
+        if (obstacle->is_link) throw Failure{"A restore path points outside the folder"};
+        throw Failure{obstacle->path +
+                      " cannot be put back: a file that no restore point holds is in its place; "
+                      "nothing was changed"};
+    }
+    const auto safety_point = secure(store, placement, now, before_restoring, keep, is_last_try);
+    if (!safety_point) return {};
+    base::or_say("Cannot remove a file created by the run", [&] { placement.remove(); });
+    placement.write();
+    return Restored{changes.size(), *safety_point};
 }
 
 }  // namespace
@@ -60,6 +81,16 @@ std::string record(const Store& store, const Coverage& coverage, const std::stri
     save_coverage(store.place(), id, coverage);
     store.git(tree, {"update-ref", "HEAD", id});
     return id;
+}
+
+std::optional<std::string> secure(const Store& store, Placement& placement, const Coverage& coverage,
+                                  const std::string& message, const KeepSafetyPoint& keep, bool is_last_try) {
+    std::string safety_point = record(store, coverage, message);
+    store.sync();
+    placement.fetch();
+    if (!is_last_try && placement.is_outdated()) return {};
+    if (keep) keep(safety_point);
+    return safety_point;
 }
 
 Changes describe(const Store& store, const Tree& tree, const std::string& id,
@@ -129,28 +160,12 @@ Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path
     store.prepare();
 
     const auto then = read_coverage(store.place(), id);
-    auto now = stage(store, store.own_tree());
-    auto changes = compare(store, store.own_tree(), id, now);
-    changes = without(without(std::move(changes), left_out_paths(then)), omitted_paths(now));
-
-    auto placement = plan(store, changes);
-    if (const auto obstacle = placement.find_obstacle()) {
-        if (obstacle->is_link) throw Failure{"A restore path points outside the folder"};
-        throw Failure{obstacle->path +
-                      " cannot be put back: a file that no restore point holds is in its place; "
-                      "nothing was changed"};
-    }
-    Restored restored{changes.size(), record(store, now, before_restoring)};
-    if (keep) keep(restored.safety_point);
-    store.sync();
-
-    store.git(store.own_tree(), {"read-tree", "--reset", id});
-    placement.fetch({});
-    base::or_say("Cannot remove a file created by the run", [&] { placement.remove(); });
-    placement.write();
+    std::optional<Restored> restored;
+    for (int tries = 1; !restored; ++tries)
+        restored = try_to_restore(store, id, then, keep, tries == most_tries);
     make_empty_folders(store.folder(), then.empty_folders);
     maintain_later(store.place());
-    return restored;
+    return *restored;
 }
 
 }  // namespace restore_points

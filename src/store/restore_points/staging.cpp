@@ -102,7 +102,7 @@ class Staging {
         if (outcome.status != 0) {
             // An index that a crash of the system has damaged is made anew from the files.
             std::error_code ignored;
-            fs::remove(tree_.index.empty() ? store_.place() / "index" : tree_.index, ignored);
+            fs::remove(store_.index_of(tree_), ignored);
             outcome.output = store_.git(tree_, status);
         }
         Look look;
@@ -114,10 +114,8 @@ class Staging {
                 look.ignored.push_back(std::move(path));
             } else if (kind == "??") {
                 (path.ends_with('/') ? look.repositories : look.untracked).push_back(std::move(path));
-            } else if (kind[1] == 'D') {
-                look.gone.push_back(std::move(path));
             } else if (kind[1] != ' ') {
-                look.changed.push_back(std::move(path));
+                (kind[1] == 'D' || is_special(path) ? look.gone : look.changed).push_back(std::move(path));
             }
         }
         return look;
@@ -137,20 +135,32 @@ class Staging {
             add(seen.changed);
             add(seen.untracked);
             for (const auto& repository : seen.repositories) {
-                if (tried.insert(repository).second) add(files_of_repository(repository));
+                if (tried.insert(repository).second) add(files_of_repository(repository).files);
             }
             if (fresh.empty() || looks == most_looks) {
                 for (const auto& path : seen.untracked)
                     leave_out(path, "unreadable");
+                // Of these the index holds nothing, so git has not told what is ignored in them.
+                for (const auto& repository : seen.repositories) {
+                    auto content = files_of_repository(repository);
+                    for (const auto& path : content.files)
+                        leave_out(path, "unreadable");
+                    std::ranges::move(content.ignored, std::back_inserter(seen.ignored));
+                }
                 return seen;
             }
             take_in(std::move(fresh));
         }
     }
 
-    // Every file in it that is not ignored, level by level, because ignored folders can be huge.
-    Paths files_of_repository(const std::string& repository) {
+    struct RepositoryContent {
         Paths files;
+        Paths ignored;  // folders with a slash at the end
+    };
+
+    // Level by level, because ignored folders can be huge.
+    RepositoryContent files_of_repository(const std::string& repository) {
+        RepositoryContent content;
         Paths folders{repository};
         while (!folders.empty()) {
             Paths entries;
@@ -166,12 +176,14 @@ class Staging {
             for (auto& path : entries) {
                 std::error_code error;
                 const auto type = fs::symlink_status(tree_.files / path, error).type();
-                if (ignored.contains(path)) continue;
-                if (type == fs::file_type::directory) folders.push_back(path + '/');
-                if (type == fs::file_type::regular || type == fs::file_type::symlink) files.push_back(path);
+                const bool is_ignored = ignored.contains(path);
+                if (type == fs::file_type::directory)
+                    (is_ignored ? content.ignored : folders).push_back(path + '/');
+                if (type == fs::file_type::regular || type == fs::file_type::symlink)
+                    (is_ignored ? content.ignored : content.files).push_back(std::move(path));
             }
         }
-        return files;
+        return content;
     }
 
     std::unordered_set<std::string> ignored_of(const Paths& paths) {
@@ -240,6 +252,13 @@ class Staging {
         for (const auto& path : unreadable)
             leave_out(path, "unreadable");
         forget(unreadable);
+    }
+
+    // Pipes, sockets and the like have no content, and git fails at one that took a file's place.
+    bool is_special(const std::string& path) const {
+        struct stat status {};
+        return ::lstat((tree_.files / path).c_str(), &status) == 0 && !S_ISREG(status.st_mode) &&
+               !S_ISLNK(status.st_mode) && !S_ISDIR(status.st_mode);
     }
 
     // True also for what is gone, and for links, which git reads without following them.

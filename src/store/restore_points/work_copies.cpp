@@ -10,7 +10,6 @@
 #include "base/text.h"
 #include "store/restore_points/maintenance.h"
 #include "store/restore_points/operations.h"
-#include "store/restore_points/placement.h"
 #include "store/restore_points/work_files.h"
 
 namespace restore_points {
@@ -125,6 +124,45 @@ void refuse_conflicts(const Paths& conflicts) {
                   ". Review them, then discard the run or run it again."};
 }
 
+[[noreturn]] void refuse_link(const std::string& path) {
+    throw Failure{path + " is a link or leads outside the folder; nothing was applied"};
+}
+
+// Gives the safety point.
+std::optional<std::string> try_to_apply(const Store& store, const std::string& id, const fs::path& copy_index,
+                                        std::vector<Difference> changes, const KeepSafetyPoint& keep,
+                                        bool is_last_try) {
+    auto coverage = stage(store, store.own_tree());
+    auto others = compare(store, store.own_tree(), id, coverage);
+    drop_same_changes(changes, others);
+
+    Paths removals;
+    Paths writes;
+    for (const auto& change : changes)
+        (change.status == 'D' ? removals : writes).push_back(change.path);
+    Placement placement{store, std::move(removals), std::move(writes), copy_index};
+    const auto obstacle = placement.find_obstacle();
+    if (obstacle && obstacle->is_link) refuse_link(obstacle->path);
+
+    ChangedPaths changed;
+    for (const auto& other : others)
+        changed.add(other.path);
+    Paths conflicts;
+    for (const auto& change : changes) {
+        if (changed.meets(change.path) || replaces_unknown(store.folder(), change)) {
+            conflicts.push_back(change.path);
+        }
+    }
+    if (obstacle && conflicts.empty()) conflicts.push_back(obstacle->path);
+    refuse_conflicts(conflicts);
+
+    auto safety_point = secure(store, placement, coverage, before_applying, keep, is_last_try);
+    if (!safety_point) return {};
+    placement.remove();
+    placement.write();
+    return safety_point;
+}
+
 }  // namespace
 
 void create_run_work_copy(const fs::path& profile, const fs::path& folder, const std::string& id,
@@ -174,48 +212,17 @@ Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder
     const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
     auto changes = stage_copy(store, tree, id).changes;
     std::erase_if(changes, [](const auto& change) { return !is_applied(change.path); });
-    const std::size_t count = changes.size();
-    const auto refuse_link = [](const std::string& path) {
-        throw Failure{path + " is a link or leads outside the folder; nothing was applied"};
-    };
     for (const auto& change : changes) {
         if (!is_plain(change.path)) throw Failure{"A changed path points outside the folder"};
         if (is_link_to_outside(tree.files, change)) refuse_link(change.path);
     }
 
     store.prepare();
-    auto coverage = stage(store, store.own_tree());
-    auto others = compare(store, store.own_tree(), id, coverage);
-    drop_same_changes(changes, others);
-
-    Paths removals;
-    Paths writes;
-    for (const auto& change : changes)
-        (change.status == 'D' ? removals : writes).push_back(change.path);
-    Placement placement{store, std::move(removals), std::move(writes)};
-    const auto obstacle = placement.find_obstacle();
-    if (obstacle && obstacle->is_link) refuse_link(obstacle->path);
-
-    ChangedPaths changed;
-    for (const auto& other : others)
-        changed.add(other.path);
-    Paths conflicts;
-    for (const auto& change : changes) {
-        if (changed.meets(change.path) || replaces_unknown(store.folder(), change)) {
-            conflicts.push_back(change.path);
-        }
-    }
-    if (obstacle && conflicts.empty()) conflicts.push_back(obstacle->path);
-    refuse_conflicts(conflicts);
-
-    Restored applied{count, record(store, coverage, before_applying)};
-    if (keep) keep(applied.safety_point);
-    store.sync();
-    placement.fetch(tree.index);
-    placement.remove();
-    placement.write();
+    std::optional<std::string> safety_point;
+    for (int tries = 1; !safety_point; ++tries)
+        safety_point = try_to_apply(store, id, tree.index, changes, keep, tries == most_tries);
     maintain_later(store.place());
-    return applied;
+    return {changes.size(), *safety_point};
 }
 
 void remove_run_work_copy(const fs::path& copy) {

@@ -1,0 +1,94 @@
+#include "store/restore_points/recovery.h"
+
+#include <fstream>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "store/restore_points/git.h"
+
+namespace restore_points {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t checksum_bytes = 20;
+
+std::string content_of(const fs::path& file) {
+    std::ifstream input{file, std::ios::binary};
+    return {std::istreambuf_iterator<char>{input}, {}};
+}
+
+// A checksum so many bytes before the end; nothing when the file is too short.
+std::string checksum_at(const fs::path& file, std::size_t from_end) {
+    std::ifstream input{file, std::ios::binary};
+    input.seekg(-static_cast<std::streamoff>(from_end), std::ios::end);
+    std::string checksum(checksum_bytes, '\0');
+    input.read(checksum.data(), checksum_bytes);
+    return input ? checksum : "";
+}
+
+// A pack ends with its checksum, which its index repeats before its own.
+bool is_whole(const fs::path& pack, const fs::path& index) {
+    const std::string checksum = checksum_at(pack, checksum_bytes);
+    return !checksum.empty() && checksum == checksum_at(index, 2 * checksum_bytes);
+}
+
+bool take_out_torn_packs(const fs::path& store) {
+    bool found = false;
+    std::error_code ignored;
+    for (const fs::path& pack : base::entries_of(store / "objects/pack")) {
+        const fs::path index = fs::path{pack}.replace_extension("idx");
+        if (pack.extension() != ".pack" || is_whole(pack, index)) continue;
+        found = true;
+        // Perhaps only its index is torn.
+        fs::remove(index, ignored);
+        const auto program = git_program(store, {store, {}}, {"index-pack", pack.string()});
+        if (platform::run_program(program, {}, {.time = std::chrono::hours{1}}).status == 0) continue;
+        fs::remove(index, ignored);
+        fs::remove(pack, ignored);
+    }
+    return found;
+}
+
+bool take_out_torn_objects(const fs::path& store) {
+    bool found = false;
+    for (const fs::path& folder : base::entries_of(store / "objects")) {
+        if (folder.filename().native().size() != 2) continue;
+        for (const fs::path& object : base::entries_of(folder)) {
+            std::error_code ignored;
+            if (fs::file_size(object, ignored) == 0) found |= fs::remove(object, ignored);
+        }
+    }
+    return found;
+}
+
+bool has_torn_history(const fs::path& store) {
+    const std::string head = content_of(store / "HEAD");
+    if (!head.starts_with("ref: ")) return true;
+    const fs::path branch = store / base::trim(std::string_view{head}.substr(5));
+    std::error_code error;
+    return fs::exists(branch, error) && content_of(branch).size() < 2 * checksum_bytes;
+}
+
+}  // namespace
+
+void recover_after_system_start(const fs::path& store) {
+    const std::string start = content_of("/proc/sys/kernel/random/boot_id");
+    const fs::path mark = store / "system-start";
+    if (content_of(mark) == start) return;
+    std::error_code error;
+    if (fs::exists(store / "HEAD", error)) {
+        const bool lost_objects = take_out_torn_packs(store) | take_out_torn_objects(store);
+        if (lost_objects || has_torn_history(store)) {
+            // Restore points are found by their ids; the history only strings them together.
+            fs::remove_all(store / "refs/heads", error);
+            fs::create_directory(store / "refs/heads", error);
+            base::write_file(store / "HEAD", "ref: refs/heads/master\n");
+            fs::remove(store / "index", error);
+        }
+    }
+    base::write_file(mark, start);
+}
+
+}  // namespace restore_points
