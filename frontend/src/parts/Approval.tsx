@@ -38,29 +38,40 @@ function permission({ executionMode, access, isolated, workingFolderCanonical }:
       "Your message and the latest part of this chat are sent. Nothing on this computer changes.",
       "Odešle se vaše zpráva a poslední část tohoto chatu. V tomto počítači se nic nezmění.",
     );
-  if (isolated)
-    return t(
-      "It works on a copy of {0}. You decide afterwards what becomes of the changes.",
-      "Pracuje na kopii složky: {0}. O změnách pak rozhodnete vy.",
-      folder,
-    );
+  const sentences: string[] = [];
   if (access === "full")
-    return t(
-      "It may do everything you can do on this computer, beginning in {0}. A restore point is made first.",
-      "Smí v tomto počítači vše, co vy. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
-      folder,
+    sentences.push(
+      t(
+        "It may do everything you can do on this computer, beginning in {0}. A restore point is made first.",
+        "Smí v tomto počítači vše, co vy. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
+        folder,
+      ),
     );
-  if (access === "ask")
-    return t(
-      "It works in {0} and asks you before each step that needs permission. A restore point is made first.",
-      "Pracovní složka: {0}. Před každým krokem, který vyžaduje svolení, se vás zeptá. Nejdřív se vytvoří bod obnovy.",
-      folder,
+  else if (access === "ask")
+    sentences.push(
+      t(
+        "It works in {0} and asks you before each step that needs permission. A restore point is made first.",
+        "Pracovní složka: {0}. Před každým krokem, který vyžaduje svolení, se vás zeptá. Nejdřív se vytvoří bod obnovy.",
+        folder,
+      ),
     );
-  return t(
-    "It may create and change files in {0}. A restore point is made first.",
-    "Smí vytvářet a měnit soubory. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
-    folder,
-  );
+  else if (!isolated)
+    sentences.push(
+      t(
+        "It may create and change files in {0}. A restore point is made first.",
+        "Smí vytvářet a měnit soubory. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
+        folder,
+      ),
+    );
+  if (isolated)
+    sentences.push(
+      t(
+        "It works on a copy of {0}. You decide afterwards what becomes of the changes.",
+        "Pracuje na kopii složky: {0}. O změnách pak rozhodnete vy.",
+        folder,
+      ),
+    );
+  return sentences.join(" ");
 }
 
 const written = (content: unknown) => (typeof content === "string" ? content : JSON.stringify(content, null, 2));
