@@ -54,15 +54,15 @@ Names available_tools(const Json& task) {
     return tools;
 }
 
-Names refused_tools(const Json& task) {
+Names refused_tools(const Json& task, const std::vector<ToolServer>& servers) {
     Names refused;
     for (const std::string& off : base::texts(task, "toolsOff")) {
         for (const auto& [group, names] : tool_groups()) {
             if (group == off) append(refused, names);
         }
     }
-    if (!base::flag(task, "agentBrowser")) return refused;
-    // The agent has a browser of its own, beside the chat.
+    if (std::ranges::find(servers, "tavrel_browser", &ToolServer::name) == servers.end()) return refused;
+    // It has a browser of its own, beside the chat.
     append(refused, tool_groups().back().second);
     for (const char* const tool : {"new_page", "get_css_styles", "screencast_start", "screencast_stop"})
         refused.push_back("mcp__tavrel_browser__" + std::string{tool});
@@ -135,7 +135,7 @@ class Arguments {
         } else {
             ask_first();
         }
-        add_list("--disallowedTools", refused_tools(task_));
+        add_list("--disallowedTools", refused_tools(task_, agent_.servers));
     }
 
     void ask_first() {

@@ -74,8 +74,9 @@ void answer_without_tools(Json& task) {
 void choose_plugins(store::Connection& db, Json& task, const Names& names) {
     const std::string_view access = base::text(task, "access");
     const std::string_view method = method_of(task);
-    if ((access != "full" && access != "ask") || !base::is_text(task, "status", "waiting-approval") ||
-        (method != "codex" && method != "claude-code"))
+    const std::string_view status = base::text(task, "status");
+    if ((access != "full" && access != "ask") || (method != "codex" && method != "claude-code") ||
+        (status != "waiting-approval" && status != "preparing-attachments"))
         return;
     Json changed = task;
     const Names asked = single_names(names);

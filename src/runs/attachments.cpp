@@ -2,11 +2,11 @@
 
 #include "base/failure.h"
 #include "base/files.h"
-#include "base/ids.h"
 #include "base/time.h"
 #include "chat/attachments/kinds.h"
 #include "chat/attachments/picture.h"
 #include "chat/attachments/store.h"
+#include "runs/new_status.h"
 #include "store/records.h"
 
 namespace runs {
@@ -105,11 +105,8 @@ void save_outcome(store::Connection& db, Json& task) {
     Json decided = *approval;
     decided["status"] = base::is_text(task, "status", "failed") ? "rejected" : "pending";
     store::Savepoint savepoint{db, "attachment_ready"};
-    store::save_record(db, store::Table::tasks, task);
+    save_new_status(db, task);
     store::save_record(db, store::Table::approvals, decided);
-    store::save_record(
-        db, store::Table::task_events,
-        {{"id", base::new_uuid()}, {"taskId", id}, {"status", task["status"]}, {"at", base::now_seconds()}});
     savepoint.release();
 }
 

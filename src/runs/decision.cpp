@@ -1,8 +1,8 @@
 #include "runs/decision.h"
 
 #include "base/failure.h"
-#include "base/ids.h"
 #include "base/time.h"
+#include "runs/new_status.h"
 #include "store/records.h"
 
 namespace runs {
@@ -43,20 +43,16 @@ const char* reason_to_start(Connection& db, const Json& task) {
 }
 
 void cancel_waiting(Connection& db, Json task) {
-    const std::string id{base::text(task, "id")};
     store::Savepoint savepoint{db, "run_cancel"};
     if (base::is_text(task, "status", "preparing-attachments")) {
-        if (const Record approval = store::load_record(db, Table::approvals, id)) {
+        if (const Record approval = store::load_record(db, Table::approvals, base::text(task, "id"))) {
             Json rejected = *approval;
             rejected["status"] = "rejected";
             store::save_record(db, Table::approvals, rejected);
         }
     }
     task["status"] = "cancelled";
-    store::save_record(db, Table::tasks, task);
-    store::save_record(
-        db, Table::task_events,
-        {{"id", base::new_uuid()}, {"taskId", id}, {"status", "cancelled"}, {"at", base::now_seconds()}});
+    save_new_status(db, task);
     savepoint.release();
 }
 

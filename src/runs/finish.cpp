@@ -3,9 +3,9 @@
 #include <optional>
 
 #include "base/failure.h"
-#include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "runs/new_status.h"
 #include "runs/request_text.h"
 #include "runs/traces.h"
 #include "store/conversations.h"
@@ -111,13 +111,8 @@ void save_finished_run(Connection& db, const Json& task, bool has_answer) {
                             {"usage", base::member(task, "usage")},
                             {"estimatedCost", nullptr}});
     }
-    store::save_record(db, Table::tasks, task);
+    save_new_status(db, task);
     store::save_record(db, Table::agent_runs, task);
-    store::save_record(db, Table::task_events,
-                       {{"id", base::new_uuid()},
-                        {"taskId", base::member(task, "id")},
-                        {"status", base::member(task, "status")},
-                        {"at", base::now_seconds()}});
     base::or_say("Cannot finish saving run", [&] { savepoint->release(); });
 }
 

@@ -12,6 +12,7 @@
 #include "base/time.h"
 #include "runs/context_snapshot.h"
 #include "runs/messages.h"
+#include "runs/new_status.h"
 #include "runs/summary.h"
 #include "runs/work_settings.h"
 #include "store/conversations.h"
@@ -57,6 +58,7 @@ void check_dependencies(Connection& db, const Request& request) {
 }
 
 Json load_conversation(Connection& db, const Request& request) {
+    if (!store::conversation_exists(db, request.conversation)) throw Failure{"Conversation not found"};
     if (!request.include_context) return store::load_conversation(db, request.conversation);
     if (request.branch) return store::load_messages(db, request.conversation);
     return store::load_recent_messages(db, request.conversation);
@@ -220,10 +222,7 @@ void save_prepared(Connection& db, Json& task, bool has_attachments) {
             Json::array({"Preparing attachments. No provider has run and approval is not available yet."});
     }
     const Json& id = task["id"];
-    store::save_record(db, Table::tasks, task);
-    store::save_record(
-        db, Table::task_events,
-        {{"id", base::new_uuid()}, {"taskId", id}, {"status", task["status"]}, {"at", base::now_seconds()}});
+    save_new_status(db, task);
     store::save_record(db, Table::approvals,
                        {{"id", id},
                         {"taskId", id},

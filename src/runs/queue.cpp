@@ -1,12 +1,13 @@
 #include "runs/queue.h"
 
 #include <algorithm>
+#include <map>
+#include <optional>
 #include <set>
 
 #include "base/failure.h"
-#include "base/ids.h"
 #include "base/redact.h"
-#include "base/time.h"
+#include "runs/new_status.h"
 #include "store/records.h"
 
 namespace runs {
@@ -22,6 +23,11 @@ constexpr std::size_t most_at_once = 6;
 struct Started {
     Json task;
     store::ActiveWork::Entry work;
+};
+
+struct Pass {
+    std::vector<Started> started;
+    std::vector<std::string> blocked;
 };
 
 // What is taken: agents, conversations and the folders of runs that change files.
@@ -63,12 +69,19 @@ class Claims {
     std::set<std::string> agents_, conversations_, folders_;
 };
 
-// Oldest first. Times are whole seconds, and then the order of the rows decides, so that a task comes after
-// those that it depends on.
+// Oldest first. A task comes after those that it depends on, else it would hold the agent that they wait for:
+// times are whole seconds, then the order of the rows decides, and a clock that was set back does not count.
 std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
-    std::stable_sort(tasks.begin(), tasks.end(), [](const Record& a, const Record& b) {
-        return base::number(*a, "createdAt") < base::number(*b, "createdAt");
-    });
+    std::map<std::string_view, double> times;
+    for (const Record& task : tasks) {
+        double time = base::number(*task, "createdAt");
+        for (const std::string& needed : base::texts(*task, "dependsOn")) {
+            if (const auto known = times.find(needed); known != times.end())
+                time = std::max(time, known->second);
+        }
+        times.emplace(base::text(*task, "id"), time);
+    }
+    std::ranges::stable_sort(tasks, {}, [&](const Record& task) { return times[base::text(*task, "id")]; });
     return tasks;
 }
 
@@ -104,19 +117,15 @@ Json mark_running(Connection& db, Json task) {
     Json& logs = task["logs"];
     if (!logs.is_array()) throw Failure{"Invalid task log"};
     logs.push_back("Provider started");
-    store::Savepoint savepoint{db, "queue_start"};
-    store::save_record(db, Table::tasks, task);
-    store::save_record(db, Table::task_events,
-                       {{"id", base::new_uuid()},
-                        {"taskId", base::text(task, "id")},
-                        {"status", "running"},
-                        {"at", base::now_seconds()}});
-    savepoint.release();
+    std::optional<store::Savepoint> savepoint;
+    base::or_say("Cannot start queued task", [&] { savepoint.emplace(db, "queue_start"); });
+    save_new_status(db, task);
+    base::or_say("Cannot finish queue start", [&] { savepoint->release(); });
     return task;
 }
 
-// What this pass started is in `started` even when a later step of it fails.
-void pass(Connection& db, store::ActiveWork& active, std::vector<Started>& started) {
+// What it has done is in `pass` even when a later step fails.
+void start_what_can_start(Connection& db, store::ActiveWork& active, Pass& pass) {
     std::vector<Json> running;
     for (const std::string& id : active.keys(run_key(""))) {
         const Record task = store::load_record(db, Table::tasks, id);
@@ -125,7 +134,7 @@ void pass(Connection& db, store::ActiveWork& active, std::vector<Started>& start
     Claims claims{running};
     for (const Record& queued :
          in_order_of_creation(find_records(db, Table::tasks, {.statuses = {"queued"}}))) {
-        if (running.size() + started.size() >= most_at_once) return;
+        if (running.size() + pass.started.size() >= most_at_once) return;
         const Json& task = *queued;
         if (!claims.take(task) || !claims.is_folder_free(task)) continue;
         switch (dependencies_of(db, task)) {
@@ -136,6 +145,7 @@ void pass(Connection& db, store::ActiveWork& active, std::vector<Started>& start
                 continue;
             case Dependencies::failed:
                 block(db, task);
+                pass.blocked.emplace_back(base::text(task, "id"));
                 claims.give_back(task);
                 continue;
             case Dependencies::done:
@@ -143,7 +153,7 @@ void pass(Connection& db, store::ActiveWork& active, std::vector<Started>& start
         }
         Json now_running = mark_running(db, task);
         claims.take_folder(now_running);
-        started.push_back({now_running, active.begin(run_key(base::text(task, "id")))});
+        pass.started.push_back({now_running, active.begin(run_key(base::text(task, "id")))});
     }
 }
 
@@ -172,15 +182,17 @@ void Queue::start_next() {
         const std::lock_guard held{mutex_};
         if (closing_) return;
     }
-    std::vector<Started> started;
+    Pass pass;
     try {
         const auto db = profile_.workspace.lock();
-        pass(*db, profile_.active, started);
+        start_what_can_start(*db, profile_.active, pass);
     } catch (const std::exception& failure) {
         profile_.events("quarn:task-progress",
                         {{"status", "queue-error"}, {"error", base::redacted_summary(failure.what())}});
     }
-    for (Started& one : started)
+    for (const std::string& id : pass.blocked)
+        profile_.events("quarn:task-progress", {{"id", id}, {"status", "blocked"}});
+    for (Started& one : pass.started)
         launch(std::move(one.task), std::move(one.work));
 }
 

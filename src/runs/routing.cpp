@@ -24,7 +24,7 @@ bool is_openai_model(std::string_view model) {
 }
 
 bool is_gemini_model(std::string_view model) {
-    return model.starts_with("gemini-") && model.size() > 7;
+    return model.starts_with("gemini-");
 }
 
 struct Candidate {

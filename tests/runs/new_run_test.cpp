@@ -89,6 +89,23 @@ TEST_F(NewRuns, TakeFilesAlong) {
     EXPECT_EQ(failure_of([&] { create(run); }), "An attached file no longer exists");
 }
 
+TEST_F(NewRuns, LoadTheChosenPluginsAlsoWhenFilesComeAlong) {
+    const std::filesystem::path home = platform::home_folder() / ".claude";
+    std::filesystem::create_directories(home / "plugins");
+    base::write_file(home / "settings.json", R"({"enabledPlugins":{"pdf@market":true}})");
+    base::write_file(home / "plugins" / "installed_plugins.json",
+                     R"({"plugins":{"pdf@market":[{"installPath":")" + home.string() + R"("}]}})");
+    base::write_file(test.folder.path / "notes.txt", "x");
+    save(Table::agents, {{"id", "worker"}, {"permission", "ask"}, {"personalSetup", false}});
+    NewRun run = message_to("worker");
+    run.attachments = {test.folder.path / "notes.txt"};
+    run.request.attachments = 1;
+    run.plugins = {"pdf"};
+    EXPECT_EQ(create(run)["plugins"], Json({"pdf@market"}));
+    run.plugins = {"other"};
+    EXPECT_EQ(failure_of([&] { create(run); }), "That plugin is not installed and enabled in Claude Code");
+}
+
 TEST_F(NewRuns, WaitForApprovalWhereTheAgentHasNoRightToStart) {
     save(Table::agents, {{"id", "ada"}, {"name", "Ada"}, {"permission", "read-only"}, {"effort", "high"}});
     const Json task = create(message_to("ada"));
@@ -129,6 +146,7 @@ TEST_F(NewRuns, LeaveNothingBehindWhenTheyAreRefused) {
              run.request.account = "local";
              run.request.model = "Small";
          }},
+        {"Conversation not found", [](NewRun& run) { run.request.conversation = "gone"; }},
         {"Confirm that the selected imported branch may be sent as context to this provider",
          [&](NewRun& run) { run.request.conversation = imported; }},
         {"Too many task dependencies", [](NewRun& run) { run.request.depends_on.assign(11, "x"); }},

@@ -71,6 +71,10 @@ TEST_F(Queues, WaitForWhatATaskDependsOn) {
     add({{"id", "stopped"}, {"status", "cancelled"}});
     add({{"id", "first"}, {"agentId", "ada"}});
     add({{"id", "second"}, {"agentId", "ada"}, {"dependsOn", {"first"}}});  // of the same second
+    add({{"id", "third"},
+         {"agentId", "ada"},
+         {"dependsOn", {"second"}},
+         {"createdAt", 50}});  // a clock set back
     add({{"id", "ready"}, {"dependsOn", {"done"}}});
     add({{"id", "blocked"}, {"agentId", "ben"}, {"dependsOn", {"done", "stopped"}}});
     add({{"id", "orphan"}, {"agentId", "cyd"}, {"dependsOn", {"removed"}}});
@@ -79,6 +83,7 @@ TEST_F(Queues, WaitForWhatATaskDependsOn) {
     queue.start_next();
     EXPECT_THAT(running(), UnorderedElementsAre("first", "ready", "after", "after-orphan"));
     EXPECT_EQ(status("blocked"), "blocked");
+    EXPECT_THAT(test.events(), ElementsAre(Json{{"id", "blocked"}, {"status", "blocked"}}));
     EXPECT_EQ(status("orphan"), "queued");
 }
 
