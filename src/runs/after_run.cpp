@@ -25,19 +25,20 @@ struct Finished {
     store::Profile& profile;
     Queue& queue;
     const Json& task;
+    bool goes_on = false;  // with a run that has started by itself
 };
 
-void give_title(const Finished& run) {
+void give_title(Finished& run) {
     if (!base::is_text(run.task, "status", "completed")) return;
     const auto db = run.profile.workspace.lock();
     title_conversation(*db, base::text(run.task, "conversationId"), original_request(run.task));
 }
 
-void ask_advisor(const Finished& run) {
+void ask_advisor(Finished& run) {
     start_review(run.profile, run.task);
 }
 
-void bring_summary_up_to_date(const Finished& run) {
+void bring_summary_up_to_date(Finished& run) {
     update_summary(run.profile, run.task, Occasion::finished_run);
 }
 
@@ -51,7 +52,7 @@ void say_that_it_is_stuck(const Finished& run) {
 }
 
 // What the agent asked for at the end of its answer: another part, or the same again with more tools.
-void do_what_the_answer_asks(const Finished& run) {
+void do_what_the_answer_asks(Finished& run) {
     const Json& task = run.task;
     const auto wish = base::member(task, "teamStage").is_string() ? std::nullopt : read_follow_up(task);
     if (!wish) return;
@@ -87,16 +88,17 @@ void do_what_the_answer_asks(const Finished& run) {
         save_waiting(*db, next);
         savepoint.release();
     }
-    start_if_allowed(run.profile, run.queue, next);
+    next = start_if_allowed(run.profile, run.queue, next);
+    run.goes_on = !base::is_text(next, "status", "waiting-approval");
 }
 
-void tell_the_person(const Finished& run) {
-    announce_end(run.profile, run.task);
+void tell_the_person(Finished& run) {
+    if (!run.goes_on) announce_end(run.profile, run.task);
 }
 
 // In their order. What fails is told in the conversation where a sentence for it stands here.
 struct Step {
-    void (*take)(const Finished& run);
+    void (*take)(Finished& run);
     const char* failure = nullptr;
 };
 constexpr std::array steps = {
@@ -111,7 +113,7 @@ constexpr std::array steps = {
 }  // namespace
 
 void follow_up(store::Profile& profile, Queue& queue, const Json& task) {
-    const Finished run{profile, queue, task};
+    Finished run{profile, queue, task};
     for (const Step& step : steps) {
         try {
             step.take(run);

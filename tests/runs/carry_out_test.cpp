@@ -21,6 +21,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 namespace {
 
@@ -224,6 +225,7 @@ TEST_F(CarriedOut, AnUnfinishedAnswerGoesOnAndTheAdvisorLooksAtIt) {
     while (answers().size() < 4)
         std::this_thread::yield();
     EXPECT_THAT(answers(), ElementsAre("Half of it.", "Fine", "The rest", "Fine too"));
+    EXPECT_THAT(test.desktop.notifications(), Not(Contains(HasSubstr("Half of it"))));
     const auto db = test.lock();
     const auto tasks = store::load_records(*db, Table::tasks);
     ASSERT_EQ(tasks.size(), 4);

@@ -8,6 +8,7 @@
 #include "store/conversations.h"
 #include "store/failure_of.h"
 #include "store/messages.h"
+#include "store/organization.h"
 #include "store/records.h"
 
 using namespace runs;
@@ -80,7 +81,10 @@ TEST_F(Summaries, AreDueAfterTwentyMessages) {
     EXPECT_TRUE(status()["busy"]);
     EXPECT_FALSE(update());
 
+    store::patch_organization(*test.lock(), conversation, {{"title", "Greetings"}});
     end("completed", " - They said hello ");
+    EXPECT_EQ(store::load_record(*test.lock(), Table::memory, "summary-" + conversation)->at("text"),
+              "Summary of “Greetings”:\n- They said hello");
     say(15);
     EXPECT_FALSE(update());
     const Json now = status();
