@@ -106,7 +106,18 @@ TEST(StartupCheck, RefusesWhatItCannotOpenAndLeavesItAsItIs) {
              p.write("workspace.sqlite3-wal", "x");
          },
          not_sound},
+        {[](ClosedProfile& p) {
+             fs::remove(p.file);
+             p.write("workspace.sqlite3-journal", std::string(512, 'x'));
+         },
+         not_sound},
         {[](ClosedProfile& p) { fs::remove(p.file); }, ""},
+        {[](ClosedProfile& p) {  // the very first start was interrupted
+             p.write(health::workspace_file, "");
+             p.write("workspace.sqlite3-journal",
+                     "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7" + std::string(504, '\0'));
+         },
+         ""},
     };
     for (std::size_t i = 0; i < std::size(cases); ++i) {
         ClosedProfile profile;

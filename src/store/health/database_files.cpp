@@ -63,11 +63,13 @@ store::Connection open_for_check(const std::filesystem::path& file) {
 }
 
 std::vector<std::string> findings(store::Connection& db, const char* check) {
-    std::vector<std::string> found;
-    store::Rows rows = db.query(check);
-    while (rows.next())
-        found.push_back(rows.text_copy(0));
-    return found;
+    store::Rows rows = base::or_say("Cannot check the database", [&] { return db.query(check); });
+    return base::or_say("The database check could not finish", [&] {
+        std::vector<std::string> found;
+        while (rows.next())
+            found.push_back(rows.text_copy(0));
+        return found;
+    });
 }
 
 bool is_sound(const std::vector<std::string>& findings) {

@@ -1,5 +1,6 @@
 #include "store/health/startup_check.h"
 
+#include <fstream>
 #include <future>
 
 #include "base/failure.h"
@@ -39,10 +40,20 @@ bool has_history(const fs::path& backups) {
     return false;
 }
 
+// A first start that ended while SQLite wrote the very first page leaves the journal of a database that had
+// no pages.
+bool is_of_new_database(const fs::path& journal) {
+    constexpr std::size_t page_count = 16;  // where the journal's header has it, in four bytes
+    std::string header(page_count + 4, 'x');
+    std::ifstream{journal, std::ios::binary}.read(header.data(), static_cast<std::streamsize>(header.size()));
+    return header.ends_with(std::string(4, '\0'));
+}
+
 bool has_log(const fs::path& file) {
-    for (const char* const suffix : {"-wal", "-shm", "-journal"}) {
-        if (size_of(with_suffix(file, suffix), "Cannot verify database recovery files").value_or(0) > 0)
-            return true;
+    for (const std::string_view suffix : {"-wal", "-shm", "-journal"}) {
+        const fs::path log = with_suffix(file, suffix);
+        if (size_of(log, "Cannot verify database recovery files").value_or(0) == 0) continue;
+        if (suffix != "-journal" || !is_of_new_database(log)) return true;
     }
     return false;
 }
@@ -57,9 +68,7 @@ void refuse_lost_workspace(const fs::path& profile) {
 
 void check_workspace(const fs::path& file) {
     store::Connection db = open_for_check(file);
-    const auto found =
-        base::or_say("Cannot check the database", [&] { return findings(db, "PRAGMA quick_check(20)"); });
-    if (!is_sound(found)) throw Failure{not_sound};
+    if (!is_sound(findings(db, "PRAGMA quick_check(20)"))) throw Failure{not_sound};
 }
 
 }  // namespace
