@@ -122,7 +122,9 @@ LocalState::LocalState(const std::filesystem::path& file)
     base::or_say("Could not initialize local database", [&] {
         db_.script(
             "PRAGMA journal_mode=WAL; PRAGMA secure_delete=ON; CREATE TABLE IF NOT EXISTS state (key TEXT "
-            "PRIMARY KEY, value BLOB NOT NULL); PRAGMA user_version=1;");
+            "PRIMARY KEY, value BLOB NOT NULL);");
+        // Nothing is written again at each start: it has to succeed on a full disk too.
+        if (version == 0) db_.script("PRAGMA user_version=1");
     });
 }
 
