@@ -1,8 +1,11 @@
 #include "store/deletion.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
 #include "store/conversations.h"
 #include "store/records.h"
 #include "store/search.h"
@@ -12,6 +15,8 @@
 namespace store {
 
 namespace {
+
+namespace fs = std::filesystem;
 
 // Takes the id out of a list of ids. True when it was there.
 bool take_out(Json& record, const char* list, std::string_view id) {
@@ -61,21 +66,7 @@ void remove_project(Connection& db, std::string_view id) {
     delete_record(db, Table::projects, id);
 }
 
-// The folder in which the account's own program keeps its sign-in.
-void remove_sign_in(const Connection& db, std::string_view id) {
-    const bool is_folder_name = !id.empty() && std::ranges::all_of(id, [](char c) {
-        return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '-' || c == '_';
-    });
-    if (!is_folder_name) throw Failure{"Cannot remove an account with an invalid profile identifier"};
-    const std::filesystem::path profile = db.file().parent_path();
-    if (profile.empty()) throw Failure{"Cannot locate the isolated account profile"};
-    std::error_code error;
-    std::filesystem::remove_all(profile / "profiles" / id, error);
-    if (error) throw Failure{"Could not remove the isolated sign-in; close its CLI and retry"};
-}
-
 void remove_account(Connection& db, std::string_view id) {
-    const Record account = load_record(db, Table::accounts, id);
     change_agents(db, [&](Json& agent) {
         const bool was_fallback = take_out(agent, "fallbackAccounts", id);
         const bool was_its_own = clear(agent, "accountId", id);
@@ -90,12 +81,42 @@ void remove_account(Connection& db, std::string_view id) {
     for (const char* const owned : {"api-key:", "account-observation:", "account-limit:"})
         delete_record(db, Table::settings, owned + std::string{id});
     delete_record(db, Table::accounts, id);
-    if (!base::is_text(*account, "profile", "default")) remove_sign_in(db, id);
 }
 
 void remove_note(Connection& db, std::string_view id) {
     delete_record(db, Table::memory, id);
 }
+
+// The folder in which an account's own program keeps its sign-in. It goes out of the way, and comes back when
+// the account stays.
+class SignIn {
+  public:
+    SignIn(const fs::path& profile, std::string_view account) {
+        const bool is_folder_name = !account.empty() && std::ranges::all_of(account, [](char c) {
+            return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '-' || c == '_';
+        });
+        if (!is_folder_name) throw Failure{"Cannot remove an account with an invalid profile identifier"};
+        if (profile.empty()) throw Failure{"Cannot locate the isolated account profile"};
+        folder_ = profile / "profiles" / account;
+        if (!fs::exists(fs::symlink_status(folder_))) return;
+        base::or_say("Could not remove the isolated sign-in; close its CLI and retry", [&] {
+            const fs::path aside = profile / "deleted-sign-ins" / base::new_uuid();
+            base::make_private_folder(aside.parent_path());
+            fs::rename(folder_, aside);
+            aside_ = aside;
+        });
+    }
+    ~SignIn() {
+        std::error_code ignored;
+        if (!aside_.empty()) fs::rename(aside_, folder_, ignored);
+    }
+    SignIn(const SignIn&) = delete;
+    fs::path leave_aside() { return std::exchange(aside_, {}); }
+
+  private:
+    fs::path folder_;
+    fs::path aside_;  // empty when there is nothing to bring back
+};
 
 struct Kind {
     Table table;
@@ -114,20 +135,25 @@ constexpr Kind kinds[] = {
 
 }  // namespace
 
-void delete_with_references(Connection& db, std::string_view name, std::string_view id) {
+fs::path delete_with_references(Connection& db, std::string_view name, std::string_view id) {
     const Kind* const kind =
         std::ranges::find(kinds, name, [](const Kind& known) { return name_of(known.table); });
     if (kind == std::end(kinds)) throw Failure{"Only agents and projects can be deleted"};
 
     Savepoint savepoint{db, "delete_with_references"};
-    if (!load_record(db, kind->table, id)) throw Failure{"Record not found"};
+    const Record record = load_record(db, kind->table, id);
+    if (!record) throw Failure{"Record not found"};
     if (kind->held_by) {
         Choice pending{.statuses = holding_task_states};
         pending.*kind->held_by = id;
         if (!find_ids(db, Table::tasks, pending).empty()) throw Failure{kind->held};
     }
     kind->remove(db, id);
+    std::optional<SignIn> sign_in;
+    if (kind->table == Table::accounts && !base::is_text(*record, "profile", "default"))
+        sign_in.emplace(db.file().parent_path(), id);
     savepoint.release();
+    return sign_in ? sign_in->leave_aside() : fs::path{};
 }
 
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,8 +10,10 @@
 namespace store {
 
 // Deletes an agent, project, account or memory note and takes it out of every record that names it; tasks
-// keep the name. Refused while unfinished tasks use it.
-void delete_with_references(Connection& db, std::string_view kind, std::string_view id);
+// keep the name. Refused while unfinished tasks use it. Gives the folder that nobody needs any more, empty
+// for none: it can be large, so it is to be removed without the lock.
+[[nodiscard]] std::filesystem::path delete_with_references(Connection& db, std::string_view kind,
+                                                           std::string_view id);
 
 // Deletes the conversation with its messages and its tasks. Gives the ids of those tasks: their files can go.
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id);

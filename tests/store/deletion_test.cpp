@@ -15,6 +15,9 @@ using namespace store;
 namespace {
 
 struct Deletion : testing::Test {
+    std::string refusal(const char* kind, const char* id) {
+        return failure_of([&] { std::ignore = delete_with_references(db, kind, id); });
+    }
     Json agent(const char* id) { return *load_record(db, Table::agents, id); }
 
     TestWorkspace test;
@@ -29,12 +32,11 @@ TEST_F(Deletion, TakesAnAgentOutOfEverythingThatNamesIt) {
                 {{"id", "boss"}, {"juniors", {"gone", "a", "gone", "b"}}, {"advisorId", "gone"}});
     const std::string chat = create_conversation(db, "account", "", "gone");
     save_record(db, Table::tasks, {{"id", "t"}, {"agentId", "gone"}, {"status", "preparing-attachments"}});
-    EXPECT_EQ(failure_of([&] { delete_with_references(db, "agents", "gone"); }),
-              "Finish, cancel or reject this record's pending tasks first");
+    EXPECT_EQ(refusal("agents", "gone"), "Finish, cancel or reject this record's pending tasks first");
     EXPECT_EQ(agent("boss")["advisorId"], "gone");
 
     save_record(db, Table::tasks, {{"id", "t"}, {"agentId", "gone"}, {"status", "completed"}});
-    delete_with_references(db, "agents", "gone");
+    EXPECT_EQ(refusal("agents", "gone"), "");
     EXPECT_EQ(load_record(db, Table::agents, "gone"), nullptr);
     EXPECT_EQ(agent("boss"), (Json{{"id", "boss"}, {"juniors", {"a", "b"}}, {"advisorId", ""}}));
     EXPECT_EQ(load_header(db, chat)->at("agentId"), nullptr);
@@ -47,7 +49,7 @@ TEST_F(Deletion, LeavesTheChatsOfAProjectWithoutOne) {
     save_record(db, Table::projects, {{"id", "gone"}});
     save_record(db, Table::agents, {{"id", "a"}, {"projects", {"gone", "stays"}}});
     const std::string chat = create_conversation(db, "account", "gone", "");
-    delete_with_references(db, "projects", "gone");
+    EXPECT_EQ(refusal("projects", "gone"), "");
     EXPECT_EQ(load_organization(db, chat)->at("projectId"), "");
     EXPECT_EQ(agent("a")["projects"], Json{"stays"});
 }
@@ -62,7 +64,7 @@ TEST_F(Deletion, TakesAnAccountWithItsSignInAndKeys) {
     save_record(db, Table::agents, {{"id", "own"}, {"accountId", "gone"}, {"model", "m"}});
     save_record(db, Table::agents,
                 {{"id", "other"}, {"accountId", "x"}, {"fallbackAccounts", {"gone", "y"}}});
-    delete_with_references(db, "accounts", "gone");
+    EXPECT_EQ(refusal("accounts", "gone"), "");
     EXPECT_FALSE(exists(sign_in));
     EXPECT_EQ(load_record(db, Table::settings, "api-key:gone"), nullptr);
     EXPECT_EQ(load_record(db, Table::settings, "s")->at("accountId"), "");
@@ -73,13 +75,23 @@ TEST_F(Deletion, TakesAnAccountWithItsSignInAndKeys) {
 TEST_F(Deletion, ChangesNothingWhenItFails) {
     save_record(db, Table::accounts, {{"id", "../x"}});
     save_record(db, Table::agents, {{"id", "own"}, {"accountId", "../x"}});
-    EXPECT_EQ(failure_of([&] { delete_with_references(db, "accounts", "../x"); }),
-              "Cannot remove an account with an invalid profile identifier");
+    EXPECT_EQ(refusal("accounts", "../x"), "Cannot remove an account with an invalid profile identifier");
     EXPECT_NE(load_record(db, Table::accounts, "../x"), nullptr);
     EXPECT_EQ(agent("own")["accountId"], "../x");
-    EXPECT_EQ(failure_of([&] { delete_with_references(db, "tasks", "t"); }),
-              "Only agents and projects can be deleted");
-    EXPECT_EQ(failure_of([&] { delete_with_references(db, "memory", "none"); }), "Record not found");
+    EXPECT_EQ(refusal("tasks", "t"), "Only agents and projects can be deleted");
+    EXPECT_EQ(refusal("memory", "none"), "Record not found");
+}
+
+TEST_F(Deletion, KeepsTheSignInOfAnAccountThatStays) {
+    const auto sign_in = test.folder.path / "profiles" / "stays";
+    base::make_private_folder(sign_in);
+    save_record(db, Table::accounts, {{"id", "stays"}, {"profile", "isolated"}});
+    const auto refuse = [](void*) { return 1; };
+    sqlite3_commit_hook(db.handle(), refuse, nullptr);
+    EXPECT_EQ(refusal("accounts", "stays"), database_failure);
+    sqlite3_commit_hook(db.handle(), nullptr, nullptr);
+    EXPECT_NE(load_record(db, Table::accounts, "stays"), nullptr);
+    EXPECT_TRUE(exists(sign_in));
 }
 
 }  // namespace

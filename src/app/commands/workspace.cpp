@@ -74,8 +74,10 @@ Json delete_entity(Services& services, const Json& payload) {
     accounts::BusyAccounts::Permit account;  // a check of the account ends first
     if (kind == "accounts")
         account = services.accounts.busy.take(needed_text(payload, "id", "Missing account id"));
-    const auto db = services.workspace->lock();
-    store::delete_with_references(*db, kind, id_of(payload));
+    const std::filesystem::path left =
+        store::delete_with_references(*services.workspace->lock(), kind, id_of(payload));
+    std::error_code ignored;  // a later start takes what stays now
+    std::filesystem::remove_all(left, ignored);
     return true;
 }
 

@@ -116,8 +116,9 @@ void remove_old_repair_files(const std::filesystem::path& profile, std::int64_t 
 
 void remove_abandoned_files(const std::filesystem::path& profile, std::int64_t now) {
     constexpr std::int64_t two_days = 172'800;
-    for (const char* const folder : {"tool-approvals", "agent-requests", "skill-runs", "gemini-run-homes",
-                                     "run-settings", "attachments/mobile", "attachments/staging"}) {
+    for (const char* const folder :
+         {"tool-approvals", "agent-requests", "skill-runs", "gemini-run-homes", "run-settings",
+          "attachments/mobile", "attachments/staging", "deleted-sign-ins"}) {
         for (const Kind kind : {Kind::file, Kind::folder}) {
             for (const FoundFile& left : entries(profile / folder, kind, [](auto) { return true; })) {
                 std::error_code ignored;
