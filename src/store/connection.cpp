@@ -55,8 +55,6 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
     // Else every allocation of every connection is counted under one lock, and readers on several threads
     // wait for each other.
     [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-    // A new database is the user's alone; SQLite gives the files beside it the same mode.
-    if (mode == read_write) base::Descriptor{::open(file.c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
     const int access = mode == read_only ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
     if (mode == read_write) make_private_file(file);
     const int opened = sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, nullptr);
@@ -189,7 +187,10 @@ void Connection::forget_derived() {
 }
 
 Savepoint::Savepoint(Connection& connection, const char* name, Reach reach)
-    : connection_(connection), name_(name), outermost_(!connection.in_transaction()) {
+    : connection_(connection),
+      name_(name),
+      outermost_(!connection.in_transaction()),
+      changes_before_(sqlite3_total_changes64(connection.handle())) {
     if (!outermost_) {
         connection_.run("SAVEPOINT " + std::string{name_});
     } else {
@@ -208,7 +209,7 @@ void Savepoint::release() {
 
 void Savepoint::roll_back() noexcept {
     // What was derived from the tables meanwhile is not true any more.
-    ++connection_.undone_;
+    if (sqlite3_total_changes64(connection_.handle()) != changes_before_) ++connection_.undone_;
     // Some failures, such as a full disk, have already rolled the whole transaction back.
     if (!connection_.in_transaction()) return;
     try {

@@ -171,6 +171,7 @@ class Savepoint {
     Connection& connection_;
     const char* name_;
     bool outermost_;
+    std::int64_t changes_before_;
     bool open_ = true;
 };
 

@@ -92,7 +92,8 @@ void recover(Connection& db) {
 Workspace::Workspace(const std::filesystem::path& file, const std::vector<StartupStep>& later,
                      const std::function<void()>& may_write)
     : file_(file),
-      first_(file),
+      first_(base::or_say(database_failure,
+                          [&] { return platform::FileLock::try_take(file.native() + "-open"); })),
       connection_(open(file, may_write)),
       log_(std::make_unique<LogUpkeep>(*connection_, mutex_)) {
     if (first_) {
@@ -113,15 +114,6 @@ void Workspace::clear_left_imports(const std::stop_token& stop) {
     } catch (const Failure&) {
         // The next import, or the next start, tries again.
     }
-}
-
-Workspace::FirstOpener::FirstOpener(const std::filesystem::path& file)
-    : mark_(file.native() + "-open"),
-      lock_(base::or_say(database_failure, [&] { return platform::FileLock::try_take(mark_); })) {}
-
-Workspace::FirstOpener::~FirstOpener() {
-    std::error_code ignored;
-    if (lock_) std::filesystem::remove(mark_, ignored);
 }
 
 Workspace::Guard::Guard(Workspace& workspace) : workspace_(workspace) {

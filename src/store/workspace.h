@@ -53,21 +53,10 @@ class Workspace {
   private:
     void clear_left_imports(const std::stop_token& stop);
 
+    std::filesystem::path file_;
     // Only the first to open the file for writing settles what was left unfinished: beside it, that work may
     // be going on.
-    class FirstOpener {
-      public:
-        explicit FirstOpener(const std::filesystem::path& file);
-        ~FirstOpener();
-        explicit operator bool() const { return lock_.has_value(); }
-
-      private:
-        std::filesystem::path mark_;
-        std::optional<platform::FileLock> lock_;
-    };
-
-    std::filesystem::path file_;
-    FirstOpener first_;
+    std::optional<platform::FileLock> first_;
     base::FairMutex mutex_;
     std::unique_ptr<Connection> connection_;
     std::unique_ptr<LogUpkeep> log_;
