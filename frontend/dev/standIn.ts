@@ -97,7 +97,8 @@ const commands: Record<string, Answer> = {
   ...chatCommands,
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);
-    return Object.assign(account, { status: "connected", models: ["sonnet", "opus", "haiku"], lastSuccess: now() });
+    const models = account.method === "ollama" ? ["gemma3:4b", "qwen3:8b"] : [];
+    return Object.assign(account, { status: "connected", models, lastSuccess: now() });
   },
 };
 

@@ -1,5 +1,5 @@
 import { ChevronRight, KeyRound } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { openLink } from "../../bridge/links";
 import type { Account } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
@@ -14,19 +14,24 @@ import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 import css from "./Connect.module.css";
 import { SignInDialog } from "./SignInDialog";
-import { type Program, connectProgram, connectService, programs, services, signsInHere } from "./connecting";
+import { type Program, connectProgram, connectService, programs, serviceNames, signsInHere } from "./connecting";
 
 function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
-  const [service, setService] = useState(Object.keys(services)[0]!);
+  const names = Object.entries(serviceNames());
+  const [service, setService] = useState(names[0]![0]);
+  const [address, setAddress] = useState("");
   const [key, setKey] = useState("");
   const [problem, setProblem] = useState<unknown>();
   const [working, setWorking] = useState(false);
+  const isLocal = service === "local";
+  const hasAddress = isLocal || service === "custom";
+  const ready = Boolean((isLocal || key.trim()) && (!hasAddress || address.trim()));
   const connect = async () => {
-    if (!key.trim() || working) return;
+    if (!ready || working) return;
     setWorking(true);
     setProblem(undefined);
     try {
-      const { status, diagnostics } = await connectService(service, key);
+      const { status, diagnostics } = await connectService(service, key, hasAddress ? address.trim() : undefined);
       if (status === "connected") return onClose(true);
       setProblem(diagnostics ?? t("The service did not accept the key.", "Služba klíč nepřijala."));
     } catch (failure) {
@@ -44,7 +49,7 @@ function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
       onClose={() => onClose(false)}
       onSubmit={connect}
       footer={
-        <Button type="submit" tone="main" busy={working} disabled={!key.trim()}>
+        <Button type="submit" tone="main" busy={working} disabled={!ready}>
           {t("Connect", "Připojit")}
         </Button>
       }
@@ -53,10 +58,24 @@ function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
         label={t("Service", "Služba")}
         showLabel
         value={service}
-        options={Object.entries(services).map(([value, label]) => ({ value, label }))}
+        options={names.map(([value, label]) => ({ value, label }))}
         onChange={setService}
       />
-      <TextField type="password" label={t("API key", "Klíč API")} value={key} onChange={setKey} />
+      {hasAddress && (
+        <TextField
+          label={t("Address", "Adresa")}
+          placeholder={isLocal ? "http://127.0.0.1:1234/v1" : "https://example.com/v1"}
+          value={address}
+          onChange={setAddress}
+        />
+      )}
+      <TextField
+        type="password"
+        label={t("API key", "Klíč API")}
+        hint={isLocal && t("Leave it empty if the service wants none.", "Nechte prázdné, pokud ho služba nechce.")}
+        value={key}
+        onChange={setKey}
+      />
       {problem !== undefined && <Problem problem={problem} />}
     </Dialog>
   );
@@ -71,6 +90,12 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
   const [signingIn, setSigningIn] = useState<Account>();
   const [withKey, setWithKey] = useState(false);
   const [problem, setProblem] = useState<unknown>();
+  const { reload } = found;
+  useEffect(() => {
+    const look = () => void reload(); // who comes back may have installed a program
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
+  }, [reload]);
 
   const finish = (connected: boolean) => {
     setSigningIn(undefined);
@@ -109,8 +134,8 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
         <Entry
           title={t("Another service", "Jiná služba")}
           detail={t(
-            "OpenAI, Anthropic, Mistral, OpenRouter and others, with your own API key",
-            "OpenAI, Anthropic, Mistral, OpenRouter a další, s vlastním klíčem API",
+            "OpenAI, Mistral, OpenRouter and others with your own API key, or any service at an address of yours",
+            "OpenAI, Mistral, OpenRouter a další s vlastním klíčem API, nebo služba na vlastní adrese",
           )}
           leading={<KeyRound aria-hidden />}
         >

@@ -34,6 +34,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
         setState(next);
         if (next.status === "done") {
           const { status, diagnostics } = await check(id);
+          if (gone) return;
           if (status === "connected") done.current(true);
           else setProblem(diagnostics ?? t("The account did not connect.", "Účet se nepřipojil."));
         } else if (next.status === "failed" || next.status === "cancelled")
@@ -63,10 +64,15 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
       title={t("Sign in to {0}", "Přihlásit se k {0}", account.alias)}
       lead={
         waiting
-          ? t(
-              "Your browser has opened the sign-in page. Finish it there and come back.",
-              "V prohlížeči se otevřela přihlašovací stránka. Dokončete přihlášení tam a vraťte se.",
-            )
+          ? state.browserError
+            ? t(
+                "The browser did not open. Open the address below yourself, sign in and come back.",
+                "Prohlížeč se neotevřel. Otevřete adresu níže sami, přihlaste se a vraťte se.",
+              )
+            : t(
+                "Your browser has opened the sign-in page. Finish it there and come back.",
+                "V prohlížeči se otevřela přihlašovací stránka. Dokončete přihlášení tam a vraťte se.",
+              )
           : undefined
       }
       onClose={cancel}
@@ -106,6 +112,15 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
               {t("Continue", "Pokračovat")}
             </Button>
           }
+        />
+      )}
+      {waiting && state.url && (
+        <TextField
+          readOnly
+          label={t("Address of the sign-in page", "Adresa přihlašovací stránky")}
+          value={state.url}
+          onChange={() => undefined}
+          end={<CopyButton text={state.url} />}
         />
       )}
     </Dialog>

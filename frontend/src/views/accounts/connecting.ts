@@ -23,11 +23,13 @@ export interface SignIn {
   url?: string | null;
   code?: string | null;
   error?: string | null;
+  /** There when the page could not be opened. */
+  browserError?: string;
 }
 
 /** An agent program of this computer that Tavrel can work with. */
 export interface Program {
-  method: "claude-code" | "codex" | "gemini-cli" | "ollama";
+  method: "claude-code" | "codex" | "ollama";
   provider: string;
   name: string;
   detail: () => string;
@@ -48,15 +50,12 @@ export const programs: Program[] = [
     method: "codex",
     provider: "openai",
     name: "ChatGPT",
-    detail: () => t("With your ChatGPT subscription, through Codex", "S vaším předplatným ChatGPT, přes Codex"),
+    detail: () =>
+      t(
+        "With your ChatGPT subscription, through Codex; it can't answer in chats yet",
+        "S vaším předplatným ChatGPT, přes Codex; v chatech zatím odpovídat neumí",
+      ),
     page: "https://developers.openai.com/codex/cli",
-  },
-  {
-    method: "gemini-cli",
-    provider: "google",
-    name: "Gemini",
-    detail: () => t("With your Google account, through Gemini CLI", "S vaším účtem Google, přes Gemini CLI"),
-    page: "https://geminicli.com",
   },
   {
     method: "ollama",
@@ -68,8 +67,8 @@ export const programs: Program[] = [
   },
 ];
 
-/** Services that take an API key. */
-export const services: Record<string, string> = {
+/** Services that take an API key, at addresses that the back end knows. */
+const services: Record<string, string> = {
   "openai-api": "OpenAI",
   "anthropic-api": "Anthropic",
   gemini: "Google Gemini",
@@ -90,6 +89,12 @@ export const services: Record<string, string> = {
   minimax: "MiniMax",
   vercel: "Vercel AI Gateway",
 };
+
+export const serviceNames = (): Record<string, string> => ({
+  ...services,
+  local: t("A service on this computer", "Služba na tomto počítači"),
+  custom: t("A service at another address", "Služba na jiné adrese"),
+});
 
 export const signsInHere = (method: string) => method === "claude-code" || method === "codex";
 
@@ -115,11 +120,15 @@ export async function connectProgram({ method, provider, name }: Program): Promi
   return check(id);
 }
 
-export async function connectService(provider: string, key: string): Promise<Account> {
+export async function connectService(provider: string, key: string, endpoint?: string): Promise<Account> {
   const { accounts } = workspace.get();
-  const unfinished = accounts.find((account) => account.provider === provider && account.status !== "connected");
+  // One that has ever worked keeps its key, even if it is not connected at the moment.
+  const unfinished = accounts.find(
+    (account) => account.provider === provider && account.endpoint == endpoint && !account.lastSuccess,
+  );
   const id = unfinished?.id ?? freshId();
-  if (!unfinished) await saveRecord("accounts", { id, alias: services[provider], method: "api", provider });
+  const alias = services[provider] ?? endpoint?.replace(/^\w+:\/\//, "").split("/")[0];
+  if (!unfinished) await saveRecord("accounts", { id, alias, method: "api", provider, endpoint });
   await call("save_api_key", { id, key: key.trim() });
   return check(id);
 }

@@ -16,10 +16,11 @@ import { explain } from "../../texts/problems";
 import { Connect } from "./Connect";
 import { EditAccount } from "./EditAccount";
 import { SignInDialog } from "./SignInDialog";
-import { check, programs, services, signsInHere } from "./connecting";
+import { check, programs, serviceNames, signsInHere } from "./connecting";
+import { takesAnyModel } from "./models";
 
 const kindOf = ({ method, provider }: Account) =>
-  programs.find((program) => program.method === method)?.detail() ?? services[provider] ?? provider;
+  programs.find((program) => program.method === method)?.detail() ?? serviceNames()[provider] ?? provider;
 
 function State({ account }: { account: Account }) {
   if (account.status === "connected") return <Badge tone="good">{t("connected", "připojeno")}</Badge>;
@@ -30,6 +31,9 @@ function detail(account: Account): string {
   const models = account.models?.length ?? 0;
   const parts = [kindOf(account)];
   if (account.status === "connected") {
+    if (takesAnyModel(account) && account.diagnostics) parts.push(explain(account.diagnostics));
+    if (account.method === "ollama" && models === 0)
+      parts.push(t("It has no model yet. Fetch one with Ollama.", "Zatím nemá žádný model. Stáhněte ho v Ollamě."));
     if (models > 0) parts.push(counted(models, ["{0} model", "{0} models"], ["{0} model", "{0} modely", "{0} modelů"]));
     if (account.lastSuccess) parts.push(t("checked {0}", "ověřeno {0}", formatAgo(account.lastSuccess)));
   } else if (account.diagnostics) parts.push(explain(account.diagnostics));

@@ -10,9 +10,25 @@ export const effortOptions = () => [
   { value: "max", label: t("Highest", "Nejvyšší"), hint: t("Takes its time", "Dá si na čas") },
 ];
 
+type Model = string | { id: string; name?: string };
+
+// Claude Code knows its models by these names and lists only further ones.
+const claudeModels: Model[] = ["opus", "sonnet", "haiku", "fable"].map((id) => ({
+  id,
+  name: id[0]!.toUpperCase() + id.slice(1),
+}));
+
+const modelsOf = ({ method, models, extraModels }: Account): Model[] => [
+  ...(method === "claude-code" ? claudeModels : (models ?? [])),
+  ...(extraModels ?? []),
+];
+
+/** A service that does not tell its models takes their names as the person writes them. */
+export const takesAnyModel = (account: Account) => account.method === "api" && modelsOf(account).length === 0;
+
 /** What an account offers, with the chosen one even if it is offered no more. */
 export function modelOptions(account: Account | undefined, chosen: string | undefined) {
-  const known = [...(account?.models ?? []), ...(account?.extraModels ?? [])].map((model) =>
+  const known = (account ? modelsOf(account) : []).map((model) =>
     typeof model === "string" ? { value: model, label: model } : { value: model.id, label: model.name ?? model.id },
   );
   if (chosen && !known.some(({ value }) => value === chosen)) known.push({ value: chosen, label: chosen });

@@ -10,7 +10,8 @@ import { Select } from "../../parts/Menu";
 import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
-import { effortOptions, modelOptions } from "../accounts/models";
+import { ModelChoice } from "../accounts/ModelChoice";
+import { effortOptions } from "../accounts/models";
 import { Portrait } from "./Portrait";
 import css from "./agents.module.css";
 import { rights } from "./rights";
@@ -100,14 +101,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             ]}
             onChange={(accountId) => change({ accountId, model: "" })}
           />
-          <Select
-            showLabel
-            label={t("Model", "Model")}
-            value={draft.model ?? ""}
-            options={modelOptions(account, draft.model)}
-            disabled={!account}
-            onChange={(model) => change({ model })}
-          />
+          <ModelChoice account={account} value={draft.model} onChange={(model) => change({ model })} />
           <Select
             showLabel
             label={t("Effort", "Úsilí")}

@@ -5,7 +5,8 @@ import { useWorkspace } from "../../bridge/workspace";
 import { Select } from "../../parts/Menu";
 import { Popover } from "../../parts/Popover";
 import { t } from "../../texts";
-import { effortOptions, modelOptions } from "../accounts/models";
+import { ModelChoice } from "../accounts/ModelChoice";
+import { effortOptions } from "../accounts/models";
 import css from "./chat.module.css";
 import type { ChatChoice } from "./sending";
 
@@ -54,12 +55,9 @@ export function Choice({ choice, agent, onChange }: Props) {
               ]}
               onChange={(accountId) => onChange({ ...choice, accountId, model: "" })}
             />
-            <Select
-              showLabel
-              label={t("Model", "Model")}
-              value={choice.model ?? ""}
-              options={modelOptions(account, choice.model)}
-              disabled={!account}
+            <ModelChoice
+              account={account}
+              value={choice.model}
               onChange={(model) => onChange({ ...choice, model, accountId: choice.accountId || account?.id })}
             />
             <Select

@@ -1,0 +1,44 @@
+import { useEffect, useRef, useState } from "react";
+import type { Account } from "../../bridge/records";
+import { TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { t } from "../../texts";
+import { modelOptions, takesAnyModel } from "./models";
+
+interface Props {
+  account: Account | undefined;
+  value: string | undefined;
+  onChange: (model: string) => unknown;
+}
+
+/** One of the account's models, or the name of one where the service does not list them. */
+export function ModelChoice({ account, value = "", onChange }: Props) {
+  if (account && takesAnyModel(account)) return <ModelName key={account.id} {...{ value, onChange }} />;
+  return (
+    <Select
+      showLabel
+      label={t("Model", "Model")}
+      value={value}
+      options={modelOptions(account, value)}
+      disabled={!account}
+      onChange={onChange}
+    />
+  );
+}
+
+function ModelName({ value, onChange }: { value: string; onChange: Props["onChange"] }) {
+  const [written, setWritten] = useState(value);
+  const take = useRef(() => {});
+  take.current = () => written.trim() !== value && onChange(written.trim());
+  useEffect(() => () => take.current(), []); // what surrounds the field may close before the focus leaves it
+  return (
+    <TextField
+      quiet
+      label={t("Model", "Model")}
+      placeholder={t("Name of the model", "Název modelu")}
+      value={written}
+      onChange={setWritten}
+      onBlur={() => take.current()}
+    />
+  );
+}
