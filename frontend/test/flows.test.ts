@@ -78,6 +78,31 @@ test("the first answer is two steps away, by keyboard alone", async () => {
   expect(faults).toEqual([]);
 });
 
+test("a sign-in asks again for a code that was not whole", async () => {
+  let signIn = { status: "waiting", method: "claude-code", url: "https://claude.ai/oauth/authorize", error: "" };
+  await open(
+    {},
+    {
+      login_action: ({ action, code }) => {
+        if (action === "code")
+          signIn = { ...signIn, ...(code === "whole" ? { status: "done" } : { error: "That is half of it" }) };
+        return signIn;
+      },
+      check_account: (_, { records }) =>
+        Object.assign(records.accounts![0], { status: signIn.status === "done" ? "connected" : "not-configured" }),
+    },
+  );
+  await page.getByRole("button", { name: "Connect", exact: true }).first().press("Enter");
+  const code = page.getByRole("textbox", { name: "Code from the page" });
+  await code.fill("half");
+  await code.press("Enter");
+  await page.getByRole("alert").getByText("That is half of it").waitFor();
+  await code.fill("whole");
+  await code.press("Enter");
+  await page.getByRole("textbox", { name: "Your question" }).waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("an unsent question is still there after a restart", async () => {
   await open(connected());
   const question = page.getByRole("textbox", { name: "Your question" });

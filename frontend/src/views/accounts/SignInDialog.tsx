@@ -8,6 +8,7 @@ import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
+import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import css from "./SignInDialog.module.css";
 import { type SignIn, check } from "./connecting";
@@ -56,8 +57,10 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
     call("login_action", { action: "cancel", id }).catch(() => undefined);
     onClose(false);
   };
-  const send = async () => setState(await call("login_action", { action: "code", id, code }));
   const waiting = state.status === "waiting" && !problem;
+  const send = () => {
+    if (waiting && code.trim()) call("login_action", { action: "code", id, code }).then(setState).catch(report);
+  };
 
   return (
     <Dialog
@@ -76,6 +79,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           : undefined
       }
       onClose={cancel}
+      onSubmit={send}
       footer={
         waiting && (
           <Button icon={ExternalLink} onPress={() => call("login_action", { action: "open", id })}>
@@ -85,6 +89,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={() => setTurn(turn + 1)} />}
+      {waiting && state.error && <Problem problem={state.error} />}
       {!problem && !waiting && (
         <Working
           small
@@ -108,7 +113,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           value={code}
           onChange={setCode}
           end={
-            <Button size="small" tone="main" disabled={!code.trim()} onPress={send}>
+            <Button type="submit" size="small" tone="main" disabled={!code.trim()}>
               {t("Continue", "Pokračovat")}
             </Button>
           }

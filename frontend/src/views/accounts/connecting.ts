@@ -108,13 +108,12 @@ export async function check(id: string): Promise<Account> {
 
 /** Makes an account for a program, or takes the one that an earlier try left, and checks it. */
 export async function connectProgram({ method, provider, name }: Program): Promise<Account> {
-  const { accounts } = workspace.get();
-  const unfinished = accounts.find((account) => account.method === method && account.status !== "connected");
-  if (unfinished) return check(unfinished.id);
+  const known = workspace.get().accounts.filter((account) => account.method === method);
   // The program's own sign-in can belong to one account only; a further one gets a place of its own.
-  const profile = accounts.some((account) => account.method === method && account.profile === "default")
-    ? "isolated"
-    : "default";
+  const isTaken = known.some(({ profile }) => profile === "default");
+  const unfinished = isTaken && known.find(({ status }) => status !== "connected");
+  if (unfinished) return check(unfinished.id);
+  const profile = isTaken ? "isolated" : "default";
   const id = freshId();
   await saveRecord("accounts", { id, alias: name, method, provider, profile });
   return check(id);
