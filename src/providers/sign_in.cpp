@@ -64,6 +64,7 @@ class Stream {
             return;
         }
         constexpr std::size_t most = 8192;
+        size_ += static_cast<std::size_t>(count);
         text_.append(bytes, static_cast<std::size_t>(count));
         if (text_.size() > most) text_.erase(0, text_.size() - most);
     }
@@ -72,8 +73,14 @@ class Stream {
         return readable_output(text_, may_go_on && descriptor_ >= 0);
     }
 
+    std::size_t size() const { return size_; }  // of all that came
+    std::string text_after(std::size_t size) const {
+        return readable_output(base::last_bytes(text_, size_ - size), false);
+    }
+
   private:
     int descriptor_;
+    std::size_t size_ = 0;
     std::string text_;
 };
 
@@ -98,6 +105,16 @@ struct SignIns::Session {
     void set(const char* member, const Json& value) {
         const std::lock_guard held{mutex};
         status[member] = value;
+    }
+    bool is_checking() {
+        const std::lock_guard held{mutex};
+        return code_sent.has_value();
+    }
+    void ask_again(const std::string& reason) {
+        const std::lock_guard held{mutex};
+        status["status"] = "waiting";
+        status["error"] = reason;
+        code_sent.reset();
     }
     void end(const char* how, const Json& error = nullptr) {
         const std::lock_guard held{mutex};
@@ -165,8 +182,8 @@ Json SignIns::start(const std::string& id) {
         sessions_[id] = session;
     }
     go_on([this, session, permit] {
+        const auto held = std::move(*permit);
         run(*session);
-        permit->unlock();
     });
     return session->now();
 }
@@ -177,6 +194,7 @@ void SignIns::run(Session& session) {
     const platform::Deadline longest{longest_sign_in};
     Stream output{program->output()};
     Stream errors{program->errors()};
+    std::size_t said_before_code = 0;
     for (;;) {
         pollfd events[] = {{output.descriptor(), POLLIN, 0},
                            {errors.descriptor(), POLLIN, 0},
@@ -197,7 +215,13 @@ void SignIns::run(Session& session) {
         if (events[0].revents) output.read();
         if (events[1].revents) errors.read();
         look_for_page(session, output.text(!is_quiet) + errors.text(!is_quiet));
-        if (events[3].revents && output.descriptor() < 0 && errors.descriptor() < 0) break;
+        // A code that the program does not take is no end: it says why and waits for another one.
+        if (!session.is_checking()) {
+            said_before_code = errors.size();
+        } else if (is_quiet && errors.size() > said_before_code) {
+            session.ask_again(sign_in_failure(errors.text_after(said_before_code)));
+        }
+        if (events[3].revents && !events[0].revents && !events[1].revents) break;
     }
     if (program->wait() == 0) return session.end("done");
     session.end("failed", sign_in_failure(output.text() + errors.text()));
@@ -243,10 +267,13 @@ Json SignIns::send_code(const std::string& account, std::string_view pasted) {
         program = session->program;
         session->code_sent = Clock::now();
         session->status["status"] = "checking";
+        session->status["error"] = nullptr;
     }
     if (!program->write(code + "\n")) {
-        session->set("status", "failed");
-        session->set("error", refused_code);
+        const std::lock_guard held{session->mutex};
+        if (!session->program) throw Failure{"This sign-in already ended; start it again"};
+        session->status["status"] = "failed";
+        session->status["error"] = refused_code;
         throw Failure{refused_code};
     }
     return session->now();
@@ -264,7 +291,8 @@ void SignIns::open_terminal(const std::string& id) {
     // The paths stay arguments, so that no sign in them means anything to the shell.
     static constexpr const char* steps =
         "\"$0\" \"$1\" \"$2\"; echo; echo '---- Current sign-in status ----'; \"$0\" \"$3\" \"$4\"; echo; "
-        "echo 'Return to Tavrel and press Check connection.'; echo 'Enter closes this window.'; read -r _";
+        "echo 'Press Enter to close this window.'; echo 'Return to Tavrel and press Check connection.'; read "
+        "-r _";
     auto permit = std::make_shared<accounts::BusyAccounts::Permit>(try_take(id));
     const Json account = load_account(id);
     const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
@@ -278,9 +306,9 @@ void SignIns::open_terminal(const std::string& id) {
         return std::make_shared<std::future<int>>(platform::open_in_terminal(program));
     });
     go_on([this, permit, closed] {
+        const auto held = std::move(*permit);
         while (!ending_.stop_requested() && closed->wait_for(quiet) != std::future_status::ready)
             continue;
-        permit->unlock();
     });
 }
 

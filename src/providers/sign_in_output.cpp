@@ -84,9 +84,10 @@ std::string sign_in_failure(std::string_view text) {
     const auto telling = std::find_if(lines.rbegin(), lines.rend(), mentions_failure);
     std::string_view line =
         lines.empty() ? std::string_view{} : *(telling == lines.rend() ? lines.rbegin() : telling);
-    // After the program's own question: "Paste code here > Login failed"
+    // After the program's own question: "Paste code here > Couldn't log in"
     const std::size_t question = line.rfind("> ");
-    if (question != std::string_view::npos && mentions_failure(line.substr(question + 2)))
+    if (question != std::string_view::npos &&
+        (mentions_failure(line.substr(question + 2)) || !mentions_failure(line)))
         line.remove_prefix(question + 2);
     const std::string shown = base::redacted_summary(line);
     return shown.empty() ? "The sign-in did not finish." : shown;

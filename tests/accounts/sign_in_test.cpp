@@ -49,7 +49,7 @@ TEST_F(SignIn, OpensThePageAndHandsTheCodeOver) {
         "print Opening your browser\nerror Visit: "
         "\x1b[4mhttps://claude.ai/oauth/authorize?code=true&state=42\x1b[0m\n"
         "piece Paste code here > \n"
-        "read\nprint Signed in\n");
+        "read\nerror That is half of it\nread\nprint Signed in\n");
     EXPECT_EQ(refusal("status"), "No sign-in is running for this account");
     EXPECT_EQ(act("start")["method"], "claude-code");
     constexpr const char* page = "https://claude.ai/oauth/authorize?code=true&state=42";
@@ -63,11 +63,13 @@ TEST_F(SignIn, OpensThePageAndHandsTheCodeOver) {
     for (const char* const wrong : {"", "abcdefghij012345678", page})
         EXPECT_EQ(refusal("code", "claude-code", wrong),
                   "Paste the final authorization code from the browser, not an email code or a web address.");
+    act("code", "claude-code", code.substr(0, 20));
+    EXPECT_EQ(wait_for("waiting")["error"], "That is half of it");
     EXPECT_EQ(act("code", "claude-code", " " + code + "\n")["status"], "checking");
     wait_for("done");
     const std::vector<Json> calls = claude.calls();
     EXPECT_EQ(calls[0]["arguments"], Json::array({"auth", "login"}));
-    EXPECT_EQ(calls[1]["input"], code);
+    EXPECT_EQ(calls[2]["input"], code);
     EXPECT_EQ(refusal("code", "claude-code", code), "This sign-in is not waiting for an authorization code");
 }
 

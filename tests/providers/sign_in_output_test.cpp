@@ -50,6 +50,8 @@ TEST(SignInOutput, TellsWhyItFailed) {
         {"Opening\nError: no network\nBye\n", "Error: no network"},
         {"Opening\nBye\n\n", "Bye"},
         {"Paste error code here > Login failed: 400", "Login failed: 400"},
+        {"Paste code here > Couldn't log in", "Couldn't log in"},
+        {"Error: 3 > 2", "Error: 3 > 2"},
     };
     for (const auto& [text, reason] : cases)
         EXPECT_EQ(sign_in_failure(text), reason) << text;
