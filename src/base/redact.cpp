@@ -10,8 +10,8 @@ namespace {
 
 constexpr std::string_view hidden = "[skryto]";
 constexpr std::string_view hidden_path = "[cesta]";
-constexpr std::string_view credential_names[] = {"token",   "secret",        "password", "apikey",
-                                                 "api_key", "authorization", "bearer",   "cookie"};
+constexpr std::string_view credential_names[] = {"token",   "secret",        "password", "apikey", "api_key",
+                                                 "api-key", "authorization", "bearer",   "cookie"};
 constexpr std::string_view home_paths[] = {":\\Users\\", "/home/", "/Users/"};
 
 bool is_ascii_digit(char c) {
@@ -35,8 +35,11 @@ std::string_view core_of(std::string_view word) {
 }
 
 bool is_key(std::string_view word) {
+    constexpr std::string_view usual_beginning = "sk-";
+    for (auto at = word.find(usual_beginning); at != std::string_view::npos;
+         at = word.find(usual_beginning, at + 1))
+        if (at == 0 || !is_ascii_alphanumeric(word[at - 1])) return true;
     const auto core = core_of(word);
-    if (core.starts_with("sk-")) return true;
     return core.size() >= 24 && std::any_of(core.begin(), core.end(), is_ascii_digit) &&
            std::all_of(core.begin(), core.end(), [](char c) {
                return is_ascii_alphanumeric(c) ||

@@ -19,6 +19,7 @@ TEST(Redact, HidesCredentialsAndHomes) {
         {"Key: abc now", "Key: [skryto] now"},
         {"Basic rules apply", "Basic rules apply"},
         {"(sk-a) sk ask-me", "[skryto] sk ask-me"},
+        {"/v1?key=sk-a {\"x-api-key\":\"abc\"}", "[skryto] [skryto]"},
         {"abcdefghijklmnopqrstuvwx abcdefghijklmnopqrstuvw1,", "abcdefghijklmnopqrstuvwx [skryto]"},
         {"C:\\Users\\eva\\a.txt /home/eva/b /usr/lib/c", "[cesta] [cesta] /usr/lib/c"},
         {" \t two\t\twords  ", "two words"},
