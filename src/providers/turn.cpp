@@ -18,13 +18,15 @@ struct Road {
     Turn (*run)(Run& run, const Json& account);
 };
 
-const std::vector<Road>& roads() {
-    static const std::vector<Road> all = {
-        {"ollama", chat_with_ollama},
-        {"api", chat_with_service},
-        {"claude-code", run_agent_program},
-    };
-    return all;
+constexpr Road roads[] = {
+    {"ollama", chat_with_ollama},
+    {"api", chat_with_service},
+    {"claude-code", run_agent_program},
+};
+
+const Road* find_road(std::string_view method) {
+    const Road* const found = std::ranges::find(roads, method, &Road::method);
+    return found == std::end(roads) ? nullptr : found;
 }
 
 Json load_account(const Run& run) {
@@ -36,11 +38,14 @@ Json load_account(const Run& run) {
 
 }  // namespace
 
+bool can_answer(std::string_view method) {
+    return find_road(method) != nullptr;
+}
+
 Turn run_turn(Run& run) {
     const Json account = load_account(run);
-    const std::string_view method = base::text(account, "method");
-    const auto road = std::ranges::find(roads(), method, &Road::method);
-    if (road == roads().end()) {
+    const Road* const road = find_road(base::text(account, "method"));
+    if (!road) {
         throw Failure{
             "Zozeva chat requires a supported, approved OVRELA bridge; status alone is not a "
             "connection"};

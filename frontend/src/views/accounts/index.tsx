@@ -31,7 +31,13 @@ function detail(account: Account): string {
   const models = account.models?.length ?? 0;
   const parts = [kindOf(account)];
   if (account.status === "connected") {
-    if (takesAnyModel(account) && account.diagnostics) parts.push(explain(account.diagnostics));
+    if (takesAnyModel(account))
+      parts.push(
+        t(
+          "The service lists no models. Write the model's name where you choose it.",
+          "Služba neuvádí své modely. Název napište tam, kde model vybíráte.",
+        ),
+      );
     if (account.method === "ollama" && models === 0)
       parts.push(t("It has no model yet. Fetch one with Ollama.", "Zatím nemá žádný model. Stáhněte ho v Ollamě."));
     if (models > 0) parts.push(counted(models, ["{0} model", "{0} models"], ["{0} model", "{0} modely", "{0} modelů"]));
