@@ -44,6 +44,16 @@ Names parse_model_list_answer(const Json& answer) {
     return ids;
 }
 
+// Where nobody has chosen a model the first one answers, and many services begin with one that cannot.
+void put_chat_models_first(Names& models) {
+    constexpr std::string_view other_uses[] = {"embed", "image",   "dall-e", "whisper",
+                                               "tts",   "transcr", "rerank", "moderation"};
+    std::ranges::stable_partition(models, [&](const std::string& name) {
+        return std::ranges::none_of(
+            other_uses, [&](std::string_view use) { return name.find(use) != std::string::npos; });
+    });
+}
+
 Names collect_name_members(const Json& entries) {
     return members(entries, "name");
 }

@@ -12,6 +12,7 @@ namespace accounts {
 using Names = std::vector<std::string>;
 
 Names parse_model_list_answer(const Json& answer);  // of a service that speaks the common chat protocol
+void put_chat_models_first(Names& models);
 Names collect_name_members(const Json& entries);
 
 // Models that are known already stay in the user's order; new ones follow.

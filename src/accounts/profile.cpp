@@ -51,6 +51,10 @@ bool is_identifier(std::string_view id) {
     });
 }
 
+bool is_on_this_computer(const net::Url& url) {
+    return url.host == "localhost" || url.host == "127.0.0.1" || url.host == "[::1]";
+}
+
 std::string service_address(const Json& account) {
     const std::string_view provider = base::text(account, "provider");
     if (provider != "local" && provider != "custom") {
@@ -102,8 +106,7 @@ net::Url validate_provider_endpoint_url(const Json& account) {
     if (!url) throw Failure{"Enter the address of the service"};
     if (url->has_login || url->query) throw Failure{"The address must not contain a name, password or query"};
     if (base::is_text(account, "provider", "local")) {
-        const bool is_here = url->host == "localhost" || url->host == "127.0.0.1" || url->host == "[::1]";
-        if (url->scheme != "http" || !is_here)
+        if (url->scheme != "http" || !is_on_this_computer(*url))
             throw Failure{"A home assistant must run on this computer, e.g. http://127.0.0.1:1234/v1"};
     } else if (url->scheme != "https") {
         throw Failure{"A service on the internet must use https://"};
@@ -114,10 +117,10 @@ net::Url validate_provider_endpoint_url(const Json& account) {
 net::Url validate_local_endpoint(const Json& account) {
     const char* const usual =
         base::is_text(account, "method", "zozeva") ? "http://127.0.0.1:4724" : "http://127.0.0.1:11434";
-    const auto url = net::read_url(base::text(account, "endpoint", usual));
+    const std::string_view given = base::text(account, "endpoint");
+    const auto url = net::read_url(given.empty() ? usual : given);
     if (!url) throw Failure{"Invalid local endpoint"};
-    const bool is_here = url->host == "localhost" || url->host == "127.0.0.1" || url->host == "[::1]";
-    if (url->scheme != "http" || !is_here || url->has_login || url->query)
+    if (url->scheme != "http" || !is_on_this_computer(*url) || url->has_login || url->query)
         throw Failure{"Only credential-free HTTP loopback endpoints are supported"};
     return *url;
 }

@@ -46,7 +46,8 @@ Json read_service_answer(const net::Response& response, std::string_view provide
     if (!response.is_success()) throw Failure{"The service answered " + std::to_string(response.status)};
     const auto body = base::read_json(response.body);
     if (!body) throw Failure{"Invalid answer from the service"};
-    const Names models = parse_model_list_answer(*body);
+    Names models = parse_model_list_answer(*body);
+    put_chat_models_first(models);
     return connected(models.empty() ? Json{} : Json(models));
 }
 

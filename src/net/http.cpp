@@ -271,12 +271,18 @@ class Exchange {
 
     bool add_body(std::string_view piece) {
         heard_ = Clock::now();
+        if (!response_.is_success()) {
+            constexpr std::size_t most = 1 << 16;  // enough to read a refusal, however long it goes on
+            response_.body += piece.substr(0, most - response_.body.size());
+            enough_ = response_.body.size() == most;
+            return !enough_;
+        }
         body_bytes_ += piece.size();
         if (body_bytes_ > request_.most_bytes) {
             failed_ = HttpFailure::too_large;
             return false;
         }
-        if (!request_.on_data || !response_.is_success()) {
+        if (!request_.on_data) {
             response_.body += piece;
             return true;
         }

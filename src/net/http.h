@@ -25,13 +25,13 @@ struct Request {
     std::chrono::milliseconds time{30'000};  // for the whole exchange
     std::chrono::milliseconds connect_time{10'000};
     std::chrono::milliseconds silence{0};  // most time without a byte from the server; 0: no such limit
-    std::size_t most_bytes = 1 << 20;      // of the answer's body, unpacked
+    std::size_t most_bytes = 1 << 20;      // of a successful answer's body, unpacked
     int redirects = 0;  // followed at most; to another host without our headers and never with a body
     enum Reach { public_only, anywhere } reach = anywhere;  // checked for every connection that is made
     std::stop_token stop;
 
-    // Takes the body of a successful answer as it comes; false ends the exchange. Other answers have theirs
-    // in Response::body, so that a refusal can be read.
+    // Takes the body of a successful answer as it comes; false ends the exchange. Of other answers the first
+    // 64 KiB are always in Response::body, so that a refusal can be read.
     std::function<bool(std::string_view piece)> on_data;
 };
 

@@ -180,7 +180,8 @@ std::optional<Path> find_installed(const AgentProgram& program) {
 
     Candidates candidates;
     const Path home = platform::home_folder();
-    for (const char* const folder : {".local/bin", ".npm-global/bin"}) {
+    for (const char* const folder :
+         {".local/bin", ".claude/local", ".npm-global/bin", ".bun/bin", ".volta/bin"}) {
         candidates.add(home / folder / program.file);
     }
     for (const Path& node : base::entries_of(home / ".nvm/versions/node")) {

@@ -67,11 +67,12 @@ struct AccountCheck : testing::Test {
 TEST_F(AccountCheck, ConnectsWithASavedKeyAndTellsItNowhere) {
     save_api_key(*test.workspace, "one", std::string{"  "} + secret + "\n");
     EXPECT_EQ(stored()["status"], "not-configured");
-    service.on("/v1/models", Json::parse(R"({"data": [{"id": "large"}, {"id": "small"}]})"));
+    service.on("/v1/models",
+               Json::parse(R"({"data": [{"id": "text-embed-3"}, {"id": "large"}, {"id": "small"}]})"));
 
     const Json account = check();
     EXPECT_EQ(account["status"], "connected");
-    EXPECT_EQ(account["models"], Json::parse(R"(["large", "small"])"));
+    EXPECT_EQ(account["models"], Json::parse(R"(["large", "small", "text-embed-3"])"));
     EXPECT_EQ(account["capabilities"], Json::array({"chat"}));
     EXPECT_TRUE(account["lastSuccess"].is_number());
     EXPECT_EQ(account, stored());
@@ -93,6 +94,8 @@ TEST_F(AccountCheck, SaysWhatIsWrongWithAService) {
         {standins::endless(std::string(100'000, '[')), "Invalid answer from the service"},
         {[](const auto&) { return Service::json("no list", 401); }, "The service refused this key"},
         {[](const auto&) { return Service::json(secret, 429); }, "The service answered 429"},
+        {[](const auto&) { return net::answer("text/html", std::string(5 << 20, ' '), 500); },
+         "The service answered 500"},
         {[](const auto&) { return net::answer("text/plain", "hello"); }, "Invalid answer from the service"},
     };
     for (const auto& [play, sentence] : answers) {

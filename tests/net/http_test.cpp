@@ -100,6 +100,12 @@ TEST(Http, HandsOnTheBodyAsItComes) {
     heard.clear();
     EXPECT_EQ(send(request).body, "no such model");
     EXPECT_EQ(heard, "");
+    service.on("/stream", [](const Incoming&) {
+        Answer endless = standins::endless(std::string(10'000, 'x'))({});
+        endless.status = 503;
+        return endless;
+    });
+    EXPECT_EQ(send(request).status, 503);
 
     service.on("/stream", standins::streaming({"x"}));
     EXPECT_THROW(send({.url = request.url, .on_data = [](auto) -> bool { throw Failure{"full"}; }}), Failure);
