@@ -176,10 +176,57 @@ export const sentences: Record<string, () => string> = {
       "Služba tento klíč nepřijala. Zkopírujte ho z jejího webu znovu.",
     ),
   "This does not look like an API key": () => t("This does not look like an API key.", "Tohle nevypadá jako klíč API."),
-  "CLI executable not found": () =>
+  ...alike(
+    [
+      "CLI executable not found",
+      "claude.exe was not found. Install the official CLI and select its executable.",
+      "codex.exe was not found. Install the official CLI and select its executable.",
+    ],
+    () =>
+      t(
+        "Its program is not on this computer. Install it, then connect again.",
+        "Jeho program na tomto počítači není. Nainstalujte ho a připojte znovu.",
+      ),
+  ),
+  "Enter the API key": () => t("It needs an API key.", "Potřebuje klíč API."),
+  "Invalid answer from the service": () =>
+    t("The answer was not that of an AI service. Check the address.", "Tak neodpovídá služba AI. Zkontrolujte adresu."),
+  ...alike(["Ollama rejected model discovery", "Invalid Ollama model response", "No model catalog"], () =>
+    t("Ollama's answer could not be understood. Is it up to date?", "Odpovědi Ollamy nešlo rozumět. Je aktuální?"),
+  ),
+  "Enter the address of the service": () => t("Enter the address of the service.", "Zadejte adresu služby."),
+  "The address must not contain a name, password or query": () =>
+    t("Give the address alone, without a name, password or query.", "Zadejte jen adresu, beze jména, hesla a dotazu."),
+  "A home assistant must run on this computer, e.g. http://127.0.0.1:1234/v1": () =>
     t(
-      "Its program is not on this computer. Install it, then connect again.",
-      "Jeho program na tomto počítači není. Nainstalujte ho a připojte znovu.",
+      "A service on this computer has an address like {0}",
+      "Služba na tomto počítači má adresu jako {0}",
+      "http://127.0.0.1:1234/v1",
+    ),
+  "A service on the internet must use https://": () =>
+    t(
+      "The address of a service on the internet must begin with https://",
+      "Adresa služby na internetu musí začínat https://",
+    ),
+  "Account profile changed during its connection check. Check the new profile separately.": () =>
+    t(
+      "The account was changed while it was being checked. Check it again.",
+      "Účet se během ověřování změnil. Ověřte ho znovu.",
+    ),
+  ...alike(
+    [
+      "The sign-in did not finish.",
+      "The sign-in no longer accepts the code; start it again",
+      "This sign-in already ended; start it again",
+    ],
+    () => t("The sign-in was not finished. Try again.", "Přihlášení se nedokončilo. Zkuste to znovu."),
+  ),
+  "Select a model discovered from this Ollama account": () =>
+    t("Choose one of the models that Ollama has.", "Vyberte jeden z modelů, které Ollama má."),
+  "Zozeva chat requires a supported, approved OVRELA bridge; status alone is not a connection": () =>
+    t(
+      "This kind of account can't answer in chats yet. Choose another one.",
+      "Tento druh účtu v chatech zatím odpovídat neumí. Vyberte jiný.",
     ),
   "CLI status timed out": () =>
     t("Its program did not answer in time. Try again.", "Jeho program včas neodpověděl. Zkuste to znovu."),
@@ -437,6 +484,15 @@ const patterns: [RegExp, (...parts: string[]) => string][] = [
         "The same account is already connected as {0}. Use that one, or sign in with another.",
         "Stejný účet už je připojený jako {0}. Použijte ten, nebo se přihlaste jiným.",
         alias,
+      ),
+  ],
+  [
+    /^The service answered (\d+)$/,
+    (status) =>
+      t(
+        "The service answered with error {0}. Try again later.",
+        "Služba odpověděla chybou {0}. Zkuste to později.",
+        status,
       ),
   ],
   [/^(.+) is larger than 200 MB$/s, (file) => t("{0} is larger than 200 MB.", "{0} má více než 200 MB.", file)],
