@@ -122,9 +122,9 @@ Json commit_import(Workspace& workspace, std::string_view job, std::string_view 
     };
 
     const std::lock_guard alone{workspace.importing()};
-    clear_abandoned_imports(workspace);  // they may hold the same messages
     try {
         check_wish();
+        clear_abandoned_imports(workspace);  // they may hold the same messages
         const Preparation preparation = prepare_import(workspace, job, check_wish);
         return finish_import(*workspace.lock(), job, project, preparation, check_wish);
     } catch (...) {

@@ -97,7 +97,7 @@ std::string match_expression(std::string_view query) {
 void index_later(Connection& db, IndexPart::Source source, std::int64_t first_row, std::int64_t last_row) {
     if (first_row > last_row) return;
     IndexWork& work = db.derived<IndexWork>();
-    work.parts.push_back({source, first_row - 1, last_row});
+    work.parts.push_back({source, last_row + 1, first_row});
     work.has_stopped = false;
     db.search_wanted();
 }

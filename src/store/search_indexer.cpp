@@ -53,19 +53,19 @@ Entry read_record(const Rows& row) {
 const Source& source_of(IndexPart::Source source) {
     static constexpr Source sources[] = {
         {"SELECT c.rowid,c.id,c.payload,o.payload FROM conversations c LEFT JOIN organization o ON "
-         "o.conversation_id=c.id WHERE c.rowid>?1 AND c.rowid<=?2 ORDER BY c.rowid",
+         "o.conversation_id=c.id WHERE c.rowid<?1 AND c.rowid>=?2 ORDER BY c.rowid DESC",
          read_conversation},
         // An import writes messages before their conversations.
-        {"SELECT rowid,conversation_id,payload FROM messages WHERE rowid>?1 AND rowid<=?2 AND "
-         "EXISTS(SELECT 1 FROM conversations WHERE id=conversation_id) ORDER BY rowid",
+        {"SELECT rowid,conversation_id,payload FROM messages WHERE rowid<?1 AND rowid>=?2 AND "
+         "EXISTS(SELECT 1 FROM conversations WHERE id=conversation_id) ORDER BY rowid DESC",
          read_message},
-        {"SELECT rowid,id,payload FROM agents WHERE rowid>?1 AND rowid<=?2 ORDER BY rowid",
+        {"SELECT rowid,id,payload FROM agents WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid DESC",
          read_record<Table::agents>},
-        {"SELECT rowid,id,payload FROM projects WHERE rowid>?1 AND rowid<=?2 ORDER BY rowid",
+        {"SELECT rowid,id,payload FROM projects WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid DESC",
          read_record<Table::projects>},
-        {"SELECT rowid,id,payload FROM memory WHERE rowid>?1 AND rowid<=?2 ORDER BY rowid",
+        {"SELECT rowid,id,payload FROM memory WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid DESC",
          read_record<Table::memory>},
-        {"SELECT rowid,id,payload FROM tasks WHERE rowid>?1 AND rowid<=?2 ORDER BY rowid",
+        {"SELECT rowid,id,payload FROM tasks WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid DESC",
          read_record<Table::tasks>},
     };
     return sources[source];
@@ -77,7 +77,7 @@ Batch read_batch(Connection& reader, const IndexPart& part) {
     const Source& source = source_of(part.source);
     Batch batch;
     std::size_t bytes = 0;
-    Rows rows = reader.query(source.select, part.after, part.last);
+    Rows rows = reader.query(source.select, part.before, part.first);
     for (std::size_t count = 0; count < most_rows && bytes < most_bytes; ++count) {
         if (!rows.next()) {
             batch.is_end = true;
@@ -168,7 +168,7 @@ bool SearchIndexer::index_next(const std::stop_token& stop, Connection& reader) 
     if (batch.is_end) {
         work.parts.pop_front();
     } else {
-        work.parts.front().after = batch.last_row;
+        work.parts.front().before = batch.last_row;
     }
     return !stop.stop_requested();
 }

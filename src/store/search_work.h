@@ -7,12 +7,13 @@
 
 namespace store {
 
-// One table, or some rows of it, whose words the background thread still has to index.
+// One table, or some rows of it, whose words the background thread still has to index. It takes the newest
+// first: they are looked for most.
 struct IndexPart {
     enum Source { conversations, messages, agents, projects, memory, tasks };
     Source source;
-    std::int64_t after = std::numeric_limits<std::int64_t>::min();  // the last row done
-    std::int64_t last = std::numeric_limits<std::int64_t>::max();
+    std::int64_t before = std::numeric_limits<std::int64_t>::max();  // the last row done
+    std::int64_t first = std::numeric_limits<std::int64_t>::min();
 };
 
 // Lives with the connection, so that work for contents that were replaced goes with them.
