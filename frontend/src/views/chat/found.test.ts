@@ -2,9 +2,13 @@ import { expect, test } from "vitest";
 import { placeOf } from "./found";
 import type { Entry } from "./timeline";
 
-const said = ["Kolik stojí Čaj?", "Čaj stojí sto korun.", "A káva?", "Sto deset."].map(
-  (text, index): Entry => ({ kind: "asked", key: String(index), text, files: [], added: false }),
-);
+const said = ["Kolik stojí Čaj?", "Čaj stojí sto korun.", "A káva?", "Sto deset."].map((text, index): Entry => ({
+  kind: "asked",
+  key: String(index),
+  text,
+  files: [],
+  added: false,
+}));
 
 test.each([
   [["caj"], 1],
