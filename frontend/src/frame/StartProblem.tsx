@@ -68,6 +68,12 @@ export function StartProblem({ status }: { status: StartupStatus }) {
       <div className={css.whole}>
         <Empty title={title(status)} action={health.value !== undefined && ways}>
           {explain(status.error)}
+          {health.value !== undefined && status.recoverable && (
+            <>
+              {" "}
+              {t("Tavrel can repair a copy and keeps the original.", "Tavrel může opravit kopii a originál zachová.")}
+            </>
+          )}
         </Empty>
       </div>
     </main>

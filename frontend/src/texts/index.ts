@@ -128,6 +128,15 @@ export function formatDuration(seconds: number): string {
   return `${inUnit(Math.floor(seconds / 3600), "hour")} ${inUnit((seconds % 3600) / 60, "minute")}`;
 }
 
+const minute = createStore(0);
+let ticking: ReturnType<typeof setInterval> | undefined;
+
+/** Draws a component anew each minute. Whoever shows `formatAgo` in a window that stays open needs it. */
+export function useMinute() {
+  ticking ??= setInterval(() => minute.set(Math.floor(Date.now() / 60_000)), 15_000);
+  useStore(minute);
+}
+
 /** "now", "5 min ago", "yesterday", else the date. */
 export function formatAgo(seconds: number, now = Date.now() / 1000): string {
   const past = Math.max(0, now - seconds);

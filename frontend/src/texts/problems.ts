@@ -93,10 +93,7 @@ export const sentences: Record<string, () => string> = {
       "Složka projektu nejde najít. Vyberte existující složku, nebo ji nechte prázdnou.",
     ),
   "The workspace failed its startup integrity check; original data was not reset": () =>
-    t(
-      "Some of the stored data is damaged. Nothing was deleted. Tavrel can repair a copy and keeps the original.",
-      "Část uložených dat je poškozená. Nic se nesmazalo. Tavrel může opravit kopii a originál zachová.",
-    ),
+    t("Some of the stored data is damaged. Nothing was deleted.", "Část uložených dat je poškozená. Nic se nesmazalo."),
   "The database check could not finish": unchecked,
   "Cannot check the database": unchecked,
   "Workspace is already open or its lock is unavailable": () =>

@@ -18,7 +18,7 @@ import { Plan } from "../../parts/Plan";
 import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
-import { counted, formatAgo, formatDuration, formatNumber, t } from "../../texts";
+import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { Face } from "./Face";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
@@ -164,6 +164,7 @@ const nobody = { id: "", output: "" };
 
 export const Answer = memo(function Answer(props: AnswerProps) {
   const { task, message, agent, latest, versions, onRetry } = props;
+  useMinute();
   const account = useWorkspace(({ accounts }) =>
     accounts.find(({ id }) => id === (task?.accountId ?? (message?.metadata as Task | null)?.accountId)),
   );

@@ -14,7 +14,7 @@ import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { Row } from "../../parts/Row";
 import { VirtualList } from "../../parts/VirtualList";
-import { formatAgo, t } from "../../texts";
+import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "./Face";
 import { Filters } from "./Filters";
 import { Organize, type Organizing } from "./Organize";
@@ -51,6 +51,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, onOrganize }: ChatRo
     project: projects.find(({ id }) => id === chat.organization.projectId),
     first: isNamed(chat) ? undefined : Object.values(tasks).find(({ conversationId }) => conversationId === chat.id),
   }));
+  useMinute();
   const asks = useToolRequests(task?.id ?? "").length > 0 || task?.status === "waiting-approval";
   const { pinned, tags = [] } = chat.organization;
   const at = secondsOf(chat.timestamp);

@@ -12,7 +12,7 @@ import { Select } from "../../parts/Menu";
 import { Popover } from "../../parts/Popover";
 import { Row } from "../../parts/Row";
 import { VirtualList } from "../../parts/VirtualList";
-import { formatAgo, t } from "../../texts";
+import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
 import { type Outcome, aboutOf, outcomes, stateOf, useTaking } from "./runs";
 import css from "./work.module.css";
@@ -98,6 +98,7 @@ function Filters({ filter, onChange }: { filter: Filter; onChange: (filter: Filt
 
 const RunRow = memo(function RunRow({ task, chosen }: { task: Task; chosen: boolean }) {
   const { agent, project, name } = useTaking(task);
+  useMinute();
   const state = stateOf(task);
   return (
     <Row

@@ -13,7 +13,7 @@ import { Empty } from "../../parts/Empty";
 import { Page, Section } from "../../parts/Page";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
-import { formatAgo, t } from "../../texts";
+import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
 import { Elapsed } from "./Elapsed";
 import { aboutOf, useTaking } from "./runs";
@@ -21,6 +21,7 @@ import css from "./work.module.css";
 
 function Piece({ task, children }: { task: Task; children: (name: string) => ReactNode }) {
   const { agent, project, name } = useTaking(task);
+  useMinute();
   const working = task.status === "running";
   const facts = [name, project?.name, !working && formatAgo(task.finishedAt ?? task.createdAt)];
   return (

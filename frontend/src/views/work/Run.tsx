@@ -15,7 +15,7 @@ import { Problem } from "../../parts/Page";
 import { Plan } from "../../parts/Plan";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
-import { formatAgo, formatDuration, formatNumber, t } from "../../texts";
+import { formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
 import { Elapsed } from "./Elapsed";
 import { aboutOf, stateOf, useTaking } from "./runs";
@@ -24,6 +24,7 @@ import css from "./work.module.css";
 function Head({ task }: { task: Task }) {
   const { agent, project, name } = useTaking(task);
   const state = stateOf(task);
+  useMinute();
   const over = isOver(task);
   const putAway = async () => {
     await hideRun(task.id);
