@@ -23,8 +23,19 @@ function draw(nodes: Node[]): ReactNode[] {
   );
 }
 
+/** What was coloured lately: in a long chat the same code comes into view again and again. */
+const known = new Map<string, ReactNode>();
+const most = 200;
+
 /** The text in coloured pieces; an unknown language or a very long text stays plain. */
 export function highlight(text: string, language: string): ReactNode {
   if (text.length > longest || !lowlight.registered(language)) return text;
-  return createElement("span", null, ...draw(lowlight.highlight(language, text).children as Node[]));
+  const key = `${language}\n${text}`;
+  let drawn = known.get(key);
+  if (!drawn) {
+    drawn = createElement("span", null, ...draw(lowlight.highlight(language, text).children as Node[]));
+    if (known.size >= most) known.delete(known.keys().next().value!);
+    known.set(key, drawn);
+  }
+  return drawn;
 }
