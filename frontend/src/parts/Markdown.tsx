@@ -1,7 +1,10 @@
 import { Suspense, lazy } from "react";
 import css from "./Markdown.module.css";
 
-const Formatted = lazy(() => import("./FormattedText"));
+const load = () => import("./FormattedText");
+const Formatted = lazy(load);
+// Fetched once the first page stands, so that no answer is seen with the signs of its format.
+setTimeout(() => void load().catch(() => undefined), 500);
 
 export interface MarkdownProps {
   text: string;

@@ -16,6 +16,9 @@ interface Props {
   narrow?: "side" | "main";
 }
 
+/** A wide window has room for whole titles. */
+const usualWidth = () => Math.round(Math.min(400, Math.max(300, window.innerWidth * 0.2)));
+
 function recall(key: string, fallback: number) {
   try {
     return Number(localStorage.getItem(key)) || fallback;
@@ -31,7 +34,7 @@ export function SplitPanes({
   side,
   children,
   end,
-  width: usual = 300,
+  width: usual = usualWidth(),
   min = 220,
   max = 560,
   narrow = "main",

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { Agent } from "../../bridge/records";
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { useAdvanced } from "../../frame/modes";
 import { go } from "../../frame/place";
 import { useUnsaved } from "../../frame/unsaved";
 import { Button } from "../../parts/Button";
@@ -24,6 +25,7 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
 
 /** Everything about one agent, on one page that is saved as a whole. */
 export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
+  const advanced = useAdvanced();
   const { draft, change, forget } = useUnsaved(`agents/${isNew ? "new" : agent.id}`, agent);
   const [problem, setProblem] = useState<unknown>();
   const accounts = useWorkspace(({ accounts }) => accounts);
@@ -147,7 +149,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               onChange={(isolated) => change({ isolated })}
             />
           )}
-          {(permission === "ask" || permission === "full") && (
+          {(permission === "ask" || permission === "full") && (advanced || agent.personalSetup) && (
             <Toggle
               label={t("Uses your own setup", "Používá vaše vlastní nastavení")}
               hint={t(
@@ -167,7 +169,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             />
           </Entry>
         </Card>
-        {permission !== "read-only" && (
+        {permission !== "read-only" && (advanced || agent.testCommand) && (
           <TextField
             label={t("Check after changes", "Kontrola po změnách")}
             hint={t(

@@ -5,6 +5,7 @@ import { useAnswerText, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
 import { hideRun, isOver, stopRun } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
+import { useAdvanced } from "../../frame/modes";
 import { go } from "../../frame/place";
 import { Activity, DoingNow } from "../../parts/Activity";
 import { RunApproval } from "../../parts/Approval";
@@ -35,12 +36,13 @@ export interface AnswerProps {
   onContinue: (task: Task) => unknown;
 }
 
-/** What an answer took: time, model and tokens. */
+/** What an answer took: time and tokens, and by which model. */
 function Took({ task }: { task: Task }) {
+  const advanced = useAdvanced();
   const { usage, model, createdAt, finishedAt } = task;
   const tokens = usage?.totalTokens ?? ((usage?.inputTokens ?? 0) + (usage?.outputTokens ?? 0) || undefined);
   const facts = [
-    usage?.actualModel || model,
+    advanced && (usage?.actualModel || model),
     finishedAt && formatDuration(finishedAt - createdAt),
     tokens && t("{0} tokens", "{0} tokenů", formatNumber(tokens, { notation: "compact", maximumSignificantDigits: 2 })),
   ].filter(Boolean);

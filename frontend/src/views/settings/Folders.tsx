@@ -3,6 +3,7 @@ import { useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { useAdvanced } from "../../frame/modes";
 import { Button, IconButton } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Dialog } from "../../parts/Dialog";
@@ -76,6 +77,7 @@ function Confirm({ preview, onClose }: { preview: Preview; onClose: (changed: bo
 function WorkFolder() {
   const status = useAnswer(() => folderAction<{ selected: { path: string } | null; available: boolean }>("status"), []);
   const [preview, setPreview] = useState<Preview>();
+  const advanced = useAdvanced();
   const choose = async () => {
     const path = await chooseFolder();
     if (path) setPreview(await folderAction<Preview>("preview", { path }));
@@ -100,11 +102,13 @@ function WorkFolder() {
               label={t("Open the folder", "Otevřít složku")}
               onPress={() => folderAction("open")}
             />
-            <IconButton
-              icon={SquareTerminal}
-              label={t("Open a terminal there", "Otevřít tam terminál")}
-              onPress={() => folderAction("terminal")}
-            />
+            {advanced && (
+              <IconButton
+                icon={SquareTerminal}
+                label={t("Open a terminal there", "Otevřít tam terminál")}
+                onPress={() => folderAction("terminal")}
+              />
+            )}
           </>
         )}
         <Button onPress={choose}>{t("Choose another…", "Vybrat jinou…")}</Button>
