@@ -56,7 +56,7 @@ export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children 
           </div>
           <IconButton icon={X} label={t("Close", "Zavřít")} onPress={onClose} />
         </header>
-        <div className={css.body}>{children}</div>
+        {children && <div className={css.body}>{children}</div>}
         {footer && <footer>{footer}</footer>}
       </form>
     </dialog>
