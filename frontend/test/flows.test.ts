@@ -163,6 +163,20 @@ test("a failed question stays where it was written, with the reason beside it", 
   expect(await question.inputValue()).toBe("Important words");
 });
 
+test("an answer that asks for tools gives way to the one that had them", async () => {
+  await open(connected(), {
+    create_run: ({ conversationId, prompt }, { tasks }) => {
+      const task = { conversationId, prompt, status: "completed", createdAt: 1 };
+      tasks.push({ ...task, id: "quick", output: "I look it up.\n[[tavrel:tools]]" });
+      tasks.push({ ...task, id: "again", output: "Rain until noon" });
+      return tasks[0];
+    },
+  });
+  await page.getByRole("textbox", { name: "Your question" }).fill("What is the weather like?");
+  await page.keyboard.press("Enter");
+  await page.getByText("Rain until noon").waitFor();
+});
+
 const lastAnswer = () => page.getByRole("article", { name: /^Answer/ }).last();
 
 test("an agent asks before it starts and before it acts, and its changes can be taken back, by keyboard alone", async () => {
