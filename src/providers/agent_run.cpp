@@ -53,7 +53,7 @@ fs::path working_folder(const AgentRun& agent) {
     std::string point{base::text(task, "checkpoint")};
     if (point.empty()) {
         point = restore_points::create_restore_point(agent.profile_folder(), folder,
-                                                     "Before Tavrel run " + agent.run.id());
+                                                     "Before Tavrel run " + agent.run.id(), agent.run.stop());
         task["checkpoint"] = point;
     }
     task["checkpointCoverage"] =

@@ -49,7 +49,8 @@ Outcome take_one(Run& run, const TakeTurn& take_turn) {
     try {
         return {take_turn(run), {}};
     } catch (const std::exception& failure) {
-        return {std::nullopt, failure.what()};
+        // Whatever broke after a stop broke by it.
+        return {std::nullopt, run.is_stopped() ? "Run cancelled" : failure.what()};
     }
 }
 

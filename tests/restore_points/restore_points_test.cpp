@@ -346,6 +346,9 @@ TEST_F(Project, DoesNotReplaceWhatNoRestorePointHolds) {
 
 TEST_F(Project, AnInterruptedGitStopsNothing) {
     write("a.txt", "old");
+    std::stop_source person;
+    person.request_stop();
+    EXPECT_THROW(create_restore_point(profile, folder, "stopped", person.get_token()), Failure);
     const auto id = create();
     const auto store = restore_point_store_path(profile, folder);
     for (const char* name : {"index.lock", "HEAD.lock", "refs/heads/master.lock"}) {

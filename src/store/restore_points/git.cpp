@@ -130,9 +130,11 @@ void fail_with(const platform::Outcome& outcome) {
     throw Failure{"Restore point failed: " + reason};
 }
 
-Store::Store(const fs::path& profile, const fs::path& folder)
+Store::Store(const fs::path& profile, const fs::path& folder, std::stop_token stop)
     // The folder itself may be gone: then it is what has to be put back.
-    : folder_(fs::weakly_canonical(folder)), place_(restore_point_store_path(profile, folder_)) {
+    : folder_(fs::weakly_canonical(folder)),
+      place_(restore_point_store_path(profile, folder_)),
+      stop_(std::move(stop)) {
     base::or_say("Cannot create restore point storage", [&] {
         base::make_private_folder(place_);
         lock_ = platform::FileLock::take(place_ / "tavrel.lock");
@@ -178,6 +180,7 @@ platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, s
     platform::Limits limits;
     limits.time = std::chrono::hours{24 * 365};
     limits.output = most_output;
+    limits.stop = stop_;
     if (!platform::find_program("git")) {
         throw Failure{"Git for Windows is required for work-mode restore points"};
     }
@@ -189,6 +192,7 @@ platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, s
     ::clock_gettime(CLOCK_REALTIME_COARSE, &start);
     auto outcome = platform::run_program(program, input, limits);
     make_no_younger(index, start);
+    if (outcome.ending == platform::Outcome::stopped) throw Failure{"Restore point failed: stopped"};
     return outcome;
 }
 

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,7 +31,9 @@ using Arguments = std::vector<std::string>;
 // repository is never touched.
 class Store {
   public:
-    Store(const std::filesystem::path& profile, const std::filesystem::path& folder);  // waits for others
+    // Waits for others. A stop ends git, and with it what was asked of it.
+    Store(const std::filesystem::path& profile, const std::filesystem::path& folder,
+          std::stop_token stop = {});
 
     const std::filesystem::path& place() const { return place_; }
     const std::filesystem::path& folder() const { return folder_; }
@@ -53,6 +56,7 @@ class Store {
     std::filesystem::path folder_;
     std::filesystem::path place_;
     std::optional<platform::FileLock> lock_;
+    std::stop_token stop_;
 };
 
 // Every call for one store has the same form, whatever the user's own git is set to.

@@ -119,9 +119,9 @@ Changes describe(const Store& store, const Tree& tree, const std::string& id,
     return changes;
 }
 
-std::string create_restore_point(const fs::path& profile, const fs::path& folder,
-                                 const std::string& message) {
-    Store store{profile, folder};
+std::string create_restore_point(const fs::path& profile, const fs::path& folder, const std::string& message,
+                                 std::stop_token stop) {
+    Store store{profile, folder, std::move(stop)};
     store.prepare();
     const auto coverage = stage(store, store.own_tree());
     auto id = record(store, coverage, message);

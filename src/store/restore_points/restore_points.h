@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -25,9 +26,9 @@ struct Changes {
     std::vector<std::string> left_out;
 };
 
-// Returns the id of the restore point.
+// Returns the id of the restore point. A stop makes it fail.
 std::string create_restore_point(const std::filesystem::path& profile, const std::filesystem::path& folder,
-                                 const std::string& message);
+                                 const std::string& message, std::stop_token stop = {});
 
 // Fails when the restore point is not there.
 void verify_restore_point(const std::filesystem::path& profile, const std::filesystem::path& folder,
