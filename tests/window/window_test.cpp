@@ -40,7 +40,7 @@ TEST(Window, ShowsThePageAndAnswersIt) {
     {
         driver::Page page{screen, trial, folder.path};
         page.click("nav a[href='#/settings']");
-        EXPECT_EQ(page.run("return document.querySelector('nav a[aria-current=page]').hash"), "#/settings");
+        page.click("nav a[href='#/settings'][aria-current=page]");  // waits until the page has followed
         EXPECT_EQ(page.run("return document.title"), "Tavrel — Your AI agent workspace");
 
         const auto call =

@@ -16,7 +16,7 @@ constexpr gboolean developer_tools = TRUE;
 #endif
 
 constexpr int width = 1440, height = 960, least_width = 800, least_height = 600;
-constexpr guint longest_farewell_ms = 1000;
+constexpr guint longest_farewell_ms = 2000;
 
 WebKitWebContext* create_context(const std::filesystem::path& storage, bool automation) {
     const Object<WebKitWebsiteDataManager> data{
@@ -117,7 +117,9 @@ void WebKitShell::create_view(const Settings& settings) {
     on<gboolean(WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(
         view_, "context-menu",
         [](WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) { return shorten_menu(menu); });
-    on<void()>(view_, "close", [this] { end(); });
+    on<void(WebKitJavascriptResult*)>(content.get(), "script-message-received::farewell",
+                                      [this](WebKitJavascriptResult*) { end(); });
+    webkit_user_content_manager_register_script_message_handler(content.get(), "farewell");
     on<void(WebKitLoadEvent)>(view_, "load-changed", [this](WebKitLoadEvent event) { load_changed(event); });
     on<void(WebKitWebProcessTerminationReason)>(view_, "web-process-terminated",
                                                 [this](WebKitWebProcessTerminationReason reason) {
@@ -164,8 +166,12 @@ void WebKitShell::run() {
 
 void WebKitShell::close() {
     closing_ = true;
-    // The page first saves what was typed a moment ago; one that hangs is not waited for.
-    webkit_web_view_try_close(view_);
+    // The page first saves what was typed a moment ago. Its farewell cannot overtake that; one that hangs is
+    // not waited for.
+    for (const char* const step : {"window.dispatchEvent(new Event('beforeunload'))",
+                                   "window.webkit.messageHandlers.farewell.postMessage(null)"})
+        webkit_web_view_call_async_javascript_function(view_, step, -1, nullptr, nullptr, nullptr, nullptr,
+                                                       nullptr, nullptr);
     g_timeout_add(
         longest_farewell_ms,
         [](gpointer self) -> gboolean {
