@@ -95,7 +95,7 @@ export function RunApproval({ task, name }: { task: Task; name: string }) {
         <details className={css.sent}>
           <summary>{t("What exactly is sent", "Co přesně se odešle")}</summary>
           {task.requestMessages.map(({ role, content }, index) => (
-            <Code key={index} text={written(content)} language={role} />
+            <Code whole key={index} text={written(content)} language={role} />
           ))}
         </details>
       )}
@@ -124,7 +124,7 @@ function ToolQuestion({ run, request, name }: { run: string; request: ToolReques
       {target && <p>{target}</p>}
       {code && (
         <div className={css.code}>
-          <Code text={code.text} language={code.language} />
+          <Code whole text={code.text} language={code.language} />
         </div>
       )}
       {diff && (

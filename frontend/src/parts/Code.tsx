@@ -13,13 +13,15 @@ interface Props {
   language?: string;
   /** The text still grows; it is coloured when it stands. */
   growing?: boolean;
+  /** Long lines are broken from the start, where all of the text has to be seen. */
+  whole?: boolean;
 }
 
-export const Code = memo(function Code({ text, language = "", growing }: Props) {
+export const Code = memo(function Code({ text, language = "", growing, whole = false }: Props) {
   const [coloured, setColoured] = useState<ReactNode>(() =>
     growing || !language ? undefined : ready?.(text, language),
   );
-  const [wrapped, setWrapped] = useState(false);
+  const [wrapped, setWrapped] = useState(whole);
   useEffect(() => {
     if (growing || !language) return setColoured(undefined);
     let gone = false;

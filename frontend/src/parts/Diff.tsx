@@ -18,10 +18,13 @@ const FileChanges = memo(function FileChanges({ file, open }: { file: FileDiff; 
   const [all, setAll] = useState(false);
   const lines = all ? file.lines : file.lines.slice(0, firstLines);
   const change = changes[file.change]();
+  const name = file.from ? `${file.from} → ${file.path}` : file.path;
   return (
     <details className={css.file} open={open}>
       <summary>
-        <span className={css.path}>{file.from ? `${file.from} → ${file.path}` : file.path}</span>
+        <span className={css.path} title={name}>
+          <bdi>{name}</bdi>
+        </span>
         {change && <Badge>{change}</Badge>}
         <span className={css.sums}>
           <ins>+{file.added}</ins> <del>−{file.removed}</del>

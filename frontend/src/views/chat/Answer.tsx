@@ -4,6 +4,7 @@ import { call } from "../../bridge/call";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
 import { hideRun, isOver, stopRun } from "../../bridge/runs";
+import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { go } from "../../frame/place";
@@ -74,6 +75,7 @@ function Steps({ task, notes }: { task: Task; notes?: string }) {
 
 function Waiting({ task, name, started }: { task: Task; name: string; started: boolean }) {
   const { activity } = useSteps(task);
+  const asks = useToolRequests(task.id).length > 0;
   if (task.status === "preparing-attachments")
     return <Working small label={t("Your files are being prepared…", "Připravují se vaše soubory…")} />;
   if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
@@ -93,7 +95,7 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
   return (
     <>
       {said && <Markdown text={said.text} />}
-      <DoingNow entries={activity} name={name} />
+      {!asks && <DoingNow entries={activity} name={name} />}
     </>
   );
 }

@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { hideRun, isOver, stopRun } from "../../bridge/runs";
+import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Activity, DoingNow } from "../../parts/Activity";
@@ -40,7 +41,7 @@ function Head({ task }: { task: Task }) {
         <h1 title={aboutOf(task)}>{aboutOf(task)}</h1>
         <p>{[name, project?.name, formatAgo(task.finishedAt ?? task.createdAt)].filter(Boolean).join(" · ")}</p>
       </div>
-      {state && <Badge tone={state.tone}>{state.label}</Badge>}
+      {state && task.status !== "running" && <Badge tone={state.tone}>{state.label}</Badge>}
       {!over && task.status !== "waiting-approval" && (
         <Button size="small" icon={Square} onPress={() => stopRun(task.id)}>
           {t("Stop", "Zastavit")}
@@ -99,12 +100,13 @@ function State({ task }: { task: Task }) {
   const { name } = useTaking(task);
   const { activity } = useSteps(task);
   const writing = useAnswerText(task) !== "";
+  const asks = useToolRequests(task.id).length > 0;
   if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
   if (task.status === "running")
     return (
       <>
         <ToolRequests task={task} name={name} />
-        <DoingNow entries={activity} name={name} writing={writing} />
+        {!asks && <DoingNow entries={activity} name={name} writing={writing} />}
       </>
     );
   if (!isOver(task))
