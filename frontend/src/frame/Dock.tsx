@@ -3,7 +3,7 @@ import { Menu } from "../parts/Menu";
 import { formatNumber, t } from "../texts";
 import css from "./Dock.module.css";
 import { allActions, runAction } from "./actions";
-import { offered, useAdvanced, useCompactDock } from "./modes";
+import { offered, useAdvanced, useCompactDock, useNarrowWindow } from "./modes";
 import { address, usePlace } from "./place";
 import { type View, firstView, views, wayTo } from "./views";
 
@@ -60,7 +60,7 @@ function Item({ view, chosen }: { view: View; chosen: boolean }) {
 
 export function Dock() {
   const place = usePlace();
-  const compact = useCompactDock();
+  const compact = [useCompactDock(), useNarrowWindow()].some(Boolean);
   useAdvanced();
   const current = place.view || firstView.id;
   const shown = views.filter(offered);

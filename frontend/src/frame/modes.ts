@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from "react";
 import { interfaceState, savePlain, usePlain } from "../bridge/interfaceState";
 import { type View, views } from "./views";
 
@@ -8,6 +9,13 @@ export const setAdvanced = (on: boolean) => savePlain("advancedMode", on ? "1" :
 export const useCompactDock = () => usePlain("compactDock") === "1";
 export const isCompactDock = () => interfaceState.get().compactDock === "1";
 export const setCompactDock = (on: boolean) => savePlain("compactDock", on ? "1" : "0");
+
+const narrowWindow = window.matchMedia("(max-width: 960px)");
+const followWidth = (change: () => void) => {
+  narrowWindow.addEventListener("change", change);
+  return () => narrowWindow.removeEventListener("change", change);
+};
+export const useNarrowWindow = () => useSyncExternalStore(followWidth, () => narrowWindow.matches);
 
 export const offered = (view: View) => !view.advanced || isAdvanced();
 

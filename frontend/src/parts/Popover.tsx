@@ -8,11 +8,13 @@ interface Props {
   placement?: Placement;
   /** At least as wide as what it belongs to. */
   fitWidth?: boolean;
+  /** Names a small form: its fields stand below each other. */
+  form?: string;
   children: ReactNode;
 }
 
 /** A surface beside the element that opened it. It closes on Escape, on a press elsewhere, and hands the focus back. */
-export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth, children }: Props) {
+export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth, form, children }: Props) {
   const surface = useRef<HTMLDivElement>(null);
   const close = useRef(onClose);
   close.current = onClose;
@@ -72,7 +74,13 @@ export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth,
       className={css.popover}
       style={floatingStyles}
     >
-      {children}
+      {form ? (
+        <div role="dialog" aria-label={form} className={css.form}>
+          {children}
+        </div>
+      ) : (
+        children
+      )}
     </div>
   );
 }

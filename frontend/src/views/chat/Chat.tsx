@@ -1,4 +1,4 @@
-import { ArrowDown, ArrowLeft, Ellipsis } from "lucide-react";
+import { ArrowDown, Ellipsis } from "lucide-react";
 import { type KeyboardEvent, useCallback, useMemo, useRef, useState } from "react";
 import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { isOver, stopRun } from "../../bridge/runs";
@@ -9,6 +9,7 @@ import { ToolRequests } from "../../parts/Approval";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
+import { PaneHead } from "../../parts/Pane";
 import { Working } from "../../parts/Progress";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { t } from "../../texts";
@@ -53,23 +54,22 @@ function Head({ header, organization, agent, first }: HeadProps) {
   );
   useActions(actions);
   return (
-    <header className={css.head}>
-      <span className={css.back}>
-        <IconButton icon={ArrowLeft} label={t("All chats", "Všechny chaty")} onPress={() => go("chat")} />
-      </span>
-      <div className={css.title}>
-        <h1 title={title}>{title}</h1>
-        <p>
+    <PaneHead
+      back={{ label: t("All chats", "Všechny chaty"), onPress: () => go("chat") }}
+      title={title}
+      detail={
+        <>
           {[agent?.name ?? t("Without an agent", "Bez agenta"), project?.name].filter(Boolean).join(" · ")}
           {organization.tags?.map((tag) => ` #${tag}`)}
-        </p>
-      </div>
+        </>
+      }
+    >
       <Context id={header.id} />
       <Menu placement="bottom-end" items={chatMenu(chat, setOrganizing)}>
         <IconButton icon={Ellipsis} label={t("More", "Další")} />
       </Menu>
       {organizing && <Organize chat={chat} what={organizing} onClose={() => setOrganizing(undefined)} />}
-    </header>
+    </PaneHead>
   );
 }
 

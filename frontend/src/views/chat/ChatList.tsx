@@ -8,10 +8,11 @@ import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
+import { IconButton } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
+import { ListPane, Nothing } from "../../parts/Pane";
 import { Row } from "../../parts/Row";
 import { VirtualList } from "../../parts/VirtualList";
 import { formatAgo, t, useMinute } from "../../texts";
@@ -106,39 +107,50 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
 
   const filtered = Object.values(filter).some(Boolean);
   return (
-    <section className={css.list} aria-label={t("Chats", "Chaty")}>
-      <header>
-        <SearchField
-          label={filter.archived ? t("Search the archive", "Hledat v archivu") : t("Search chats", "Hledat v chatech")}
-          value={query}
-          onChange={setQuery}
-          data-search-chats
-        />
-        <Filters filter={filter} onChange={filterChats} />
-        <IconButton icon={Plus} label={t("New chat", "Nový chat")} shortcut="Mod+N" onPress={() => go("chat", "new")} />
-      </header>
-      {state.indexing && query && (
-        <p className={css.hint}>
-          {t(
-            "Older chats are still being read; more may turn up.",
-            "Starší chaty se ještě načítají; může jich přibýt.",
+    <ListPane
+      label={t("Chats", "Chaty")}
+      head={
+        <>
+          <SearchField
+            label={
+              filter.archived ? t("Search the archive", "Hledat v archivu") : t("Search chats", "Hledat v chatech")
+            }
+            value={query}
+            onChange={setQuery}
+            data-search-chats
+          />
+          <Filters filter={filter} onChange={filterChats} />
+          <IconButton
+            icon={Plus}
+            label={t("New chat", "Nový chat")}
+            shortcut="Mod+N"
+            onPress={() => go("chat", "new")}
+          />
+        </>
+      }
+      above={
+        <>
+          {state.indexing && query && (
+            <p className={css.hint}>
+              {t(
+                "Older chats are still being read; more may turn up.",
+                "Starší chaty se ještě načítají; může jich přibýt.",
+              )}
+            </p>
           )}
-        </p>
-      )}
-      {state.problem !== undefined && <Problem problem={state.problem} onRetry={reloadChats} />}
+          {state.problem !== undefined && <Problem problem={state.problem} onRetry={reloadChats} />}
+        </>
+      }
+    >
       {items.length === 0 ? (
-        <div className={css.nothing}>
-          <p>
-            {filtered
-              ? t("No chat fits.", "Žádný chat neodpovídá.")
-              : t("Your chats will stand here.", "Tady budou vaše chaty.")}
-          </p>
-          {filtered && (
-            <Button size="small" onPress={() => (setQuery(""), filterChats({}))}>
-              {t("Show all chats", "Zobrazit všechny chaty")}
-            </Button>
-          )}
-        </div>
+        <Nothing
+          all={t("Show all chats", "Zobrazit všechny chaty")}
+          onAll={filtered ? () => (setQuery(""), filterChats({})) : undefined}
+        >
+          {filtered
+            ? t("No chat fits.", "Žádný chat neodpovídá.")
+            : t("Your chats will stand here.", "Tady budou vaše chaty.")}
+        </Nothing>
       ) : (
         <VirtualList
           rows
@@ -158,6 +170,6 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
         />
       )}
       {organizing && <Organize {...organizing} onClose={() => setOrganizing(undefined)} />}
-    </section>
+    </ListPane>
   );
 }

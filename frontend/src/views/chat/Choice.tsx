@@ -40,34 +40,32 @@ export function Choice({ choice, agent, onChange }: Props) {
         <ChevronDown aria-hidden />
       </button>
       {anchor && (
-        <Popover anchor={anchor} onClose={() => setAnchor(null)} placement="top-start">
-          <div className={css.filters} role="dialog" aria-label={label}>
-            <Select
-              showLabel
-              label={t("Account", "Účet")}
-              value={choice.accountId ?? ""}
-              options={[
-                {
-                  value: "",
-                  label: agent?.accountId ? t("The agent's", "Podle agenta") : t("Automatic", "Automaticky"),
-                },
-                ...accounts.map(({ id, alias }) => ({ value: id, label: alias })),
-              ]}
-              onChange={(accountId) => onChange({ ...choice, accountId, model: "" })}
-            />
-            <ModelChoice
-              account={account}
-              value={choice.model}
-              onChange={(model) => onChange({ ...choice, model, accountId: choice.accountId || account?.id })}
-            />
-            <Select
-              showLabel
-              label={t("Effort", "Úsilí")}
-              value={choice.effort ?? ""}
-              options={effortOptions()}
-              onChange={(effort) => onChange({ ...choice, effort })}
-            />
-          </div>
+        <Popover anchor={anchor} onClose={() => setAnchor(null)} placement="top-start" form={label}>
+          <Select
+            showLabel
+            label={t("Account", "Účet")}
+            value={choice.accountId ?? ""}
+            options={[
+              {
+                value: "",
+                label: agent?.accountId ? t("The agent's", "Podle agenta") : t("Automatic", "Automaticky"),
+              },
+              ...accounts.map(({ id, alias }) => ({ value: id, label: alias })),
+            ]}
+            onChange={(accountId) => onChange({ ...choice, accountId, model: "" })}
+          />
+          <ModelChoice
+            account={account}
+            value={choice.model}
+            onChange={(model) => onChange({ ...choice, model, accountId: choice.accountId || account?.id })}
+          />
+          <Select
+            showLabel
+            label={t("Effort", "Úsilí")}
+            value={choice.effort ?? ""}
+            options={effortOptions()}
+            onChange={(effort) => onChange({ ...choice, effort })}
+          />
         </Popover>
       )}
     </>

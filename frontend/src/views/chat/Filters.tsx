@@ -1,24 +1,20 @@
-import { ListFilter } from "lucide-react";
-import { useState } from "react";
 import { useWorkspace } from "../../bridge/workspace";
-import { Button, IconButton } from "../../parts/Button";
+import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Select } from "../../parts/Menu";
-import { Popover } from "../../parts/Popover";
+import { Filter } from "../../parts/Pane";
 import { t } from "../../texts";
-import css from "./chat.module.css";
-import type { Filter } from "./list";
+import type { Filter as Chosen } from "./list";
 
 const day = (daysAgo: number) => new Date(Date.now() - daysAgo * 86_400_000).toISOString().slice(0, 10);
 
 interface Props {
-  filter: Filter;
-  onChange: (filter: Filter) => unknown;
+  filter: Chosen;
+  onChange: (filter: Chosen) => unknown;
 }
 
 /** Which chats the list shows. */
 export function Filters({ filter, onChange }: Props) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const { agents, projects, accounts } = useWorkspace(({ agents, projects, accounts }) => ({
     agents,
     projects,
@@ -34,58 +30,45 @@ export function Filters({ filter, onChange }: Props) {
     { value: day(365), label: t("Last year", "Poslední rok") },
   ];
   return (
-    <>
-      <IconButton
-        icon={ListFilter}
-        label={t("Filter", "Filtrovat")}
-        chosen={active}
-        aria-expanded={anchor !== null}
-        onPress={(event) => setAnchor(anchor ? null : event.currentTarget)}
+    <Filter active={active}>
+      <Select
+        showLabel
+        label={t("Agent", "Agent")}
+        value={filter.agent ?? ""}
+        options={[all, ...agents.map(({ id, name }) => ({ value: id, label: name }))]}
+        onChange={(agent) => onChange({ ...filter, agent })}
       />
-      {anchor && (
-        <Popover anchor={anchor} onClose={() => setAnchor(null)} placement="bottom-end">
-          <div className={css.filters}>
-            <Select
-              showLabel
-              label={t("Agent", "Agent")}
-              value={filter.agent ?? ""}
-              options={[all, ...agents.map(({ id, name }) => ({ value: id, label: name }))]}
-              onChange={(agent) => onChange({ ...filter, agent })}
-            />
-            <Select
-              showLabel
-              label={t("Project", "Projekt")}
-              value={filter.project ?? ""}
-              options={[all, ...projects.map(({ id, name }) => ({ value: id, label: name }))]}
-              onChange={(project) => onChange({ ...filter, project })}
-            />
-            <Select
-              showLabel
-              label={t("Account", "Účet")}
-              value={filter.account ?? ""}
-              options={[all, ...accounts.map(({ id, alias }) => ({ value: id, label: alias }))]}
-              onChange={(account) => onChange({ ...filter, account })}
-            />
-            <Select
-              showLabel
-              label={t("Begun", "Začátek")}
-              value={filter.from ?? ""}
-              options={times}
-              onChange={(from) => onChange({ ...filter, from })}
-            />
-            <Toggle
-              label={t("Archived chats", "Archivované chaty")}
-              checked={filter.archived ?? false}
-              onChange={(archived) => onChange({ ...filter, archived })}
-            />
-            {active && (
-              <Button size="small" onPress={() => onChange({ query })}>
-                {t("Show all chats", "Zobrazit všechny chaty")}
-              </Button>
-            )}
-          </div>
-        </Popover>
+      <Select
+        showLabel
+        label={t("Project", "Projekt")}
+        value={filter.project ?? ""}
+        options={[all, ...projects.map(({ id, name }) => ({ value: id, label: name }))]}
+        onChange={(project) => onChange({ ...filter, project })}
+      />
+      <Select
+        showLabel
+        label={t("Account", "Účet")}
+        value={filter.account ?? ""}
+        options={[all, ...accounts.map(({ id, alias }) => ({ value: id, label: alias }))]}
+        onChange={(account) => onChange({ ...filter, account })}
+      />
+      <Select
+        showLabel
+        label={t("Begun", "Začátek")}
+        value={filter.from ?? ""}
+        options={times}
+        onChange={(from) => onChange({ ...filter, from })}
+      />
+      <Toggle
+        label={t("Archived chats", "Archivované chaty")}
+        checked={filter.archived ?? false}
+        onChange={(archived) => onChange({ ...filter, archived })}
+      />
+      {active && (
+        <Button size="small" onPress={() => onChange({ query })}>
+          {t("Show all chats", "Zobrazit všechny chaty")}
+        </Button>
       )}
-    </>
+    </Filter>
   );
 }

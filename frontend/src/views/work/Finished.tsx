@@ -1,4 +1,4 @@
-import { Inbox, ListFilter } from "lucide-react";
+import { Inbox } from "lucide-react";
 import { memo, useDeferredValue, useMemo, useState } from "react";
 import type { Task } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
@@ -6,10 +6,9 @@ import { useWaitingRuns } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Badge } from "../../parts/Badge";
-import { Button, IconButton } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
-import { Popover } from "../../parts/Popover";
+import { Filter as FilterButton, ListPane, Nothing } from "../../parts/Pane";
 import { Row } from "../../parts/Row";
 import { VirtualList } from "../../parts/VirtualList";
 import { formatAgo, t, useMinute } from "../../texts";
@@ -50,49 +49,35 @@ function useFinished({ agent, project, outcome }: Filter, search: string): Task[
 }
 
 function Filters({ filter, onChange }: { filter: Filter; onChange: (filter: Filter) => void }) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const { agents, projects } = useWorkspace(({ agents, projects }) => ({ agents, projects }));
   const all = { value: "", label: t("All", "Všechny") };
   return (
-    <>
-      <IconButton
-        icon={ListFilter}
-        label={t("Filter", "Filtrovat")}
-        chosen={Object.values(filter).some(Boolean)}
-        aria-expanded={anchor !== null}
-        onPress={(event) => setAnchor(anchor ? null : event.currentTarget)}
+    <FilterButton active={Object.values(filter).some(Boolean)}>
+      <Select
+        showLabel
+        label={t("Agent", "Agent")}
+        value={filter.agent}
+        options={[all, ...agents.map(({ id, name }) => ({ value: id, label: name }))]}
+        onChange={(agent) => onChange({ ...filter, agent })}
       />
-      {anchor && (
-        <Popover anchor={anchor} onClose={() => setAnchor(null)} placement="bottom-end">
-          <div className={css.filters}>
-            <Select
-              showLabel
-              label={t("Agent", "Agent")}
-              value={filter.agent}
-              options={[all, ...agents.map(({ id, name }) => ({ value: id, label: name }))]}
-              onChange={(agent) => onChange({ ...filter, agent })}
-            />
-            <Select
-              showLabel
-              label={t("Project", "Projekt")}
-              value={filter.project}
-              options={[all, ...projects.map(({ id, name }) => ({ value: id, label: name }))]}
-              onChange={(project) => onChange({ ...filter, project })}
-            />
-            <Select
-              showLabel
-              label={t("Outcome", "Výsledek")}
-              value={filter.outcome}
-              options={[
-                { value: "" as const, label: t("Any", "Jakýkoli") },
-                ...(Object.keys(outcomes) as Outcome[]).map((value) => ({ value, label: outcomes[value].label() })),
-              ]}
-              onChange={(outcome) => onChange({ ...filter, outcome })}
-            />
-          </div>
-        </Popover>
-      )}
-    </>
+      <Select
+        showLabel
+        label={t("Project", "Projekt")}
+        value={filter.project}
+        options={[all, ...projects.map(({ id, name }) => ({ value: id, label: name }))]}
+        onChange={(project) => onChange({ ...filter, project })}
+      />
+      <Select
+        showLabel
+        label={t("Outcome", "Výsledek")}
+        value={filter.outcome}
+        options={[
+          { value: "" as const, label: t("Any", "Jakýkoli") },
+          ...(Object.keys(outcomes) as Outcome[]).map((value) => ({ value, label: outcomes[value].label() })),
+        ]}
+        onChange={(outcome) => onChange({ ...filter, outcome })}
+      />
+    </FilterButton>
   );
 }
 
@@ -107,7 +92,11 @@ const RunRow = memo(function RunRow({ task, chosen }: { task: Task; chosen: bool
       title={aboutOf(task)}
       detail={
         <>
-          {state && <b data-tone={state.tone}>{state.label} · </b>}
+          {state && (
+            <b className={css.tone} data-tone={state.tone}>
+              {state.label} ·{" "}
+            </b>
+          )}
           {[name, formatAgo(endOf(task)), project?.name].filter(Boolean).join(" · ")}
         </>
       }
@@ -124,38 +113,40 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
   const waiting = useWaitingRuns().length;
   const filtered = search !== "" || Object.values(filter).some(Boolean);
   return (
-    <section className={css.finished} aria-label={t("Finished work", "Hotová práce")}>
-      <header>
-        <SearchField label={t("Search finished work", "Hledat v hotové práci")} value={search} onChange={setSearch} />
-        <Filters filter={filter} onChange={setFilter} />
-      </header>
-      <div className={css.now}>
-        <Row
-          chosen={chosen === undefined}
-          leading={
-            <span className={css.sign}>
-              <Inbox aria-hidden />
-            </span>
-          }
-          title={t("Now", "Nyní")}
-          detail={t("What goes on and what waits for you", "Co se děje a co na vás čeká")}
-          trailing={waiting > 0 && <Badge tone="agent">{waiting}</Badge>}
-          onPress={() => go("work")}
-        />
-      </div>
-      {runs.length === 0 ? (
-        <div className={css.nothing}>
-          <p>
-            {filtered
-              ? t("No finished work fits.", "Žádná hotová práce neodpovídá.")
-              : t("Finished work will stand here.", "Tady bude hotová práce.")}
-          </p>
-          {filtered && (
-            <Button size="small" onPress={() => (setSearch(""), setFilter(everything))}>
-              {t("Show all", "Zobrazit vše")}
-            </Button>
-          )}
+    <ListPane
+      label={t("Finished work", "Hotová práce")}
+      head={
+        <>
+          <SearchField label={t("Search finished work", "Hledat v hotové práci")} value={search} onChange={setSearch} />
+          <Filters filter={filter} onChange={setFilter} />
+        </>
+      }
+      above={
+        <div className={css.now}>
+          <Row
+            chosen={chosen === undefined}
+            leading={
+              <span className={css.sign}>
+                <Inbox aria-hidden />
+              </span>
+            }
+            title={t("Now", "Nyní")}
+            detail={t("What goes on and what waits for you", "Co se děje a co na vás čeká")}
+            trailing={waiting > 0 && <Badge tone="agent">{waiting}</Badge>}
+            onPress={() => go("work")}
+          />
         </div>
+      }
+    >
+      {runs.length === 0 ? (
+        <Nothing
+          all={t("Show all", "Zobrazit vše")}
+          onAll={filtered ? () => (setSearch(""), setFilter(everything)) : undefined}
+        >
+          {filtered
+            ? t("No finished work fits.", "Žádná hotová práce neodpovídá.")
+            : t("Finished work will stand here.", "Tady bude hotová práce.")}
+        </Nothing>
       ) : (
         <VirtualList
           rows
@@ -167,6 +158,6 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
           render={(task) => <RunRow task={task} chosen={task.id === chosen} />}
         />
       )}
-    </section>
+    </ListPane>
   );
 }

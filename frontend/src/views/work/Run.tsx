@@ -1,4 +1,4 @@
-import { ArrowLeft, EyeOff, MessageCircle, Square } from "lucide-react";
+import { EyeOff, MessageCircle, Square } from "lucide-react";
 import type { ReactNode } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
@@ -13,6 +13,7 @@ import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
+import { PaneHead } from "../../parts/Pane";
 import { Plan } from "../../parts/Plan";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
@@ -32,15 +33,12 @@ function Head({ task }: { task: Task }) {
     go("work", "all");
   };
   return (
-    <header className={css.head}>
-      <span className={css.onlyNarrow}>
-        <IconButton icon={ArrowLeft} label={t("All work", "Všechna práce")} onPress={() => go("work", "all")} />
-      </span>
-      <Face agent={agent} size={36} working={task.status === "running"} />
-      <div className={css.title}>
-        <h1 title={aboutOf(task)}>{aboutOf(task)}</h1>
-        <p>{[name, project?.name, formatAgo(task.finishedAt ?? task.createdAt)].filter(Boolean).join(" · ")}</p>
-      </div>
+    <PaneHead
+      back={{ label: t("All work", "Všechna práce"), onPress: () => go("work", "all") }}
+      leading={<Face agent={agent} size={36} working={task.status === "running"} />}
+      title={aboutOf(task)}
+      detail={[name, project?.name, formatAgo(task.finishedAt ?? task.createdAt)].filter(Boolean).join(" · ")}
+    >
       {state && task.status !== "running" && <Badge tone={state.tone}>{state.label}</Badge>}
       {!over && task.status !== "waiting-approval" && (
         <Button size="small" icon={Square} onPress={() => stopRun(task.id)}>
@@ -57,7 +55,7 @@ function Head({ task }: { task: Task }) {
           onPress={() => go("chat", task.conversationId)}
         />
       )}
-    </header>
+    </PaneHead>
   );
 }
 
