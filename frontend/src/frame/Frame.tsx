@@ -15,6 +15,9 @@ import { TopBar } from "./TopBar";
 import { usePlace } from "./place";
 import { firstView, views } from "./views";
 
+/** The other pages are fetched while the person looks at the first one, so that each opens at once. */
+const afterStart = 1500;
+
 export function Frame() {
   const { view: id, rest } = usePlace();
   const view = views.find((one) => one.id === id) ?? firstView;
@@ -23,6 +26,10 @@ export function Frame() {
     if (unsaved !== undefined) report(unsaved);
   }, [unsaved]);
   useEffect(() => listen("quarn:task-progress", ({ status, error }) => status === "queue-error" && report(error)), []);
+  useEffect(() => {
+    const timer = setTimeout(() => views.forEach(({ page }) => void page.fetch().catch(() => undefined)), afterStart);
+    return () => clearTimeout(timer);
+  }, []);
   // Whoever goes by keyboard goes on in the page, not at the first entry of the dock.
   useEffect(() => {
     if (document.activeElement === document.body) document.querySelector<HTMLElement>("main")?.focus();

@@ -9,8 +9,8 @@ import {
   SlidersHorizontal,
   UsersRound,
 } from "lucide-react";
-import { type ComponentType, lazy } from "react";
 import { useWaitingRuns } from "../bridge/waiting";
+import { later } from "../parts/later";
 import { t } from "../texts";
 import { wayBack } from "./place";
 
@@ -24,7 +24,7 @@ export interface View {
   id: string;
   name: () => string;
   icon: LucideIcon;
-  page: ComponentType<ViewProps>;
+  page: ReturnType<typeof later<ViewProps>>;
   /** Shown in advanced mode only. */
   advanced?: boolean;
   /** Needs nothing from the workspace, so it opens even when that does not. */
@@ -43,19 +43,19 @@ export const views: View[] = [
     id: "reception",
     name: () => t("Reception", "Recepce"),
     icon: ConciergeBell,
-    page: lazy(() => import("../views/reception")),
+    page: later(() => import("../views/reception")),
   },
   {
     id: "chat",
     name: () => t("Chats", "Chaty"),
     icon: MessagesSquare,
-    page: lazy(() => import("../views/chat")),
+    page: later(() => import("../views/chat")),
   },
   {
     id: "work",
     name: () => t("Work", "Práce"),
     icon: ListChecks,
-    page: lazy(() => import("../views/work")),
+    page: later(() => import("../views/work")),
     anew: true,
     useCount: () => useWaitingRuns().length,
   },
@@ -63,25 +63,25 @@ export const views: View[] = [
     id: "agents",
     name: () => t("Agents", "Agenti"),
     icon: UsersRound,
-    page: lazy(() => import("../views/agents")),
+    page: later(() => import("../views/agents")),
   },
   {
     id: "projects",
     name: () => t("Projects", "Projekty"),
     icon: FolderKanban,
-    page: lazy(() => import("../views/projects")),
+    page: later(() => import("../views/projects")),
   },
   {
     id: "accounts",
     name: () => t("Accounts", "Účty"),
     icon: Plug,
-    page: lazy(() => import("../views/accounts")),
+    page: later(() => import("../views/accounts")),
   },
   {
     id: "help",
     name: () => t("Help", "Nápověda"),
     icon: CircleQuestionMark,
-    page: lazy(() => import("../views/help")),
+    page: later(() => import("../views/help")),
     foot: true,
     alone: true,
   },
@@ -89,7 +89,7 @@ export const views: View[] = [
     id: "settings",
     name: () => t("Settings", "Nastavení"),
     icon: SlidersHorizontal,
-    page: lazy(() => import("../views/settings")),
+    page: later(() => import("../views/settings")),
     foot: true,
     alone: true,
   },

@@ -1,10 +1,10 @@
-import { Suspense, lazy } from "react";
+import { Suspense } from "react";
 import css from "./Markdown.module.css";
+import { later } from "./later";
 
-const load = () => import("./FormattedText");
-const Formatted = lazy(load);
+const Formatted = later(() => import("./FormattedText"));
 // Fetched once the first page stands, so that no answer is seen with the signs of its format.
-setTimeout(() => void load().catch(() => undefined), 500);
+setTimeout(() => void Formatted.fetch().catch(() => undefined), 500);
 
 export interface MarkdownProps {
   text: string;
