@@ -56,7 +56,7 @@ int main(int count, char** arguments) {
                                              .role = i % 2 ? "assistant" : "user",
                                              .text = std::string(400, static_cast<char>('a' + i % 26))});
         }
-        stage_conversation(*workspace.lock(), "job", conversation);
+        stage_conversation(workspace, "job", conversation);
     };
     workspace.lock()->run("INSERT INTO conversations VALUES('chat','a','openai',?1)",
                           store::Blob{store::seal_payload({{"id", "chat"}})});

@@ -1,6 +1,7 @@
 #include "store/imports.h"
 
 #include "base/failure.h"
+#include "store/import_steps.h"
 #include "store/messages.h"
 #include "store/records.h"
 
@@ -49,11 +50,15 @@ Json exported_message(const Json& message) {
 
 }  // namespace
 
-void stage_conversation(Connection& db, std::string_view job, const ImportedConversation& conversation) {
-    db.run(
+void stage_conversation(Workspace& workspace, std::string_view job,
+                        const ImportedConversation& conversation) {
+    const std::string payload = seal_payload(to_json(conversation));
+    ImportStep step{workspace};
+    (*step).run(
         "INSERT INTO staged(job_id,id,payload) VALUES(?1,?2,?3) "
         "ON CONFLICT(job_id,id) DO UPDATE SET payload=excluded.payload",
-        job, conversation.id, Blob{seal_payload(to_json(conversation))});
+        job, conversation.id, Blob{payload});
+    step.commit();
 }
 
 Json staged_samples(Connection& db, std::string_view job, std::uint32_t offset) {

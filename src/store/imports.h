@@ -39,15 +39,13 @@ struct ImportedConversation {
 };
 
 // Until the person confirms an import, its conversations wait beside the workspace. They do not outlive the
-// next start.
-void stage_conversation(Connection& db, std::string_view job, const ImportedConversation& conversation);
+// next start. What takes the whole workspace takes its lock too, a few milliseconds at a time.
+void stage_conversation(Workspace& workspace, std::string_view job, const ImportedConversation& conversation);
+void delete_staged(Workspace& workspace, std::string_view job);
 Json staged_samples(Connection& db, std::string_view job,
                     std::uint32_t offset);  // {samples, total}, 20 at most
 void map_staged(Connection& db, std::string_view job, std::string_view conversation,
                 std::string_view project);
-
-// These two can take long, and take the lock themselves, a few milliseconds at a time.
-void delete_staged(Workspace& workspace, std::string_view job);
 
 // Moves the staged conversations into the workspace, all or none, and merges them with what is there: nothing
 // that was saved is ever shortened. Gives the report. Their words are indexed afterwards, in the background.

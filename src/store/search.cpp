@@ -72,6 +72,7 @@ void add_entry(Connection& db, std::string_view kind, std::string_view id, std::
 
 std::string match_expression(std::string_view query) {
     constexpr std::size_t most_words = 15;
+    constexpr std::size_t most_letters = 200;  // where a whole text can be one word
     std::vector<std::string_view> words = base::words(query);
     words.resize(std::min(words.size(), most_words));
     const auto has_letters = [](std::string_view word) {
@@ -86,7 +87,7 @@ std::string match_expression(std::string_view query) {
         std::erase_if(words, [&](std::string_view word) { return !has_letters(word); });
     std::string expression;
     for (const std::string_view word : words) {
-        std::string phrase = with_gaps(word);
+        std::string phrase = with_gaps(base::first_characters(word, most_letters));
         std::erase_if(phrase, [](char c) { return c == '"' || c == '\0'; });
         if (!expression.empty()) expression += " AND ";
         expression += '"' + phrase + "\"*";

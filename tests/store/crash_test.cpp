@@ -115,7 +115,7 @@ TEST(Crash, LeavesAnImportWholeOrNotAtAll) {
                         i % 2 ? "shared-" + std::to_string(i) : name + "-" + std::to_string(i);
                     ImportedConversation conversation = imported(id, 10);
                     if (i % 2) conversation.messages.push_back(imported(name + "-" + id, 1).messages[0]);
-                    stage_conversation(*workspace.lock(), name, conversation);
+                    stage_conversation(workspace, name, conversation);
                 }
                 if (::write(begun[1], "x", 1) != 1) return;
                 commit_import(workspace, name, "", cancelled);

@@ -53,7 +53,7 @@ struct Imports : testing::Test {
     }
     Json commit(const std::vector<ImportedConversation>& conversations, std::string_view project = "") {
         for (const ImportedConversation& item : conversations)
-            stage_conversation(db, "job", item);
+            stage_conversation(*test.workspace, "job", item);
         return commit_import(*test.workspace, "job", project, cancelled);
     }
     void create_chat(const char* id) {
@@ -115,9 +115,9 @@ TEST_F(Imports, MergeWithoutLosingWhatIsThere) {
 }
 
 TEST_F(Imports, FileConversationsIntoProjects) {
-    stage_conversation(db, "job", conversation("own", {}));
+    stage_conversation(*test.workspace, "job", conversation("own", {}));
     map_staged(db, "job", "own", "house");
-    stage_conversation(db, "job", conversation("none", {}));
+    stage_conversation(*test.workspace, "job", conversation("none", {}));
     map_staged(db, "job", "none", "");
     commit({conversation("a", {})}, "garden");
     EXPECT_EQ(project_of("own"), "house");
@@ -162,7 +162,8 @@ TEST_F(Imports, ShowAllAtOnceWhileOthersWork) {
     constexpr int conversations = 300;
     for (int i = 0; i < conversations; ++i) {
         const std::string id = std::to_string(i);
-        stage_conversation(db, "job", conversation(id, {message(id + "a", "one"), message(id + "b", "two")}));
+        stage_conversation(*test.workspace, "job",
+                           conversation(id, {message(id + "a", "one"), message(id + "b", "two")}));
     }
     create_chat("chat");
     std::future<Json> import = std::async(
@@ -183,8 +184,8 @@ TEST_F(Imports, ShowAllAtOnceWhileOthersWork) {
 
 TEST_F(Imports, StayOutOfCopiesUntilTheyAreDone) {
     commit({conversation("old", {message("1", "Hello")})});
-    stage_conversation(db, "job", conversation("a", {message("2", "new")}));
-    stage_conversation(db, "job", conversation("old", {message("3", "more")}));
+    stage_conversation(*test.workspace, "job", conversation("a", {message("2", "new")}));
+    stage_conversation(*test.workspace, "job", conversation("old", {message("3", "more")}));
     prepare_import(*test.workspace, "job", [] {});
     const auto copy = test.folder.path / "copy.sqlite3";
     copy_workspace(test.file(), copy);
@@ -196,9 +197,9 @@ TEST_F(Imports, StayOutOfCopiesUntilTheyAreDone) {
 
 TEST_F(Imports, ShowTwentyStagedConversationsAtATime) {
     for (int i = 10; i < 35; ++i)
-        stage_conversation(db, "job", conversation(std::to_string(i), {}));
-    stage_conversation(db, "job", conversation("10", {message("m", "")}));
-    stage_conversation(db, "other", conversation("10", {}));
+        stage_conversation(*test.workspace, "job", conversation(std::to_string(i), {}));
+    stage_conversation(*test.workspace, "job", conversation("10", {message("m", "")}));
+    stage_conversation(*test.workspace, "other", conversation("10", {}));
     const Json first = staged_samples(db, "job", 0);
     EXPECT_EQ(first["total"], 25);
     EXPECT_EQ(first["samples"].size(), 20);
