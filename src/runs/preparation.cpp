@@ -281,4 +281,15 @@ void renew_messages(Connection& db, Json& task) {
     task["requestMessages"] = assemble_messages(*agent, task);
 }
 
+void renew_context(Connection& db, Json& task) {
+    const std::string_view conversation = base::text(task, "conversationId");
+    if (!base::flag(task, "includeContext") || !base::member(task, "branch").is_null() ||
+        !base::is_text(task, "contextConversationId", conversation))
+        return;
+    Json snapshot = context_snapshot(store::load_recent_messages(db, conversation), std::nullopt);
+    if (snapshot == base::member(task, "contextSnapshot")) return;
+    task["contextSnapshot"] = std::move(snapshot);
+    renew_messages(db, task);
+}
+
 }  // namespace runs

@@ -31,6 +31,9 @@ Json prepare(store::Connection& db, const std::filesystem::path& profile, const 
 // Puts `requestMessages` together again after the waiting task was changed. Does not store it.
 void renew_messages(store::Connection& db, Json& task);
 
+// Lets the task know what was said in its conversation while it waited. Does not store it.
+void renew_context(store::Connection& db, Json& task);
+
 // Lets the waiting task run with these plugins of the user's own agent program, and stores it.
 void choose_plugins(store::Connection& db, Json& task, const std::vector<std::string>& names);
 

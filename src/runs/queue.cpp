@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/redact.h"
 #include "runs/new_status.h"
+#include "runs/preparation.h"
 #include "store/records.h"
 
 namespace runs {
@@ -112,11 +113,23 @@ void block(Connection& db, Json task) {
     store::save_record(db, Table::tasks, task);
 }
 
+// What a person has approved is sent as they saw it. Other tasks get the answers that they waited for.
+void bring_up_to_date(Connection& db, Json& task) {
+    const Record approval = store::load_record(db, Table::approvals, base::text(task, "id"));
+    if (!approval || !base::is_text(*approval, "permission", "agent-setting")) return;
+    try {
+        renew_context(db, task);
+    } catch (const Failure&) {
+        // It can be answered with what it has.
+    }
+}
+
 Json mark_running(Connection& db, Json task) {
     task["status"] = "running";
     Json& logs = task["logs"];
     if (!logs.is_array()) throw Failure{"Invalid task log"};
     logs.push_back("Provider started");
+    bring_up_to_date(db, task);
     std::optional<store::Savepoint> savepoint;
     base::or_say("Cannot start queued task", [&] { savepoint.emplace(db, "queue_start"); });
     save_new_status(db, task);

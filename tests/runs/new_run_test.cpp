@@ -76,6 +76,22 @@ TEST_F(NewRuns, StartAtOnceWhereNobodyHasToBeAsked) {
     EXPECT_EQ(stored["requestMessages"].back()["content"], "Hello");
 }
 
+TEST_F(NewRuns, KnowTheAnswerThatTheyWaitedFor) {
+    const std::string first = create(message("Write a poem"))["id"];
+    NewRun run = message("Shorten it");
+    run.request.include_context = true;
+    const std::string second = create(run)["id"];
+    EXPECT_EQ(load(Table::tasks, second)["status"], "queued");
+    store::append_message(*test.lock(), chat, "assistant", "Roses are red", {});
+    test.active.stop(run_key(first), "done");
+    while (test.active.contains(run_key(first)))
+        std::this_thread::yield();
+    queue.start_next();
+    const Json task = load(Table::tasks, second);
+    EXPECT_EQ(task["status"], "running");
+    EXPECT_EQ(task["requestMessages"][1]["content"], "Roses are red");
+}
+
 TEST_F(NewRuns, TakeFilesAlong) {
     NewRun run = message("Look at this");
     base::write_file(test.folder.path / "notes.txt", "x");
