@@ -19,7 +19,11 @@ let next = 0;
 const close = (id: number) => toasts.set((all) => all.filter((toast) => toast.id !== id));
 
 function show(toast: Omit<Toast, "id">) {
-  toasts.set((all) => [...all.filter(({ text }) => text !== toast.text).slice(-2), { ...toast, id: ++next }]);
+  // The same words twice say nothing new, unless each has a way back of its own.
+  toasts.set((all) => [
+    ...all.filter(({ text, action }) => action || text !== toast.text).slice(-4),
+    { ...toast, id: ++next },
+  ]);
 }
 
 /** Says for a moment that something is done, with the way back if there is one. */
