@@ -17,6 +17,7 @@ import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { currentLanguage, t } from "../../texts";
+import { aboutOf } from "../work/runs";
 import css from "./reception.module.css";
 
 /** Any connected account answers, without an agent and without a choice. */
@@ -90,6 +91,45 @@ const examples = () => [
   ),
 ];
 
+const mostRecent = 3;
+
+/** What the person last talked about, one run for each chat. */
+function useRecent(): Task[] {
+  return useWorkspace(({ tasks }) => {
+    const recent = new Map<string, Task>();
+    for (const task of Object.values(tasks).reverse()) {
+      if (recent.size === mostRecent) break;
+      if (task.conversationId && isShown(task) && !task.continued && !recent.has(task.conversationId))
+        recent.set(task.conversationId, task);
+    }
+    return [...recent.values()];
+  });
+}
+
+/** Ways to begin: for a newcomer some examples, later the chats that are still warm. */
+function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: string) => void }) {
+  const recent = useRecent();
+  return (
+    <ul role="list" className={css.examples} data-hidden={hidden || undefined}>
+      {recent.length > 0
+        ? recent.map((task) => (
+            <li key={task.conversationId}>
+              <Button tone="quiet" icon={MessageCircle} onPress={() => go("chat", task.conversationId)}>
+                {aboutOf(task)}
+              </Button>
+            </li>
+          ))
+        : examples().map((example) => (
+            <li key={example}>
+              <Button tone="quiet" onPress={() => onExample(example)}>
+                {example}
+              </Button>
+            </li>
+          ))}
+    </ul>
+  );
+}
+
 function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const [text, write] = useDraft("reception");
   const composer = useRef<HTMLDivElement>(null);
@@ -128,15 +168,7 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
         />
         {problem !== undefined && <Problem problem={problem} />}
       </div>
-      <ul role="list" className={css.examples} data-hidden={text !== "" || undefined}>
-        {examples().map((example) => (
-          <li key={example}>
-            <Button tone="quiet" onPress={() => begin(example)}>
-              {example}
-            </Button>
-          </li>
-        ))}
-      </ul>
+      <Beginnings hidden={text !== ""} onExample={begin} />
     </section>
   );
 }
