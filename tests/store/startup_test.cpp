@@ -4,12 +4,30 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "first_workspace.h"
+#include "store/conversations.h"
+#include "store/messages.h"
 #include "store/records.h"
+#include "store/settings.h"
 #include "test_workspace.h"
 
 using namespace store;
 
 namespace {
+
+TEST(Startup, OpensWhatTheFirstVersionSaved) {
+    TestWorkspace test;
+    test.workspace.reset();
+    std::filesystem::remove(test.file());
+    Connection{test.file(), Connection::read_write}.script(first_workspace);
+    test.open_again();
+    auto db = test.lock();
+    EXPECT_EQ((*load_record(*db, Table::agents, "ada"))["name"], "Ada");
+    EXPECT_EQ((*load_record(*db, Table::tasks, "task"))["cost"], 0.25);
+    EXPECT_EQ(interface_language(*db), "cs");
+    EXPECT_EQ(load_conversation(*db, "chat")["header"]["agentId"], "ada");
+    EXPECT_EQ(load_messages(*db, "chat")["messages"][0]["text"], "Kolik je hodin?");
+}
 
 TEST(Startup, GivesANewWorkspaceItsFirstRecords) {
     TestWorkspace test;

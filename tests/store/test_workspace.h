@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "base/files.h"
 #include "store/workspace.h"
 
 // A folder of its own that goes with the test.
@@ -20,11 +21,19 @@ class TestFolder {
     std::filesystem::path path;
 };
 
-// A new workspace. The key that seals its records lies in a home of this process, never in the user's.
+// A home of this process with a key that is always the same.
+struct TestHome : TestFolder {
+    TestHome() {
+        base::make_private_folder(path / ".config" / "tavrel");
+        base::write_file(path / ".config" / "tavrel" / "seal.key", "the one key of everybody's tests");
+    }
+};
+
+// A new workspace. Its records are never sealed with the user's own key.
 class TestWorkspace {
   public:
     TestWorkspace() {
-        static const TestFolder home;
+        static const TestHome home;
         ::setenv("HOME", home.path.c_str(), 1);
         workspace = std::make_unique<store::Workspace>(file());
     }
