@@ -20,6 +20,9 @@ struct AgentEvent {
     Json limit;                          // the state of the account's usage limit, when it was told
     bool ends_turn = false;              // whatever was asked has its answer
     std::optional<std::string> failure;  // the turn failed; the sentence for the user
+    std::string session;                 // what the program calls the session that begins
+    std::string complaint;               // what went wrong, in its words; it may still go on
+    bool gives_up = false;               // it does not
 
     // Some programs also show how their words grow. Such an event says nothing that does not come again as a
     // whole: only the person's page wants it.

@@ -96,6 +96,27 @@ void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::
     }
 }
 
+// The last message with what came before it.
+std::string as_one_text(const Json& messages) {
+    if (messages.empty() || !base::is_text(messages.back(), "role", "user"))
+        return base::write_json(messages);
+    std::vector<std::string> context, earlier;
+    for (const Json& message : messages) {
+        const Json& content = base::member(message, "content");
+        std::string text = content.is_string() ? content.get<std::string>() : base::write_json(content);
+        if (&message == &messages.back()) {
+            earlier.push_back("The user's request now:\n" + text);
+        } else if (base::is_text(message, "role", "system")) {
+            context.push_back(std::move(text));
+        } else {
+            earlier.push_back(std::string{base::text(message, "role", "user")} + ": " + text);
+        }
+    }
+    if (earlier.size() > 1) earlier.front().insert(0, "Earlier in this chat (for reference):\n");
+    std::ranges::move(earlier, std::back_inserter(context));
+    return std::string{base::trim_start(base::join(context, "\n\n"))};
+}
+
 }  // namespace
 
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures) {
@@ -115,18 +136,18 @@ std::string message_line(std::string_view text, const std::vector<std::string>& 
 
 AgentInput prepare_input(AgentRun& agent, const std::string& additions) {
     const Json& task = agent.task();
-    const std::vector<std::string> pictures = pictures_of(task);
     AgentInput input;
+    input.pictures = pictures_of(task);
     input.may_follow =
         agent.program.takes_messages && !agent.is_summary && !base::member(task, "reviewOf").is_string();
-    input.is_stream = agent.program.takes_messages && (input.may_follow || !pictures.empty());
+    input.is_stream = agent.program.takes_messages && (input.may_follow || !input.pictures.empty());
 
     Json messages = base::array(task, "requestMessages");
     add_what_came_since(messages, task);
     agent.session.links_hash = base::sha256_hex(additions);
     add_context(input, messages, agent, additions);
-    input.text = base::write_json(messages);
-    if (input.is_stream) input.text = message_line(input.text, pictures);
+    input.text = agent.program.takes_text ? as_one_text(messages) : base::write_json(messages);
+    if (input.is_stream) input.text = message_line(input.text, input.pictures);
     return input;
 }
 

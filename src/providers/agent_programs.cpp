@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "platform/folders.h"
 #include "providers/claude.h"
+#include "providers/codex.h"
 
 namespace providers {
 
@@ -34,7 +35,7 @@ const std::vector<AgentProgram>& programs() {
          .names_sessions = true,
          .takes_messages = true,
          .prompt_file_option = "--exclude-dynamic-system-prompt-sections",
-         .arguments = claude_arguments,
+         .add_arguments = add_claude_arguments,
          .read_event = read_claude_event,
          .setup_note = claude_setup_note},
         {.method = "codex",
@@ -51,7 +52,13 @@ const std::vector<AgentProgram>& programs() {
          .tells_identity = false,
          .efforts = {"low", "medium", "high", "xhigh", "xhigh", "xhigh"},
          .session_folder = "sessions",
-         .session_files = store::SessionKind::codex},
+         .session_files = store::SessionKind::codex,
+         .takes_text = true,
+         .draws_pictures = true,
+         .add_arguments = add_codex_arguments,
+         .read_event = read_codex_event,
+         .count_turn = count_codex_turn,
+         .setup_note = codex_note},
     };
     return all;
 }

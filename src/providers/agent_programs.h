@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "platform/child.h"
 #include "store/session_files.h"
 
 namespace providers {
@@ -15,6 +16,7 @@ namespace providers {
 struct AgentEvent;
 struct AgentInput;
 struct AgentRun;
+struct Session;
 
 // Everything in which the official agent programs differ stands in one table; code asks it instead of
 // comparing an account's `method`.
@@ -40,10 +42,13 @@ struct AgentProgram {
 
     // How it is told what to do (agent_run.h), and what a line of its output means (agent_events.h).
     bool takes_messages = false;          // as lines of JSON, with pictures, and more of them while it works
+    bool takes_text = false;              // one text in place of a list of messages
     std::string_view prompt_file_option;  // lets it read what stays the same in its prompt from a file
-    std::vector<std::string> (*arguments)(const AgentRun& agent, const AgentInput& input) = nullptr;
+    bool draws_pictures = false;          // and keeps them in its home
+    void (*add_arguments)(platform::Program& start, const AgentRun& agent, const AgentInput& input) = nullptr;
     AgentEvent (*read_event)(const Json& event, const Json& plan) = nullptr;
-    std::string (*setup_note)(const AgentRun& agent) = nullptr;  // for a prompt without the user's own setup
+    void (*count_turn)(Json& event, Session& session) = nullptr;  // when it counts a session as a whole
+    std::string (*setup_note)(const AgentRun& agent) = nullptr;   // for a prompt without the user's own setup
 };
 
 const AgentProgram* find_agent_program(std::string_view method);

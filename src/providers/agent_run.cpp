@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "providers/agent_process.h"
 #include "providers/agent_stream.h"
+#include "providers/generated_images.h"
 #include "providers/prompt_additions.h"
 #include "providers/tool_servers.h"
 #include "store/restore_points/restore_points.h"
@@ -37,6 +38,9 @@ AgentRun settle(Run& run, const Json& account, std::filesystem::path file) {
 }
 
 fs::path reading_folder(const AgentRun& agent) {
+    if (reads_project(agent))
+        return canonical(base::text(agent.task(), "workingFolderCanonical"),
+                         "Linked project folder is unavailable");
     const fs::path folder = agent.profile_folder() / "readonly-runs";
     base::or_say("Cannot create task workspace", [&] { base::make_private_folder(folder); });
     return canonical(folder, "Linked project folder is unavailable");
@@ -94,7 +98,17 @@ void prepare_environment(platform::Program& program, const AgentRun& agent) {
         environment["GIT_CEILING_DIRECTORIES"] = agent.folder.parent_path().string();
 }
 
+void keep_pictures(const AgentRun& agent) {
+    Json pictures =
+        collect_generated_images(agent.profile_folder(), agent.account, agent.session.id, agent.run.id());
+    if (!pictures.empty()) agent.run.task()["generatedImages"] = std::move(pictures);
+}
+
 }  // namespace
+
+bool reads_project(const AgentRun& agent) {
+    return !agent.is_summary && base::is_text(agent.task(), "executionMode", "project-read");
+}
 
 Turn run_agent_program(Run& run, const Json& account) {
     platform::Program program = prepare_agent(run.profile().folder, account);
@@ -108,11 +122,13 @@ Turn run_agent_program(Run& run, const Json& account) {
     if (agent.session.resumes()) run.task()["resumedSession"] = true;
 
     const AgentInput input = prepare_input(agent, build_prompt_additions(agent));
-    std::ranges::copy(agent.program.arguments(agent, input), std::back_inserter(program.arguments));
     prepare_environment(program, agent);
+    agent.program.add_arguments(program, agent, input);
     if (run.is_stopped()) throw Failure{"Run cancelled"};
-    return follow_agent(
+    Turn turn = follow_agent(
         agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }), input);
+    if (agent.program.draws_pictures) keep_pictures(agent);
+    return turn;
 }
 
 }  // namespace providers

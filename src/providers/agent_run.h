@@ -37,6 +37,9 @@ struct AgentRun {
     const std::filesystem::path& profile_folder() const { return run.profile().folder; }
 };
 
+// Whether it only reads the project's folder, which the account must allow.
+bool reads_project(const AgentRun& agent);
+
 // The road of the official agent programs.
 Turn run_agent_program(Run& run, const Json& account);
 

@@ -95,6 +95,7 @@ Session choose_session(store::Workspace& workspace, const std::filesystem::path&
     if (session.resumes()) {
         session.id = base::text(session.resumed, "sessionId");
         session.sent_lines = base::member(session.resumed, "sentLines");
+        session.totals = base::member(session.resumed, "codexTotals");
     } else if (agent_program_of(account).names_sessions) {
         session.id = base::new_uuid();
     }
@@ -107,7 +108,7 @@ Json describe_session(const Session& session, std::int64_t context_tokens) {
             {"turns", base::member(session.resumed, "turns")},
             {"signature", session.signature},
             {"contextTokens", context_tokens},
-            {"codexTotals", nullptr},
+            {"codexTotals", session.totals},
             {"linksHash", session.links_hash},
             {"sentLines", session.sent_lines}};
 }

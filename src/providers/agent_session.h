@@ -20,6 +20,7 @@ struct Session {
     std::string signature;  // of everything that must stay the same for it to go on
     Json sent_lines;        // fingerprints of the context that it knows
     std::string links_hash;
+    Json totals;  // what the program has counted in it so far, where it counts a session as a whole
 
     bool resumes() const { return !resumed.is_null(); }
 };

@@ -110,6 +110,7 @@ class AgentStream {
 
     // Whether to stop reading although the program still runs.
     bool is_over() const {
+        if (gave_up_) return true;
         const auto now = Clock::now();
         const auto silence = now - last_sign_;
         if (answered_at_ && !answers_more_ && now - *answered_at_ > time_to_end) return true;
@@ -124,7 +125,7 @@ class AgentStream {
 
     void take(std::string_view line) {
         if (line.ends_with('\r')) line.remove_suffix(1);
-        const auto event = base::read_json(line);
+        auto event = base::read_json(line);
         if (!event) {
             if (!base::is_utf8(line)) throw Failure{"CLI stream failed"};
             return;  // programs also print warnings
@@ -133,6 +134,7 @@ class AgentStream {
         // interest.
         if (answered_at_ && follow_ups_.empty()) return;
         answers_more_ = answered_at_.has_value();
+        if (agent_.program.count_turn) agent_.program.count_turn(*event, agent_.session);
         AgentEvent read = agent_.program.read_event(*event, base::member(run_.task(), "plan"));
         if (read.is_glimpse) {
             grow(read);
@@ -153,6 +155,9 @@ class AgentStream {
 
     void apply(AgentEvent event) {
         Json& task = run_.task();
+        if (!event.session.empty()) agent_.session.id = event.session;
+        if (!event.complaint.empty()) complaint_ = base::redacted_summary(event.complaint);
+        gave_up_ = event.gives_up;
         if (!event.limit.is_null()) save_limit(event.limit);
         if (!event.text.empty()) remember(event.text);
         run_.add_activity(event.activity);
@@ -286,7 +291,8 @@ class AgentStream {
     }
 
     std::string describe_failure(std::optional<int> code) {
-        const std::string said = base::redacted_summary(errors_.wait());
+        std::string said = base::redacted_summary(errors_.wait());
+        if (!complaint_.empty()) said = complaint_ + (said.empty() ? "" : " | " + said);
         if (!answered_at_ && said.empty() && writer_->failure()) return writer_->failure();
         return "Official CLI exited with " + (code ? "code " + std::to_string(*code) : "no exit code") +
                " and " +
@@ -314,6 +320,8 @@ class AgentStream {
     bool is_half_written_ = false;  // and that has not come as a whole
     std::string unanswered_;        // what the agent has said since its last answer
     bool is_unsaved_ = false;
+    std::string complaint_;  // the program's latest
+    bool gave_up_ = false;
     const Clock::time_point started_ = Clock::now();
     Clock::time_point last_sign_ = started_;
     std::optional<Clock::time_point> answered_at_;

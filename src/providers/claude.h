@@ -9,7 +9,7 @@
 // What the table of agent programs (agent_programs.cpp) takes from Claude Code's own files.
 namespace providers {
 
-std::vector<std::string> claude_arguments(const AgentRun& agent, const AgentInput& input);
+void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
 AgentEvent read_claude_event(const Json& event, const Json& plan);
 
 // For runs without the user's own plugins, which would cost tokens in every step: what there is, and how to

@@ -206,8 +206,8 @@ class Arguments {
 
 }  // namespace
 
-std::vector<std::string> claude_arguments(const AgentRun& agent, const AgentInput& input) {
-    return Arguments{agent}.build(input);
+void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input) {
+    append(start.arguments, Arguments{agent}.build(input));
 }
 
 }  // namespace providers

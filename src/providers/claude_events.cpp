@@ -2,7 +2,7 @@
 
 #include "base/redact.h"
 #include "base/text.h"
-#include "base/time.h"
+#include "providers/activity.h"
 #include "providers/claude.h"
 #include "providers/steps.h"
 
@@ -10,12 +10,7 @@ namespace providers {
 
 namespace {
 
-constexpr std::size_t longest_remark = 600;
 constexpr int hopeless_attempt = 4;
-
-Json activity(std::string_view kind, std::string text) {
-    return {{"at", base::now_seconds()}, {"kind", kind}, {"text", std::move(text)}};
-}
 
 // How the use of a tool is shown: its kind, and the member of its input that tells most about it.
 struct Shown {
@@ -43,19 +38,16 @@ constexpr Shown shown_tools[] = {
 };
 
 Json show_tool(std::string_view name, const Json& input) {
-    const auto preview = [&](const char* member, std::size_t most) {
-        return base::shorten(base::collapse(base::text(input, member)), most);
-    };
     for (const Shown& shown : shown_tools) {
         if (shown.tool == name)
-            return activity(shown.kind, std::string{shown.prefix} + preview(shown.member, shown.most));
+            return activity(shown.kind, std::string{shown.prefix} + preview(input, shown.member, shown.most));
     }
     const std::size_t separator = name.rfind("__");
     const bool has_server = separator != std::string_view::npos;
     const std::string tool{has_server ? name.substr(separator + 2) : name};
     for (const char* const word : {"chrome", "browser", "playwright"}) {
         if (name.find(word) != std::string_view::npos)
-            return activity("browser", tool + " " + preview("url", 160));
+            return activity("browser", tool + " " + preview(input, "url", 160));
     }
     return activity("tool", has_server ? std::string{name.substr(0, separator)} + " · " + tool : tool);
 }
@@ -100,10 +92,7 @@ void read_message(AgentEvent& read, const Json& event, const Json& plan) {
     for (const Json& part : content) {
         const auto text = base::optional_text(part, "text");
         if (!base::is_text(part, "type", "text") || !text) continue;
-        const std::string_view remark = base::trim(*text);
-        if (!remark.empty())
-            read.activity.push_back(
-                activity("say", std::string{base::first_characters(remark, longest_remark)}));
+        if (auto said = remark(*text)) read.activity.push_back(std::move(*said));
         if (is_own(event)) read.text += (read.text.empty() ? "" : "\n\n") + *text;
     }
     for (const Json& part : content) {

@@ -64,6 +64,39 @@ std::optional<std::string> loadable_plugin(const std::string& id) {
     return marketplace == "openai-curated" ? name + "@openai-curated-remote" : id;
 }
 
+bool is_variable(std::string_view name) {
+    return is_plugin_name(name) && name.find('-') == name.npos && !(name[0] >= '0' && name[0] <= '9');
+}
+
+// Under names of their own the variables disturb neither Codex nor each other. A shell gives them back
+// theirs.
+Json hide_variables(const std::string& name, Json server, platform::Environment& environment) {
+    const Json variables = base::member(server, "env");
+    server.erase("env");
+    if (!variables.is_object() || variables.empty()) return server;
+    std::string script;
+    Json passed = base::array(server, "env_vars");
+    for (const auto& [variable, value] : variables.items()) {
+        if (!value.is_string() || !is_variable(variable)) continue;
+        const std::string hidden = fmt::format("TAVREL_{}_{}", base::replace_all(name, "-", "_"), variable);
+        environment[hidden] = value;
+        passed.push_back(hidden);
+        script += fmt::format("export {}=\"${}\"; ", variable, hidden);
+    }
+    Json arguments{"-c", script + "exec \"$@\"", "sh", base::text(server, "command")};
+    for (const Json& argument : base::array(server, "args"))
+        arguments.push_back(argument);
+    server.update({{"command", "/bin/sh"}, {"args", std::move(arguments)}, {"env_vars", std::move(passed)}});
+    return server;
+}
+
+void add_settings(std::vector<std::string>& overrides, const char* section, const std::string& name,
+                  const Json& table) {
+    for (const auto& [key, value] : table.items())
+        if (is_plugin_name(key))
+            overrides.push_back(fmt::format("{}.{}.{}={}", section, name, key, write_toml(value)));
+}
+
 template <class Use>
 void for_each_table(const Json& config, const char* section, Use&& use) {
     const Json& entries = base::member(config, section);
@@ -118,16 +151,31 @@ std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector
     return chosen;
 }
 
-std::vector<std::string> codex_overrides(const CodexSetup& setup) {
+std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& codex_home) {
+    std::vector<std::string> plugins;
+    for_each_table(read_config(codex_home), "plugins", [&](const std::string& id, const Json& table) {
+        const std::size_t at = id.find('@');
+        if (base::flag(table, "enabled") && at != id.npos && is_plugin_name(id.substr(0, at)) &&
+            is_plugin_name(id.substr(at + 1)))
+            plugins.push_back(id);
+    });
+    return plugins;
+}
+
+std::vector<std::string> codex_server(const std::string& name, const Json& server,
+                                      platform::Environment& environment) {
     std::vector<std::string> overrides;
-    const auto add = [&](const char* section, const std::map<std::string, Json>& entries) {
-        for (const auto& [name, table] : entries)
-            for (const auto& [key, value] : table.items())
-                if (is_plugin_name(key))
-                    overrides.push_back(fmt::format("{}.{}.{}={}", section, name, key, write_toml(value)));
-    };
-    add("marketplaces", setup.marketplaces);
-    add("mcp_servers", setup.servers);
+    if (is_plugin_name(name))
+        add_settings(overrides, "mcp_servers", name, hide_variables(name, server, environment));
+    return overrides;
+}
+
+std::vector<std::string> codex_overrides(const CodexSetup& setup, platform::Environment& environment) {
+    std::vector<std::string> overrides;
+    for (const auto& [name, table] : setup.marketplaces)
+        add_settings(overrides, "marketplaces", name, table);
+    for (const auto& [name, table] : setup.servers)
+        std::ranges::move(codex_server(name, table, environment), std::back_inserter(overrides));
     return overrides;
 }
 

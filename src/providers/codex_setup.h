@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "platform/child.h"
 
 namespace providers {
 
@@ -23,8 +24,14 @@ CodexSetup read_codex_setup(const std::filesystem::path& codex_home);  // never 
 // The part of the setup that these names ask for; nothing when they name none of it.
 std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector<std::string>& names);
 
-// The marketplaces and tool servers as arguments of "-c". They may hold secrets.
-std::vector<std::string> codex_overrides(const CodexSetup& setup);
+// All plugins that are switched on there, by their full names.
+std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& codex_home);
+
+// The marketplaces and tool servers, or one server, as arguments of "-c". Other users of the machine can read
+// those, and a server's variables may hold keys: they go through the environment that Codex is given.
+std::vector<std::string> codex_overrides(const CodexSetup& setup, platform::Environment& environment);
+std::vector<std::string> codex_server(const std::string& name, const Json& server,
+                                      platform::Environment& environment);
 
 bool is_plugin_name(std::string_view name);
 

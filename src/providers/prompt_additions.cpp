@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "providers/agent_process.h"
 #include "store/records.h"
 
 namespace providers {
@@ -59,6 +60,15 @@ std::string switched_on(const AgentRun& agent) {
            "sentence that you are switching them off again so the next messages cost fewer tokens.";
 }
 
+std::string drawn_pictures(const AgentRun& agent) {
+    if (!agent.program.draws_pictures || !agent.is_work || agent.access == "folder") return {};
+    const auto folder = agent_home(agent.profile_folder(), agent.account) / "generated_images";
+    return "\nA picture you make with your image generation tool is saved as a .png in " + folder.string() +
+           " (the newest file in its newest subfolder): copy it with cp to where the user wants it and "
+           "convert "
+           "or resize it there if needed. Never write a picture out as base64 text.";
+}
+
 std::string missing_setup(const AgentRun& agent) {
     const Json& task = agent.task();
     const bool could_have_it = !agent.is_summary && !base::flag(task, "quick") &&
@@ -82,7 +92,7 @@ std::string chat_formatting(const AgentRun& agent) {
 
 // Their order is the order in the prompt.
 constexpr std::string (*paragraphs[])(const AgentRun&) = {asked_by_agent, learned_skills, switched_on,
-                                                          missing_setup, chat_formatting};
+                                                          drawn_pictures, missing_setup,  chat_formatting};
 
 }  // namespace
 

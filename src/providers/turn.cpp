@@ -22,12 +22,8 @@ constexpr Road roads[] = {
     {"ollama", chat_with_ollama},
     {"api", chat_with_service},
     {"claude-code", run_agent_program},
+    {"codex", run_agent_program},
 };
-
-const Road* find_road(std::string_view method) {
-    const Road* const found = std::ranges::find(roads, method, &Road::method);
-    return found == std::end(roads) ? nullptr : found;
-}
 
 Json load_account(const Run& run) {
     const auto db = run.profile().workspace.lock();
@@ -38,14 +34,10 @@ Json load_account(const Run& run) {
 
 }  // namespace
 
-bool can_answer(std::string_view method) {
-    return find_road(method) != nullptr;
-}
-
 Turn run_turn(Run& run) {
     const Json account = load_account(run);
-    const Road* const road = find_road(base::text(account, "method"));
-    if (!road) {
+    const Road* const road = std::ranges::find(roads, base::text(account, "method"), &Road::method);
+    if (road == std::end(roads)) {
         throw Failure{
             "Zozeva chat requires a supported, approved OVRELA bridge; status alone is not a "
             "connection"};

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string_view>
-
 #include "providers/run.h"
 
 namespace providers {
@@ -10,8 +8,6 @@ struct Turn {
     std::string answer;
     Json usage;
 };
-
-bool can_answer(std::string_view method);  // whether accounts of that kind take part in chats
 
 // Carries out one approved request with its account: a chat with a service or a whole run of an agent
 // program. What comes before the end is in the run's answer, activity and record. Fails with the sentence for

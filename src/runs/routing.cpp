@@ -5,7 +5,6 @@
 
 #include "base/failure.h"
 #include "base/text.h"
-#include "providers/turn.h"
 #include "store/records.h"
 
 namespace runs {
@@ -100,10 +99,9 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
         if (account == accounts.end() || !base::is_text(**account, "status", "connected") ||
             !has_text(**account, "capabilities", "chat"))
             continue;
-        const std::string_view method = base::text(**account, "method");
-        if (!providers::can_answer(method)) continue;
         std::string chosen{model.empty() ? std::string_view{candidate.model} : model};
         if (chosen.empty()) chosen = default_model(**account);
+        const std::string_view method = base::text(**account, "method");
         if (!model_fits_method(method, chosen)) continue;
         if (method == "ollama" && !has_text(**account, "models", chosen)) continue;
         return {*account, chosen, candidate.reason};

@@ -42,21 +42,20 @@ struct Routing : testing::Test {
 
 TEST_F(Routing, TakesTheFirstAccountThatFits) {
     EXPECT_EQ(route("planning"), no_route);
-    add("off", "api", {"gpt-5"}, "not-configured");
-    add("unheard", "codex", {"gpt-5"});  // signs in, but takes no part in chats yet
+    add("off", "codex", {"gpt-5"}, "not-configured");
+    add("codex", "codex", {"gpt-5", "gpt-4"});
     add("claude", "claude-code", Json::array());
-    add("service", "api", {"gpt-5", "gpt-4"});
     add("empty", "ollama", Json::array());
     add("local", "ollama", {"llama"});
-    EXPECT_EQ(route("planning"), "claude ");
-    EXPECT_EQ(route("planning", "auto", "gpt-4"), "service gpt-4");
+    EXPECT_EQ(route("planning"), "codex gpt-5");
+    EXPECT_EQ(route("planning", "auto", "sonnet"), "claude sonnet");
 
     prefer("economy", Json::object());
     EXPECT_EQ(route("planning"), "local llama");
     prefer("quality", Json::object());
     EXPECT_EQ(route("planning"), no_route);
-    prefer("quality", {{"review", "off:gpt-5"}, {"fallback", "service:"}, {"writing", "claude:opus"}});
-    EXPECT_EQ(route("review"), "service gpt-5");
+    prefer("quality", {{"review", "off:gpt-5"}, {"fallback", "codex:"}, {"writing", "claude:opus"}});
+    EXPECT_EQ(route("review"), "codex gpt-5");
     EXPECT_EQ(route("writing"), "claude opus");
     EXPECT_EQ(route("writing", "auto", "haiku"), "claude haiku");
 }

@@ -50,11 +50,7 @@ export const programs: Program[] = [
     method: "codex",
     provider: "openai",
     name: "ChatGPT",
-    detail: () =>
-      t(
-        "With your ChatGPT subscription, through Codex; it can't answer in chats yet",
-        "S vaším předplatným ChatGPT, přes Codex; v chatech zatím odpovídat neumí",
-      ),
+    detail: () => t("With your ChatGPT subscription, through Codex", "S vaším předplatným ChatGPT, přes Codex"),
     page: "https://developers.openai.com/codex/cli",
   },
   {

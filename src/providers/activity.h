@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+// What the person sees of an agent's work, whichever program does it: a task's `activity`.
+namespace providers {
+
+Json activity(std::string_view kind, std::string text);
+
+// Something that it says; nothing for an empty text.
+std::optional<Json> remark(std::string_view text);
+
+// One member of a tool's input on one line.
+std::string preview(const Json& input, const char* member, std::size_t most);
+
+}  // namespace providers

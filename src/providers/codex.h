@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+
+#include "providers/agent_events.h"
+#include "providers/agent_input.h"
+
+// What the table of agent programs (agent_programs.cpp) takes from Codex's own files.
+namespace providers {
+
+void add_codex_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
+AgentEvent read_codex_event(const Json& event, const Json& plan);
+
+// The user's own plugins and tool servers, as the run asks for them. An account with a home of its own gets
+// them there; in the user's own home they are already.
+void add_personal_setup(platform::Program& start, const AgentRun& agent);
+
+// Codex tells at the end of a turn what the whole session has used. Leaves this turn's part in the event.
+void count_codex_turn(Json& event, Session& session);
+
+// For runs without the user's own plugins and connectors, which would cost tokens in every step.
+std::string codex_note(const AgentRun& agent);
+
+}  // namespace providers
