@@ -63,10 +63,14 @@ env = { CODEX_HOME = "/x" }
                                             .parent_path();
     const providers::CodexSetup setup = providers::read_codex_setup(codex);
     EXPECT_THAT(setup.plugins, ElementsAre("Notes@own", "sheets@openai-curated-remote"));
-    EXPECT_THAT(providers::codex_overrides(setup),
+    platform::Environment environment;
+    const std::string start = R"(["-c","export TOKEN=\"$TAVREL_files_TOKEN\"; exec \"$@\"","sh",)";
+    EXPECT_THAT(providers::codex_overrides(setup, environment),
                 ElementsAre(R"(marketplaces.own.source="https://example.com/\"x\"")",
-                            R"(mcp_servers.files.args=["-v","2"])", R"(mcp_servers.files.command="files")",
-                            R"(mcp_servers.files.env={"TOKEN"="t"})"));
+                            "mcp_servers.files.args=" + start + R"("files","-v","2"])",
+                            R"(mcp_servers.files.command="/bin/sh")",
+                            R"(mcp_servers.files.env_vars=["TAVREL_files_TOKEN"])"));
+    EXPECT_EQ(environment, (platform::Environment{{"TAVREL_files_TOKEN", "t"}}));
 
     const auto chosen = providers::choose_from(setup, {" notes "});
     ASSERT_TRUE(chosen);

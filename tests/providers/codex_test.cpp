@@ -1,0 +1,137 @@
+#include "providers/codex.h"
+
+#include <gmock/gmock.h>
+
+#include "providers/agent_session.h"
+#include "providers/turn.h"
+#include "runs/test_profile.h"
+#include "standins/agent.h"
+#include "store/conversations.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+
+using namespace testing;
+
+namespace {
+
+constexpr const char* session = "01a2cc32-ae50-7e40-a5ba-1c2bb81d7aa3";
+
+// An account with a Codex that plays what the real one said.
+class CodexRuns : public Test {
+  protected:
+    CodexRuns() {
+        const auto db = test.lock();
+        store::save_record(*db, store::Table::accounts,
+                           {{"id", "codex"},
+                            {"method", "codex"},
+                            {"profile", "own"},
+                            {"executable", codex.program().string()},
+                            {"modelEfforts", {{"gpt", {"low", "high"}}}}});
+        task["conversationId"] = store::create_conversation(*db, "codex", "", "");
+    }
+    providers::Turn take_turn(const Json& changes = Json::object()) {
+        Json now = task;
+        now.update(changes);
+        now["id"] = "task-" + std::to_string(++turns);
+        providers::Run run{test.profile, now, test.active.begin("run:" + std::string{now["id"]})};
+        const providers::Turn turn = providers::run_turn(run);
+        done = run.task();
+        return turn;
+    }
+    std::vector<std::string> arguments() const {
+        for (const Json& call : codex.calls() | std::views::reverse)
+            if (call.contains("arguments")) return call["arguments"];
+        return {};
+    }
+    Json work(const char* access) const {
+        return {{"executionMode", "work"},
+                {"access", access},
+                {"workingFolderCanonical", folder.path.string()},
+                {"model", "gpt"},
+                {"effort", "xhigh"}};
+    }
+
+    TestProfile test;
+    const TestFolder folder;
+    AgentStandIn codex{test.folder.path / "bin", "codex"};
+    const std::filesystem::path transcripts = platform::own_program().parent_path() / "standins" / "codex";
+    Json task{{"accountId", "codex"},
+              {"status", "running"},
+              {"logs", Json::array()},
+              {"requestMessages",
+               {{{"role", "system"}, {"content", "You are Ada"}},
+                {{"role", "assistant"}, {"content", "Good morning"}},
+                {{"role", "user"}, {"content", "Say hello"}}}}};
+    Json done;
+    int turns = 0;
+};
+
+TEST_F(CodexRuns, ReachTheirAnswerAndCanGoOn) {
+    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
+    const providers::Turn turn = take_turn();
+    EXPECT_EQ(turn.answer, "Hello from the stand-in service. The third number is 3. ");
+    EXPECT_EQ(turn.usage["totalTokens"], 114);
+    EXPECT_THAT(done["activity"][0]["text"], "/bin/bash -lc 'echo made > made.txt'");
+    EXPECT_EQ(done["cliSession"]["sessionId"], session);
+    EXPECT_EQ(done["cliSession"]["codexTotals"]["input_tokens"], 100);
+    EXPECT_THAT(arguments(),
+                AllOf(Contains("read-only"), Contains("shell_tool"), Not(Contains("--ephemeral"))));
+
+    std::string input;
+    for (const Json& call : codex.calls())
+        if (call.contains("input")) input += call["input"].get<std::string>() + "\n";
+    EXPECT_THAT(input, StartsWith("You are Ada"));
+    EXPECT_THAT(input, EndsWith("\n\nEarlier in this chat (for reference):\nassistant: Good morning\n\n"
+                                "The user's request now:\nSay hello\n"));
+}
+
+TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
+    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
+    take_turn(work("folder"));
+    EXPECT_THAT(arguments(), IsSupersetOf({"workspace-write", R"(approval_policy="never")", "shell_tool",
+                                           R"(model_reasoning_effort="high")"}));
+    take_turn(work("ask"));
+    EXPECT_THAT(arguments(),
+                AllOf(Contains(R"(approvals_reviewer="auto_review")"), Not(Contains("shell_tool"))));
+    take_turn(work("full"));
+    EXPECT_THAT(arguments(), Contains("--dangerously-bypass-approvals-and-sandbox"));
+}
+
+TEST_F(CodexRuns, SayWhyTheyFailed) {
+    codex.play("read all\nplay " + (transcripts / "refused-401.jsonl").string());
+    EXPECT_EQ(
+        failure_of([&] { take_turn(); }),
+        "Official CLI exited with no exit code and did not confirm completion. CLI said: unexpected status "
+        "401 Unauthorized: refused as asked, url: http://127.0.0.1:8099/v1/responses");
+}
+
+TEST(CodexEvents, TellThePlanAndTheFiles) {
+    const auto read = [](const Json& item) {
+        return providers::read_codex_event({{"type", "item.completed"}, {"item", item}}, nullptr);
+    };
+    const auto step = [](const char* text, bool completed) {
+        return Json{{"text", text}, {"completed", completed}};
+    };
+    const Json plan = read({{"type", "todo_list"},
+                            {"items", {step("Dig", true), step("Plant", false), step("Water", false)}}})
+                          .plan.value();
+    EXPECT_EQ(plan[0]["status"], "completed");
+    EXPECT_EQ(plan[1]["status"], "in_progress");
+    EXPECT_EQ(plan[2]["status"], "pending");
+
+    const Json changes(25, {{"path", "a.txt"}, {"kind", "add"}});
+    const auto changed = read({{"type", "file_change"}, {"changes", changes}}).activity;
+    ASSERT_EQ(changed.size(), 20u);
+    EXPECT_EQ(changed[0]["text"], "add a.txt");
+}
+
+TEST(CodexEvents, CountOnlyTheTurnOfASession) {
+    providers::Session session;
+    session.totals = {{"input_tokens", 5000}, {"output_tokens", 90}};
+    Json event{{"type", "turn.completed"}, {"usage", {{"input_tokens", 7000}, {"output_tokens", 10}}}};
+    providers::count_codex_turn(event, session);
+    EXPECT_EQ(event["usage"], (Json{{"input_tokens", 2000}, {"output_tokens", 0}}));
+    EXPECT_EQ(session.totals, (Json{{"input_tokens", 7000}, {"output_tokens", 10}}));
+}
+
+}  // namespace
