@@ -86,8 +86,10 @@ TEST(Search, IndexIsFilledAfterAStartBesideOtherWork) {
         save_record(*db, Table::memory, {{"id", "2"}, {"text", "umbrella"}});
         save_record(*db, Table::accounts, {{"id", "account"}, {"provider", "openai"}});
         chat = create_conversation(*db, "account", "", "");
+        Savepoint savepoint{*db, "messages"};
         for (int i = 0; i < 2500; ++i)
             append_message(*db, chat, "user", "message " + std::to_string(i), {});
+        savepoint.release();
     }
     test.open_again();
     EXPECT_EQ(index_state(*test.lock()), IndexState::building);

@@ -74,13 +74,15 @@ TEST_F(History, FindsTheBestConversationsFirst) {
     add("both", {{monday, "beta, Alpha"}});
     add("late", {{monday + day, "alphabet"}});
     add("new", {{monday, "alpha"}});
-    add("accents", {{monday, "PŘÍLIŠ žluťoučký"}});
+    add("accents", {{monday, "PŘÍLIŠ žluťoučký, 今天天气很好"}});
     add("none", {{monday, "gamma"}, {monday, 7}});
     const std::pair<const char*, const char*> cases[] = {
         {"alpha", "often late new both old"},
         {"What of ALPHA and beta?", "both often late new old"},
         {"alpha_beta", "both often late new old"},
         {"příliš", "accents"},
+        {"天气", "accents"},
+        {"世界", ""},
         {"nothing", ""},
         {"an of", "often none late accents new both old"},
     };

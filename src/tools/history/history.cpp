@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "store/conversations.h"
+#include "store/messages.h"
 #include "store/payloads.h"
 #include "tools/server.h"
 
@@ -15,11 +16,6 @@ namespace {
 
 constexpr std::size_t page = 40;
 constexpr std::size_t longest_text = 4'000;  // characters of one message
-
-std::size_t count_messages(store::Connection& db, std::string_view conversation) {
-    store::Rows rows = db.query("SELECT count(*) FROM messages WHERE conversation_id=?1", conversation);
-    return rows.next() ? static_cast<std::size_t>(rows.integer(0)) : 0;
-}
 
 Json shown_message(const Json& message) {
     return {{"date", utc_day(in_seconds(base::json_seconds(base::member(message, "timestamp"))))},
@@ -104,7 +100,7 @@ std::string read_conversation(store::Connection& db, const Scope& scope, const J
     if (!found) throw Failure{"That conversation is not in the history you can see."};
 
     const Json& offset = base::member(arguments, "offset");
-    const std::size_t total = count_messages(db, conversation);
+    const std::size_t total = store::count_messages(db, conversation);
     const std::size_t begin =
         std::min<std::size_t>(offset.is_number_unsigned() ? offset.get<std::size_t>() : 0, total);
     Json messages = Json::array();

@@ -23,13 +23,14 @@ struct Question {
     std::size_t most = 10;
 };
 
-// Letters and digits in a row, if there are three or more.
+// Letters and digits in a row, if there are three or more. Where each takes three bytes, as in Chinese or
+// Korean, two are a whole word.
 std::vector<std::string> words_of(std::string_view text) {
     std::vector<std::string> words;
     const char* start = text.data();
     const auto end_word = [&](const char* end) {
         const std::string_view word{start, static_cast<std::size_t>(end - start)};
-        if (base::count_characters(word) > 2) words.emplace_back(word);
+        if (base::count_characters(word) > 2 || word.size() >= 6) words.emplace_back(word);
     };
     while (!text.empty()) {
         const char* const at = text.data();
