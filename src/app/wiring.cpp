@@ -46,9 +46,9 @@ Services::Services(Session& session)
           health::remove_abandoned_files(folder, now);
           health::remove_old_repair_files(folder, now);
       }),
-      change_list([this] {
+      change_list([this](const std::stop_token& stop) {
           try {
-              runs::note_interrupted_changes(profile);
+              runs::note_interrupted_changes(profile, stop);
           } catch (const Failure&) {
               // The next start tries again.
           }

@@ -5,7 +5,6 @@
 #include "base/time.h"
 #include "providers/check_command.h"
 #include "store/records.h"
-#include "store/restore_points/restore_points.h"
 #include "store/restore_points/work_copies.h"
 
 namespace runs {
@@ -18,14 +17,6 @@ using restore_points::Changes;
 bool has_restore_point(const Json& task) {
     return base::member(task, "checkpoint").is_string() &&
            base::member(task, "workingFolderCanonical").is_string();
-}
-
-Changes list_changes(const fs::path& profile, const Json& task) {
-    const std::string checkpoint{base::text(task, "checkpoint")};
-    const fs::path folder = base::text(task, "workingFolderCanonical");
-    if (const auto copy = base::optional_text(task, "sandbox"))
-        return restore_points::list_work_copy_changes(profile, folder, checkpoint, *copy);
-    return restore_points::list_restore_point_changes(profile, folder, checkpoint);
 }
 
 // What the task's record says of them.
@@ -63,6 +54,14 @@ Json check(const providers::Run& run, const std::string& command) {
 
 }  // namespace
 
+Changes list_changes(const fs::path& profile, const Json& task, std::stop_token stop) {
+    const std::string checkpoint{base::text(task, "checkpoint")};
+    const fs::path folder = base::text(task, "workingFolderCanonical");
+    if (const auto copy = base::optional_text(task, "sandbox"))
+        return restore_points::list_work_copy_changes(profile, folder, checkpoint, *copy, std::move(stop));
+    return restore_points::list_restore_point_changes(profile, folder, checkpoint, std::move(stop));
+}
+
 void note_changes(providers::Run& run, bool has_answer) {
     Json& task = run.task();
     task.erase("changesUnknown");
@@ -84,7 +83,7 @@ void note_changes(providers::Run& run, bool has_answer) {
     }
 }
 
-void note_interrupted_changes(store::Profile& profile) {
+void note_interrupted_changes(store::Profile& profile, const std::stop_token& stop) {
     const auto load = [&] {
         const auto db = profile.workspace.lock();
         return store::find_records(*db, store::Table::tasks, {.statuses = {"interrupted"}});
@@ -93,8 +92,9 @@ void note_interrupted_changes(store::Profile& profile) {
         if (!base::flag(*task, "changesUnknown")) continue;
         Json told;
         try {
-            told = describe(list_changes(profile.folder, *task), *task);
+            told = describe(list_changes(profile.folder, *task, stop), *task);
         } catch (const std::exception& failure) {
+            if (stop.stop_requested()) return;
             told = {{"changesError", failure.what()}};
         }
         {

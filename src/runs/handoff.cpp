@@ -4,7 +4,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "store/restore_points/work_copies.h"
+#include "runs/changes.h"
 
 namespace runs {
 
@@ -67,13 +67,10 @@ std::string describe(const Json& task, const std::vector<Change>& changed) {
 }  // namespace
 
 std::vector<Change> changed_files(const std::filesystem::path& profile, const Json& task) {
-    const std::string point{base::text(task, "checkpoint")};
-    const std::filesystem::path folder{base::text(task, "workingFolderCanonical")};
-    if (point.empty() || folder.empty()) return {};
+    if (base::text(task, "checkpoint").empty() || base::text(task, "workingFolderCanonical").empty())
+        return {};
     try {
-        if (const auto copy = base::optional_text(task, "sandbox"))
-            return restore_points::list_work_copy_changes(profile, folder, point, *copy).files;
-        return restore_points::list_restore_point_changes(profile, folder, point).files;
+        return list_changes(profile, task).files;
     } catch (const std::exception&) {
         return {};
     }

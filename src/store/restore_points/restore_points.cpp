@@ -139,9 +139,10 @@ Json summarize_restore_point_coverage(const fs::path& profile, const fs::path& f
     return summarize(read_coverage(restore_point_store_path(profile, fs::weakly_canonical(folder)), id));
 }
 
-Changes list_restore_point_changes(const fs::path& profile, const fs::path& folder, const std::string& id) {
+Changes list_restore_point_changes(const fs::path& profile, const fs::path& folder, const std::string& id,
+                                   std::stop_token stop) {
     check_restore_point_id(id);
-    const Store store{profile, folder};
+    const Store store{profile, folder, std::move(stop)};
     verify(store, id);
     const auto left_out = left_out_paths(read_coverage(store.place(), id));
     auto now = stage(store, store.own_tree());

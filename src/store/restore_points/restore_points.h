@@ -10,7 +10,7 @@
 
 // Before an agent works in a folder, the folder gets a restore point: its content, kept in a private git
 // store under the profile folder. From it the run's changes are listed, and any of it is put back byte for
-// byte. Every call blocks until git is done; calls for one folder take turns.
+// byte. Every call blocks until git is done, or fails at a stop; calls for one folder take turns.
 namespace restore_points {
 
 struct Change {
@@ -26,7 +26,7 @@ struct Changes {
     std::vector<std::string> left_out;
 };
 
-// Returns the id of the restore point. A stop makes it fail.
+// Returns the id of the restore point.
 std::string create_restore_point(const std::filesystem::path& profile, const std::filesystem::path& folder,
                                  const std::string& message, std::stop_token stop = {});
 
@@ -39,7 +39,7 @@ Json summarize_restore_point_coverage(const std::filesystem::path& profile,
                                       const std::filesystem::path& folder, const std::string& id);
 
 Changes list_restore_point_changes(const std::filesystem::path& profile, const std::filesystem::path& folder,
-                                   const std::string& id);
+                                   const std::string& id, std::stop_token stop = {});
 
 struct Restored {
     std::size_t files = 0;

@@ -191,9 +191,9 @@ void create_run_work_copy(const fs::path& profile, const fs::path& folder, const
 }
 
 Changes list_work_copy_changes(const fs::path& profile, const fs::path& folder, const std::string& id,
-                               const fs::path& copy) {
+                               const fs::path& copy, std::stop_token stop) {
     check_restore_point_id(id);
-    const Store store{profile, folder};
+    const Store store{profile, folder, std::move(stop)};
     const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
     const auto staged = stage_copy(store, tree, id);
     auto changes = describe(store, tree, id, staged.changes, staged.is_complete);

@@ -15,7 +15,8 @@ void create_run_work_copy(const std::filesystem::path& profile, const std::files
                           const std::string& id, const std::filesystem::path& copy);
 
 Changes list_work_copy_changes(const std::filesystem::path& profile, const std::filesystem::path& folder,
-                               const std::string& id, const std::filesystem::path& copy);
+                               const std::string& id, const std::filesystem::path& copy,
+                               std::stop_token stop = {});
 
 // Changes nothing unless all of it can be applied; trying again after an interruption goes on where it
 // stopped. The safety point is the folder as it was before; `keep` gets it before any file changes.
