@@ -136,7 +136,7 @@ export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3
           rows={rows}
           className={css.area}
           data-bare={bare || undefined}
-          style={{ maxHeight: `calc(${maxRows} * 1lh + 20px)` }}
+          style={{ maxHeight: `min(${maxRows} * 1lh + 20px, 40vh)` }}
           onChange={(event) => onChange(event.target.value)}
         />
       )}
