@@ -1,5 +1,5 @@
 import { ArrowUp, Square } from "lucide-react";
-import type { ClipboardEventHandler, ReactNode } from "react";
+import { type ClipboardEventHandler, type ReactNode, useEffect, useRef } from "react";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Composer.module.css";
@@ -37,8 +37,13 @@ export function Composer({
 }: Props) {
   const empty = !text.trim();
   const send = () => (empty || sending ? undefined : onSend());
+  const frame = useRef<HTMLDivElement>(null);
+  // A text of several lines makes the field grow, and its buttons would leave the window.
+  useEffect(() => {
+    if (text.includes("\n")) frame.current?.scrollIntoView({ block: "nearest" });
+  }, [text]);
   return (
-    <div className={css.composer} data-wide={children ? true : undefined}>
+    <div ref={frame} className={css.composer} data-wide={children ? true : undefined}>
       {above && <div className={css.above}>{above}</div>}
       <TextArea
         quiet
