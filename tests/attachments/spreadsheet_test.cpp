@@ -129,6 +129,11 @@ TEST_F(Spreadsheet, RefusesWhatWouldFillTheMemory) {
                           "</table:table-row></table:table>"),
               cannot_open);
 
+    std::string deep = "<table:table/>";
+    for (int i = 0; i < 2000; ++i)
+        deep = "<a>" + deep + "</a>";
+    EXPECT_EQ(read_tables(deep), cannot_open);
+
     write_zip(folder.path / "bomb.ods", {{"content.xml", "<a/>"}});
     claim_size(folder.path / "bomb.ods", (1 << 30) + 1);
     EXPECT_EQ(refusal("bomb.ods"), cannot_open);

@@ -63,6 +63,21 @@ TEST_F(Store, KeepsWhatHasTheSameName) {
     EXPECT_EQ(stored(), Paths{"notes.txt"});
 }
 
+TEST_F(Store, NumbersTheLongestNames) {
+    const std::string name = std::string(251, 'n') + ".txt";
+    store({given(name), given(name)});
+    EXPECT_EQ(stored(), (Paths{std::string(247, 'n') + " (2).txt", name}));
+}
+
+// Reading them would make SQLite forget its locks.
+TEST_F(Store, LeavesOpenDatabasesAlone) {
+    const fs::path database = given("../profile/workspace.sqlite3");
+    given("../profile/window.log");
+    EXPECT_EQ(failure_of([&] { store({database}); }), "Cannot read an attached file");
+    store({profile});
+    EXPECT_EQ(stored(), (Paths{"profile/", "profile/window.log"}));
+}
+
 TEST_F(Store, KeepsFilesOfOneNameThatComeAtOnce) {
     const fs::path file = given("photo.png");
     {

@@ -29,9 +29,12 @@ bool is_there(const fs::path& path) {
 
 fs::path free_from(const fs::path& folder, const fs::path& name, int number) {
     if (number == 1 && !is_there(folder / name)) return folder / name;
+    constexpr std::size_t most_name_bytes = 255;
     const std::string stem = name.stem().empty() ? "file" : name.stem().string();
     for (number = std::max(number, 2);; ++number) {
-        const fs::path path = folder / fmt::format("{} ({}){}", stem, number, name.extension().string());
+        const std::string end = fmt::format(" ({}){}", number, name.extension().string());
+        const std::size_t left = most_name_bytes - std::min(end.size(), most_name_bytes);
+        const fs::path path = folder / std::string{base::first_bytes(stem, left)}.append(end);
         if (!is_there(path)) return path;
     }
 }
@@ -76,11 +79,25 @@ class Batch {
     int count_ = 0;
 };
 
-void copy_folder(const fs::path& source, const fs::path& target) {
+// SQLite loses its locks on an open database when this process opens and closes the file a second time.
+class OpenDatabases {
+  public:
+    explicit OpenDatabases(const fs::path& profile) : folder_(fs::canonical(profile)) {}
+    bool contain(const fs::path& file) const {
+        return file.parent_path() == folder_ &&
+               file.filename().native().find(".sqlite3") != std::string::npos;
+    }
+
+  private:
+    fs::path folder_;
+};
+
+void copy_folder(const fs::path& source, const fs::path& target, const OpenDatabases& databases) {
     const FolderScan scan = scan_folder(source);
     base::or_say(fmt::format("Cannot copy {}", source.filename().string()).c_str(), [&] {
         base::make_private_folder(target);
         for (const fs::path& file : scan.files) {
+            if (databases.contain(source / file)) continue;
             fs::path folder = target;
             for (const fs::path& step : file.parent_path())
                 folder /= clean_name(step.native());
@@ -92,7 +109,7 @@ void copy_folder(const fs::path& source, const fs::path& target) {
 }
 
 // Copies or unpacks one item into the empty folder `place`.
-StoredAttachment stage(const fs::path& source, const fs::path& place) {
+StoredAttachment stage(const fs::path& source, const fs::path& place, const OpenDatabases& databases) {
     const fs::path path =
         base::or_say("An attached file no longer exists", [&] { return fs::canonical(source); });
     const fs::file_status status =
@@ -101,10 +118,11 @@ StoredAttachment stage(const fs::path& source, const fs::path& place) {
     if (name.empty() || !base::is_utf8(name)) throw Failure{"Cannot read an attached file name"};
     const fs::path target = place / clean_name(name);
     if (fs::is_directory(status)) {
-        copy_folder(path, target);
+        copy_folder(path, target, databases);
         return {true, name, target};
     }
-    if (!fs::is_regular_file(status)) throw Failure{"Cannot read an attached file"};
+    if (!fs::is_regular_file(status) || databases.contain(path))
+        throw Failure{"Cannot read an attached file"};
     if (base::or_say("Cannot read an attached file", [&] { return fs::file_size(path); }) > largest_file)
         throw Failure{fmt::format("{} is larger than 200 MB", name)};
     if (extension_of(path) == "zip") {
@@ -155,9 +173,10 @@ std::vector<StoredAttachment> store_attachments(const fs::path& profile, std::st
     const fs::path folder = conversation_folder(profile, conversation);
     base::or_say(cannot_store, [&] { base::make_private_folder(folder); });
     Batch batch = base::or_say(cannot_store, [&] { return Batch{profile / "attachments" / "staging"}; });
+    const OpenDatabases databases{profile};
     std::vector<StoredAttachment> stored;
     for (const fs::path& source : sources)
-        stored.push_back(stage(source, base::or_say(cannot_store, [&] { return batch.next(); })));
+        stored.push_back(stage(source, base::or_say(cannot_store, [&] { return batch.next(); }), databases));
     move_all(stored, folder);
     return stored;
 }

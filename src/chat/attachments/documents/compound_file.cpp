@@ -93,7 +93,9 @@ class CompoundFile {
         std::string bytes;
         for (std::uint32_t number = first; bytes.size() < length && number < last_sector;
              number = read<std::uint32_t>(next, std::size_t{number} * 4)) {
-            if (std::size_t{number} * piece >= pieces.size()) throw Failure{"Damaged compound file"};
+            // The pieces may follow each other in a ring.
+            if (std::size_t{number} * piece >= pieces.size() || bytes.size() > pieces.size())
+                throw Failure{"Damaged compound file"};
             bytes += pieces.substr(std::size_t{number} * piece, piece);
         }
         return bytes.substr(0, length);

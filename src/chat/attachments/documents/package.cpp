@@ -1,5 +1,7 @@
 #include "chat/attachments/documents/package.h"
 
+#include "chat/attachments/documents/sheet_text.h"
+
 namespace attachments {
 
 namespace {
@@ -11,8 +13,9 @@ struct Reader : XmlHandler {
         const std::string_view target = attributes.get("Target");
         const bool from_top = target.starts_with('/');
         const auto part = from_top ? std::filesystem::path{target.substr(1)} : folder / target;
-        all.push_back({std::string{attributes.get("Id")}, std::string{type.substr(type.rfind('/') + 1)},
-                       part.lexically_normal().string()});
+        add_to(all, 2 * most_sheets,
+               Relation{std::string{attributes.get("Id")}, std::string{type.substr(type.rfind('/') + 1)},
+                        part.lexically_normal().string()});
     }
     void end(std::string_view) override {}
 

@@ -16,6 +16,17 @@ class TooLarge : public Failure {
     TooLarge() : Failure("Spreadsheet too large") {}
 };
 
+// Adds to a list that a workbook describes in a few bytes for each entry.
+template <class List, class... Value>
+void add_to(List& list, std::size_t most, Value&&... value) {
+    if (list.size() >= most) throw TooLarge{};
+    list.emplace_back(std::forward<Value>(value)...);
+}
+inline constexpr std::size_t most_sheets = 10'000;
+inline constexpr std::size_t most_strings = 16'000'000;
+inline constexpr std::size_t most_formats = 10'000;
+inline constexpr std::size_t most_styles = 100'000;
+
 // The cells of one sheet, whose place is counted from 0. Only those that hold something take room: a single
 // cell in the last corner spans a rectangle of thousands of millions.
 class Sheet {

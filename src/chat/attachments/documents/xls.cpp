@@ -42,6 +42,12 @@ struct Record {
     std::uint16_t kind = end_of_part;
     std::vector<std::string_view> pieces;
     Bytes bytes() const { return Bytes{pieces.front()}; }
+    std::size_t size() const {  // in the stream
+        std::size_t bytes = 0;
+        for (const std::string_view piece : pieces)
+            bytes += 4 + piece.size();
+        return bytes;
+    }
 };
 
 class Records {
@@ -155,8 +161,9 @@ class Workbook {
     }
 
     void write(WorkbookText& text) const {
+        std::size_t left = stream_.size();  // thousands of sheets could claim the same place
         for (const auto& [name, place] : sheets_)
-            text.add_sheet(name, [&](Sheet& sheet) { read_sheet(place, sheet); });
+            text.add_sheet(name, [&](Sheet& sheet) { read_sheet(place, sheet, left); });
     }
 
   private:
@@ -179,19 +186,20 @@ class Workbook {
             case sheet_entry: {
                 const std::uint32_t place = bytes.long_word();
                 bytes.take(2);
-                sheets_.emplace_back(short_text(bytes), place);
+                add_to(sheets_, most_sheets, short_text(bytes), place);
                 break;
             }
             case number_format: {
                 const unsigned id = bytes.word();
                 const std::string format = is_unicode_ ? long_text(record, 2) : short_text(bytes);
-                if (is_date_format(format)) date_formats_.push_back(id);
+                if (is_date_format(format)) add_to(date_formats_, most_formats, id);
                 break;
             }
             case cell_format: {
                 bytes.take(2);
                 const unsigned format = bytes.word();
-                dates_.push_back(is_date_format(format) || std::ranges::count(date_formats_, format) > 0);
+                add_to(dates_, most_styles,
+                       is_date_format(format) || std::ranges::count(date_formats_, format) > 0);
                 break;
             }
             case shared_strings:
@@ -239,7 +247,7 @@ class Workbook {
         reader.skip(8);
         while (!reader.at_end()) {
             const std::size_t length = reader.number<std::uint16_t>();
-            strings_.push_back(reader.text(length));
+            add_to(strings_, most_strings, reader.text(length));
         }
     }
 
@@ -248,13 +256,16 @@ class Workbook {
         return is_date ? date_text(value, from_1904_) : number_text(value);
     }
 
-    void read_sheet(std::uint32_t place, Sheet& sheet) const {
+    void read_sheet(std::uint32_t place, Sheet& sheet, std::size_t& left) const {
         if (place >= stream_.size()) throw Failure{"Missing sheet"};
         Records records{stream_.substr(place)};
         Record record;
         Place place_of_formula;
         int depth = 0;  // charts lie inside the sheets that show them
         while (records.next(record)) {
+            const std::size_t size = record.size();
+            if (size > left) throw TooLarge{};
+            left -= size;
             if (record.kind == begin_of_part) ++depth;
             if (record.kind == end_of_part && --depth <= 0) return;
             if (depth == 1) take_cell(record, sheet, place_of_formula);

@@ -90,7 +90,7 @@ void read_workbook(const Archive& archive, const std::string& part, UnpackLimit&
         if (kind != 156) return;
         bytes.take(8);
         std::string relation = wide_text(bytes);
-        workbook.sheets.emplace_back(wide_text(bytes), std::move(relation));
+        add_to(workbook.sheets, most_sheets, wide_text(bytes), std::move(relation));
     });
 }
 
@@ -102,11 +102,12 @@ void read_styles(const Archive& archive, const std::string& part, UnpackLimit& l
         if (kind == 618) in_cells = false;
         if (kind == 44) {
             const unsigned id = bytes.word();
-            if (is_date_format(wide_text(bytes))) date_formats.push_back(id);
+            if (is_date_format(wide_text(bytes))) add_to(date_formats, most_formats, id);
         } else if (kind == 47 && in_cells) {
             bytes.take(2);
             const unsigned format = bytes.word();
-            workbook.dates.push_back(is_date_format(format) || std::ranges::count(date_formats, format) > 0);
+            add_to(workbook.dates, most_styles,
+                   is_date_format(format) || std::ranges::count(date_formats, format) > 0);
         }
     });
 }
@@ -173,7 +174,7 @@ void read_xlsb(const Archive& archive, WorkbookText& text) {
                  [&](std::uint32_t kind, Bytes bytes) {
                      if (kind != 19) return;
                      bytes.byte();
-                     workbook.strings.push_back(wide_text(bytes));
+                     add_to(workbook.strings, most_strings, wide_text(bytes));
                  });
     for (const auto& [name, relation] : workbook.sheets)
         text.add_sheet(name, [&](Sheet& sheet) {

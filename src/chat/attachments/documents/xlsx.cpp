@@ -26,7 +26,7 @@ struct WorkbookPart : XmlHandler {
     void start(std::string_view name, Attributes attributes) override {
         name = without_prefix(name);
         if (name == "sheet") {
-            sheets.emplace_back(attributes.get("name"), attributes.relation());
+            add_to(sheets, most_sheets, attributes.get("name"), attributes.relation());
         } else if (name == "workbookPr") {
             from_1904 = is_yes(attributes.get("date1904"));
         }
@@ -43,12 +43,13 @@ struct StylesPart : XmlHandler {
         name = without_prefix(name);
         if (name == "numFmt") {
             if (is_date_format(attributes.get("formatCode")))
-                date_formats.push_back(number_in(attributes.get("numFmtId"), 0U));
+                add_to(date_formats, most_formats, number_in(attributes.get("numFmtId"), 0U));
         } else if (name == "cellXfs") {
             in_cells = true;
         } else if (name == "xf" && in_cells) {
             const unsigned format = number_in(attributes.get("numFmtId"), 0U);
-            dates.push_back(is_date_format(format) || std::ranges::count(date_formats, format) > 0);
+            add_to(dates, most_styles,
+                   is_date_format(format) || std::ranges::count(date_formats, format) > 0);
         }
     }
     void end(std::string_view name) override {
@@ -64,7 +65,7 @@ struct StylesPart : XmlHandler {
 struct StringsPart : XmlHandler {
     void start(std::string_view name, Attributes) override {
         name = without_prefix(name);
-        if (name == "si") strings.emplace_back();
+        if (name == "si") add_to(strings, most_strings);
         if (name == "rPh") in_phonetic = true;
         in_text = name == "t" && !in_phonetic && !strings.empty();
     }
