@@ -25,8 +25,7 @@ Json describe(const Changes& changes, const Json& task) {
     Json told = Json::object();
     if (copy) told["pendingMerge"] = !changes.files.empty();
     if (changes.files.empty()) {
-        // What the rules leave out of a copy is in no restore point.
-        if (copy && changes.left_out.empty()) restore_points::remove_run_work_copy(*copy);
+        if (copy) restore_points::remove_run_work_copy(*copy);
         return told;
     }
     Json& files = told["changes"] = Json::array();

@@ -165,13 +165,24 @@ TEST_F(WorkCopy, IsNeverFilledOverARunsWork) {
     EXPECT_EQ(by_path(list()), (std::map<std::string, std::string>{{"a.txt", "A"}}));
 }
 
-TEST_F(WorkCopy, TellsWhatARunMadeThatWillNotBeApplied) {
+// Restore points hold no databases and little of what is ignored, but that can be what the run was asked for.
+TEST_F(WorkCopy, BringsBackNewFilesThatNoRestorePointHolds) {
+    write(".gitignore", "reports/\n");
+    write("own.db", "the person's");
     begin();
     edit("result.sqlite3", "a database");
-    edit("node_modules/x/index.js", "x");
-    const auto changes = list();
-    EXPECT_THAT(changes.files, IsEmpty());
-    EXPECT_THAT(changes.left_out, ElementsAre("result.sqlite3"));
+    edit("reports/2024/sum.pdf", "a report");
+    edit("own.db", "of a trial");
+    for (const char* name : {".env", "node_modules/x/index.js", "reports/.cache/x"})
+        edit(name, "left out");
+    EXPECT_EQ(by_path(list()),
+              (std::map<std::string, std::string>{{"reports/2024/sum.pdf", "A"}, {"result.sqlite3", "A"}}));
+    write("result.sqlite3", "a database");  // from an apply that was interrupted
+    EXPECT_EQ(apply().files, 2u);
+    EXPECT_EQ(read("reports/2024/sum.pdf"), "a report");
+    EXPECT_EQ(read("own.db"), "the person's");
+    EXPECT_FALSE(fs::exists(folder / "node_modules"));
+    EXPECT_FALSE(fs::exists(folder / "reports/.cache"));
 }
 
 }  // namespace

@@ -18,6 +18,7 @@ namespace {
 
 // No restore point takes in what lies there, so a crash leaves nothing that counts as the person's.
 constexpr const char* own_folder = ".tavrel-program-tmp";
+constexpr const char* restored = "restored";
 
 fs::file_type type_of(const fs::path& path) {
     std::error_code error;
@@ -49,17 +50,21 @@ Placement::Placement(const Store& store, std::vector<std::string> removals, std:
       writes_(std::move(writes)),
       removed_(removals_.begin(), removals_.end()),
       index_(std::move(index)),
-      aside_(store.folder() / own_folder / "restored") {
+      aside_(store.folder() / own_folder / restored) {
     for (const auto& path : writes_) {
         if (type_of(store.folder() / path) == fs::file_type::not_found) missing_.insert(path);
     }
 }
 
 Placement::~Placement() {
+    remove_left_aside(store_.folder());
+}
+
+void remove_left_aside(const fs::path& folder) {
     std::error_code ignored;
-    if (type_of(aside_.parent_path()) != fs::file_type::directory) return;
-    fs::remove_all(aside_, ignored);
-    ::rmdir(aside_.parent_path().c_str());
+    if (type_of(folder / own_folder) != fs::file_type::directory) return;
+    fs::remove_all(folder / own_folder / restored, ignored);
+    ::rmdir((folder / own_folder).c_str());
 }
 
 std::optional<Placement::Obstacle> Placement::find_obstacle() const {
@@ -110,7 +115,7 @@ void Placement::fetch() {
     std::string input;
     for (const auto& path : writes_)
         input.append(path).push_back('\0');
-    const std::string prefix = "--prefix=" + std::string{own_folder} + "/restored/";
+    const std::string prefix = "--prefix=" + (fs::path{own_folder} / restored / "").string();
     store_.git({store_.folder(), index_}, {"checkout-index", "--force", prefix, "-z", "--stdin"}, input);
 }
 

@@ -49,6 +49,9 @@ class Placement {
     std::filesystem::path aside_;
 };
 
+// What an interrupted placement left in the folder.
+void remove_left_aside(const std::filesystem::path& folder);
+
 // With their parents, where nothing else stands in their place.
 void make_empty_folders(const std::filesystem::path& top, const std::vector<std::string>& paths);
 

@@ -123,6 +123,7 @@ std::string create_restore_point(const fs::path& profile, const fs::path& folder
                                  std::stop_token stop) {
     Store store{profile, folder, std::move(stop)};
     store.prepare();
+    remove_left_aside(store.folder());
     const auto coverage = stage(store, store.own_tree());
     auto id = record(store, coverage, message);
     maintain_later(store.place());

@@ -21,9 +21,6 @@ struct Change {
 struct Changes {
     std::vector<Change> files;
     std::string diff;  // at most 200 KiB, marked where it was cut
-
-    // Only for work copies: what the run made there that the rules leave out, so that it will not be applied.
-    std::vector<std::string> left_out;
 };
 
 // Returns the id of the restore point.

@@ -317,13 +317,14 @@ Coverage stage(const Store& store, const Tree& tree) {
 }
 
 std::vector<Difference> compare(const Store& store, const Tree& tree, const std::string& id,
-                                Coverage& coverage) {
+                                Coverage& coverage, Paths also) {
     const auto list = [&] {
         return read_differences(
             store.git(tree, {"diff-index", "--cached", "--raw", "-z", "--no-renames", "--abbrev=40", id}));
     };
     auto differences = list();
-    Paths unstaged;
+    Paths unstaged = std::move(also);
+    std::erase_if(unstaged, [&](const auto& path) { return !is_there(tree.files, path); });
     for (const auto& [status, path, mode, object] : differences) {
         if (status == 'D' && is_there(tree.files, path)) unstaged.push_back(path);
     }

@@ -23,9 +23,9 @@ struct Difference {
 
 // How a staged tree differs from a restore point. A file that the restore point holds is compared also when
 // it has become ignored since, or too big for an ignored one: it is staged for that, so that nothing is ever
-// overwritten that the store does not hold.
+// overwritten that the store does not hold. So are the files named in `also`, whatever the rules say of them.
 std::vector<Difference> compare(const Store& store, const Tree& tree, const std::string& id,
-                                Coverage& coverage);
+                                Coverage& coverage, std::vector<std::string> also = {});
 
 // Paths and whole folders that a restore point says nothing about.
 std::vector<Difference> without(std::vector<Difference> differences,

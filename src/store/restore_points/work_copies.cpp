@@ -52,6 +52,37 @@ bool is_link_to_outside(const fs::path& copy, const Difference& change) {
     return error || std::mismatch(inside.begin(), inside.end(), end.begin(), end.end()).first != inside.end();
 }
 
+bool is_passed_over(std::string_view name) {
+    return name.starts_with('.') || is_produced_folder(name);
+}
+
+// What a run was asked for can be a database or lie in an ignored folder: restore points hold no such files,
+// but a copy begins without any, so the run made them. They come along where the folder has none of that
+// name.
+Paths made_beside(const fs::path& folder, const fs::path& copy, const Coverage& coverage) {
+    Paths files;
+    std::error_code error;
+    const auto take = [&](const fs::path& path) {
+        const auto here = path.lexically_relative(copy);
+        if (fs::symlink_status(path, error).type() == fs::file_type::regular &&
+            fs::symlink_status(folder / here, error).type() == fs::file_type::not_found)
+            files.push_back(here.string());
+    };
+    for (const auto& path : left_out_paths(coverage)) {
+        if (std::ranges::any_of(base::split(path, '/'), is_passed_over)) continue;
+        take(copy / path);
+        if (fs::symlink_status(copy / path, error).type() != fs::file_type::directory) continue;
+        fs::recursive_directory_iterator next{copy / path, error};
+        for (; !error && next != fs::recursive_directory_iterator{}; next.increment(error)) {
+            if (is_passed_over(next->path().filename().native()))
+                next.disable_recursion_pending();
+            else
+                take(next->path());
+        }
+    }
+    return files;
+}
+
 struct Staged {
     Coverage coverage;
     std::vector<Difference> changes;
@@ -66,7 +97,8 @@ Staged stage_copy(const Store& store, const Tree& tree, const std::string& id) {
     verify(store, id);
     Staged staged;
     staged.coverage = stage(store, tree);
-    const auto all = compare(store, tree, id, staged.coverage);
+    const auto all =
+        compare(store, tree, id, staged.coverage, made_beside(store.folder(), tree.files, staged.coverage));
     staged.changes = without(all, omitted_paths(staged.coverage));
     staged.is_complete = staged.changes.size() == all.size();
     return staged;
@@ -109,13 +141,6 @@ void drop_same_changes(std::vector<Difference>& ours, std::vector<Difference>& t
     std::erase_if(theirs, is_same);
 }
 
-// A new file of the run must not replace one that no restore point holds, such as an ignored one.
-bool replaces_unknown(const fs::path& folder, const Difference& change) {
-    std::error_code error;
-    const auto type = fs::symlink_status(folder / change.path, error).type();
-    return change.status == 'A' && type != fs::file_type::not_found && type != fs::file_type::directory;
-}
-
 void refuse_conflicts(const Paths& conflicts) {
     if (conflicts.empty()) return;
     const Paths named(conflicts.begin(),
@@ -132,8 +157,13 @@ void refuse_conflicts(const Paths& conflicts) {
 std::optional<std::string> try_to_apply(const Store& store, const std::string& id, const fs::path& copy_index,
                                         std::vector<Difference> changes, const KeepSafetyPoint& keep,
                                         bool is_last_try) {
+    // A new file of the run must not replace one that no restore point holds, such as an ignored one.
+    Paths added;
+    for (const auto& change : changes) {
+        if (change.status == 'A') added.push_back(change.path);
+    }
     auto coverage = stage(store, store.own_tree());
-    auto others = compare(store, store.own_tree(), id, coverage);
+    auto others = compare(store, store.own_tree(), id, coverage, std::move(added));
     drop_same_changes(changes, others);
 
     Paths removals;
@@ -149,9 +179,7 @@ std::optional<std::string> try_to_apply(const Store& store, const std::string& i
         changed.add(other.path);
     Paths conflicts;
     for (const auto& change : changes) {
-        if (changed.meets(change.path) || replaces_unknown(store.folder(), change)) {
-            conflicts.push_back(change.path);
-        }
+        if (changed.meets(change.path)) conflicts.push_back(change.path);
     }
     if (obstacle && conflicts.empty()) conflicts.push_back(obstacle->path);
     refuse_conflicts(conflicts);
@@ -196,13 +224,7 @@ Changes list_work_copy_changes(const fs::path& profile, const fs::path& folder, 
     const Store store{profile, folder, std::move(stop)};
     const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
     const auto staged = stage_copy(store, tree, id);
-    auto changes = describe(store, tree, id, staged.changes, staged.is_complete);
-    // The copy began without anything of the kind, so the run made it.
-    for (auto& path : left_out_paths(staged.coverage)) {
-        const auto names = base::split(path, '/');
-        if (std::ranges::none_of(names, is_produced_folder)) changes.left_out.push_back(std::move(path));
-    }
-    return changes;
+    return describe(store, tree, id, staged.changes, staged.is_complete);
 }
 
 Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder, const std::string& id,
