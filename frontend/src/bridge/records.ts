@@ -150,6 +150,13 @@ export interface Task {
   hasDiff?: boolean;
   diff?: string | null;
   checkpoint?: string | null;
+  /** Files and folders that the restore point does not hold, the first hundred of each kind. */
+  checkpointCoverage?: {
+    omitted: { path: string }[];
+    omittedCount: number;
+    excluded: string[];
+    excludedCount: number;
+  } | null;
   /** The changes are in a copy of the folder and wait for the person's decision. */
   pendingMerge?: boolean;
   merged?: boolean;

@@ -28,6 +28,20 @@ function state({ pendingMerge, merged, discarded, reverted }: Task): string | un
   return undefined;
 }
 
+/** What stays as it is when the folder is put back. */
+function NotCovered({ coverage }: { coverage: Task["checkpointCoverage"] }) {
+  if (!coverage) return null;
+  const names = [...coverage.omitted.map(({ path }) => path), ...coverage.excluded].slice(0, 12);
+  if (names.length === 0) return null;
+  const more = coverage.omittedCount + coverage.excludedCount - names.length;
+  return (
+    <p className={css.notCovered}>
+      {t("Undo does not cover: {0}", "Vrácení nezahrnuje: {0}", names.join(", "))}
+      {more > 0 && ` … +${more}`}
+    </p>
+  );
+}
+
 function Decisions({ task }: { task: Task }) {
   if (task.pendingMerge)
     return (
@@ -42,7 +56,19 @@ function Decisions({ task }: { task: Task }) {
     );
   if (!task.checkpoint || task.discarded) return null;
   return (
-    <Button size="small" icon={Undo2} onPress={() => revertRun(task.id, task.reverted === true)}>
+    <Button
+      size="small"
+      icon={Undo2}
+      title={
+        task.reverted
+          ? undefined
+          : t(
+              "Puts the whole folder back to what it was before, later changes included. You can bring them back.",
+              "Vrátí celou složku do předchozího stavu, i s pozdějšími změnami. Můžete je zase obnovit.",
+            )
+      }
+      onPress={() => revertRun(task.id, task.reverted === true)}
+    >
       {task.reverted ? t("Bring them back", "Vrátit změny") : t("Undo", "Vzít zpět")}
     </Button>
   );
@@ -85,6 +111,7 @@ export function RunChanges({ task }: { task: Task }) {
         </span>
       </header>
       {open && <Differences id={task.id} />}
+      {open && <NotCovered coverage={task.checkpointCoverage} />}
     </section>
   );
 }
