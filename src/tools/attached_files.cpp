@@ -11,6 +11,7 @@
 #include "base/time.h"
 #include "chat/attachments/folder_scan.h"
 #include "chat/attachments/kinds.h"
+#include "chat/attachments/names.h"
 #include "chat/attachments/picture.h"
 #include "chat/attachments/text.h"
 #include "tools/server.h"
@@ -50,9 +51,9 @@ std::string list_attachments(const fs::path& folder) {
 // at.
 fs::path inner_path(const std::string& given) {
     const std::string path = base::replace_all(given, "\\", "/");
-    const bool has_drive = path.size() > 1 && path[1] == ':';
     const auto steps = base::split(path, '/');
-    if (path.starts_with('/') || has_drive || std::ranges::count(steps, "..") > 0) throw Failure{not_listed};
+    if (path.starts_with('/') || attachments::has_drive(path) || std::ranges::count(steps, "..") > 0)
+        throw Failure{not_listed};
     return path;
 }
 

@@ -113,10 +113,10 @@ TEST_F(Store, UnpacksNothingOutsideItsFolder) {
                                           {"a\\b/../c.txt", "x"},
                                           {"in/../../out.txt", "x"},
                                           {"empty/", ""},
-                                          {"two\nlines.txt", "x"}});
+                                          {"1: two\nlines.txt", "x"}});
     store({folder.path / "names.zip"});
     EXPECT_EQ(stored(),
-              (Paths{"names/", "names/a/", "names/a/c.txt", "names/empty/", "names/two_lines.txt"}));
+              (Paths{"names/", "names/1: two_lines.txt", "names/a/", "names/a/c.txt", "names/empty/"}));
     EXPECT_FALSE(fs::exists(folder.path / "escaped.txt"));
 }
 

@@ -22,8 +22,7 @@ constexpr const char* cannot_read = "This ZIP file cannot be unpacked (is it pas
 
 // Where an entry belongs below the target; nothing when it names a place of its own or climbs out.
 std::optional<fs::path> enclosed_path(std::string_view name) {
-    const bool has_drive = name.size() > 1 && name[1] == ':';
-    if (name.empty() || name[0] == '/' || name[0] == '\\' || has_drive) return std::nullopt;
+    if (name.empty() || name[0] == '/' || name[0] == '\\' || has_drive(name)) return std::nullopt;
     std::vector<std::string> steps;
     const std::string with_slashes = base::replace_all(std::string{name}, "\\", "/");
     for (const std::string_view step : base::split(with_slashes, '/')) {

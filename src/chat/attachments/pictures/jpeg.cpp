@@ -18,6 +18,7 @@ class JpegSource : public Source {
         install_errors(errors_);
         jpeg_.err = &errors_;
         jpeg_create_decompress(&jpeg_);
+        jpeg_.mem->max_memory_to_use = most_decoded_bytes;  // a progressive one is held whole
         try {
             start(file);
         } catch (...) {
