@@ -6,12 +6,14 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "runs/new_status.h"
+#include "runs/queue.h"
 #include "runs/request_text.h"
 #include "runs/traces.h"
 #include "store/conversations.h"
 #include "store/messages.h"
 #include "store/organization.h"
 #include "store/records.h"
+#include "store/task_states.h"
 
 namespace runs {
 
@@ -86,19 +88,22 @@ void append_answer(Connection& db, const Json& task) {
 
 void set_last_state(providers::Run& run, const Outcome& outcome) {
     Json& task = run.task();
-    if (run.is_stopped()) {
-        const std::string reason = run.stop_reason();
+    const std::string reason = run.stop_reason();
+    const bool app_ends = reason == end_of_app;  // which is nobody's wish to stop the run
+    if (run.is_stopped() && !app_ends) {
         task["stoppedBy"] = reason.empty() ? "user" : reason;
         task["status"] = "cancelled";
+    } else if (outcome.turn) {
+        task["status"] = "completed";
     } else {
-        task["status"] = outcome.turn ? "completed" : "failed";
+        task["status"] = app_ends ? "interrupted" : "failed";
     }
     if (outcome.turn) {
         task["output"] = outcome.turn->answer;
         task["usage"] = outcome.turn->usage;
         task.erase("partialOutput");
     } else {
-        task["error"] = outcome.failure;
+        task["error"] = app_ends ? store::interrupted_run : outcome.failure;
         if (!run.answer().empty()) task["partialOutput"] = run.answer();
     }
     task["finishedAt"] = base::now_seconds();

@@ -187,7 +187,7 @@ Queue::~Queue() {
         threads.splice(threads.end(), ended_);
     }
     for (const std::string& id : profile_.active.keys(run_key("")))
-        profile_.active.stop(run_key(id), "exit");
+        profile_.active.stop(run_key(id), end_of_app);
 }
 
 void Queue::start_next() {

@@ -37,6 +37,9 @@ class Queue {
     bool closing_ = false;
 };
 
+// The reason with which the app's own end stops a run.
+inline constexpr const char* end_of_app = "exit";
+
 // The key under which a run counts as active work.
 std::string run_key(std::string_view task_id);
 

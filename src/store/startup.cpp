@@ -111,9 +111,7 @@ struct Unfinished {
 std::vector<Unfinished> unfinished_work() {
     const Json finished = {{"finishedAt", base::now_seconds()}};
     return {
-        {Table::tasks,
-         {.statuses = abandoned_task_states},
-         {{"error", "Application stopped before this run completed. Review before retrying."}}},
+        {Table::tasks, {.statuses = abandoned_task_states}, {{"error", interrupted_run}}},
         {Table::import_jobs, {.statuses = {"ready", "committing", "analyzing"}}, Json::object()},
         {Table::settings,
          {.kind = "team-run", .statuses = {"running"}},

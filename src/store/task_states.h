@@ -17,4 +17,8 @@ inline const std::vector<std::string_view> holding_task_states = {"queued", "run
 inline const std::vector<std::string_view> open_task_states = {"queued", "running", "cancelling",
                                                                "waiting-approval", "preparing-attachments"};
 
+// Why a task is "interrupted".
+inline constexpr const char* interrupted_run =
+    "Application stopped before this run completed. Review before retrying.";
+
 }  // namespace store

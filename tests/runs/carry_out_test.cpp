@@ -149,6 +149,14 @@ TEST_F(CarriedOut, AStopEndsTheRunWithItsReason) {
     };
     const Json task = run({{"id", "t"}}, {until_stopped}, "cancelled");
     EXPECT_EQ(task["stoppedBy"], "phone");
+
+    const Turn until_the_app_ends = [this](providers::Run& run) -> providers::Turn {
+        test.profile.active.stop(run_key("u"), end_of_app);
+        throw Failure{run.is_stopped() ? "Run cancelled" : "still running"};
+    };
+    const Json cut_off = run({{"id", "u"}}, {until_the_app_ends}, "interrupted");
+    EXPECT_EQ(cut_off["error"], "Application stopped before this run completed. Review before retrying.");
+    EXPECT_FALSE(cut_off.contains("stoppedBy"));
     EXPECT_THAT(test.desktop.notifications(), IsEmpty());
 }
 
