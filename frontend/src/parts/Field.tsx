@@ -1,5 +1,5 @@
 import { Eye, EyeOff, Search, X } from "lucide-react";
-import { type ComponentProps, type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
+import { type ComponentProps, type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Field.module.css";
@@ -120,12 +120,24 @@ type AreaProps = Labelled &
 /** A field for longer text. It grows with what is written. */
 export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3, maxRows = 14, ...rest }: AreaProps) {
   const area = useRef<HTMLTextAreaElement>(null);
-  useLayoutEffect(() => {
+  const fit = () => {
     const element = area.current;
     if (!element) return;
     element.style.height = "auto";
     element.style.height = `${element.scrollHeight + element.offsetHeight - element.clientHeight}px`;
-  }, [rest.value]);
+  };
+  useLayoutEffect(fit, [rest.value]);
+  useEffect(() => {
+    // The same text takes more lines in a narrower window.
+    let width = area.current!.clientWidth;
+    const watch = new ResizeObserver(() => {
+      if (area.current!.clientWidth === width) return;
+      width = area.current!.clientWidth;
+      fit();
+    });
+    watch.observe(area.current!);
+    return () => watch.disconnect();
+  }, []);
   return (
     <Frame {...{ label, hint, problem, quiet }}>
       {(ids) => (

@@ -63,11 +63,15 @@ export function useFound(entries: readonly Entry[], list: RefObject<ListHandle |
     watch.current.observe(conversation, { childList: true, subtree: true });
     draw();
   }, [entries]);
-  useEffect(
-    () => () => {
+  useEffect(() => {
+    const forget = () => {
       watch.current?.disconnect();
       CSS.highlights?.delete("found");
-    },
-    [],
-  );
+    };
+    const unsubscribe = listing.subscribe(() => listing.get().filter.query || forget());
+    return () => {
+      unsubscribe();
+      forget();
+    };
+  }, []);
 }
