@@ -13,7 +13,10 @@ import {
 import css from "./VirtualList.module.css";
 
 export interface ListHandle {
+  /** Begins with that item, and no longer follows the end. */
   show(index: number): void;
+  /** Scrolls no further than it must. */
+  reveal(index: number): void;
   showEnd(): void;
 }
 
@@ -81,6 +84,7 @@ export function VirtualList<Item>({
       onAway?.(true);
       list.scrollToIndex(index, { align: "start" });
     },
+    reveal: (index) => list.scrollToIndex(index, { align: "auto" }),
     showEnd: () => {
       atEnd.current = true;
       onAway?.(false);

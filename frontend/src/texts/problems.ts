@@ -458,7 +458,7 @@ const patterns: [RegExp, (...parts: string[]) => string][] = [
         ? t(
             "The AI's program ended without an answer. It said: {0}",
             "Program AI skončil bez odpovědi. Řekl: {0}",
-            said,
+            explain(said),
           )
         : t(
             "The AI's program ended without an answer. Try again; if that does not help, check the account.",

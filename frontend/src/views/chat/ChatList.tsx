@@ -1,5 +1,5 @@
 import { Ellipsis, Pin, Plus } from "lucide-react";
-import { memo, useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
 import { type Conversation, type Task, secondsOf } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
@@ -14,7 +14,7 @@ import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { ListPane, Nothing } from "../../parts/Pane";
 import { Row } from "../../parts/Row";
-import { VirtualList } from "../../parts/VirtualList";
+import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "./Face";
 import { Filters } from "./Filters";
@@ -89,6 +89,17 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
   const items = useMemo(() => listItems(state, gone), [state, gone]);
   const { filter } = state;
 
+  // A chat that was opened from elsewhere is brought into view once the list knows it.
+  const list = useRef<ListHandle>(null);
+  const revealed = useRef<string>(undefined);
+  useEffect(() => {
+    if (!chosen || revealed.current === chosen) return;
+    const place = items.findIndex((chat) => typeof chat !== "number" && chat.id === chosen);
+    if (place < 0) return;
+    revealed.current = chosen;
+    list.current?.reveal(place);
+  }, [chosen, items]);
+
   useEffect(() => {
     void reloadChats();
     // A finished run may have given its chat a name.
@@ -154,6 +165,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
       ) : (
         <VirtualList
           rows
+          handle={list}
           label={t("Chats", "Chaty")}
           items={items}
           identify={(chat) => (typeof chat === "number" ? `place-${chat}` : chat.id)}
