@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <optional>
 
 #include "base/failure.h"
 #include "base/text.h"
@@ -93,6 +94,7 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
 
     const Record routing = store::load_record(db, Table::settings, "routing");
     const std::vector<Record> accounts = store::load_records(db, Table::accounts);
+    std::optional<Route> without_model;
     for (const Candidate& candidate : candidates_for(role, routing ? *routing : Json::object(), accounts)) {
         const auto account = std::ranges::find_if(
             accounts, [&](const Record& known) { return base::is_text(*known, "id", candidate.account); });
@@ -104,8 +106,11 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
         const std::string_view method = base::text(**account, "method");
         if (!model_fits_method(method, chosen)) continue;
         if (method == "ollama" && !has_text(**account, "models", chosen)) continue;
-        return {*account, chosen, candidate.reason};
+        const Route route{*account, chosen, candidate.reason};
+        if (method != "api" || !chosen.empty()) return route;
+        if (!without_model) without_model = route;
     }
+    if (without_model) return *without_model;  // whoever asks is told to name one
     throw Failure{"No valid connected route. Check connections or configure the selected role and fallback."};
 }
 

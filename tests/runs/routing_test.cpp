@@ -43,11 +43,14 @@ struct Routing : testing::Test {
 TEST_F(Routing, TakesTheFirstAccountThatFits) {
     EXPECT_EQ(route("planning"), no_route);
     add("off", "codex", {"gpt-5"}, "not-configured");
+    add("unnamed", "api", Json::array());
+    EXPECT_EQ(route("planning"), "unnamed ");
     add("codex", "codex", {"gpt-5", "gpt-4"});
     add("claude", "claude-code", Json::array());
     add("empty", "ollama", Json::array());
     add("local", "ollama", {"llama"});
     EXPECT_EQ(route("planning"), "codex gpt-5");
+    add("unnamed", "api", Json::array(), "not-configured");
     EXPECT_EQ(route("planning", "auto", "sonnet"), "claude sonnet");
 
     prefer("economy", Json::object());
