@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "base/ids.h"
 #include "base/text.h"
 #include "net/hosts.h"
 
@@ -44,13 +45,6 @@ constexpr struct {
     {"ollama", "ollama"}, {"zozeva", "zozeva"},
 };
 
-bool is_identifier(std::string_view id) {
-    constexpr std::size_t most = 80;
-    return !id.empty() && id.size() <= most && std::all_of(id.begin(), id.end(), [](unsigned char c) {
-        return std::isalnum(c) || c == '-' || c == '_';
-    });
-}
-
 bool is_on_this_computer(const net::Url& url) {
     return url.host == "localhost" || url.host == "127.0.0.1" || url.host == "[::1]";
 }
@@ -85,7 +79,9 @@ void validate_program_profile(const Json& account, std::string_view expected_pro
 
 void validate_account_profile(const Json& account) {
     constexpr std::size_t longest_alias = 120;
-    if (!is_identifier(base::text(account, "id"))) throw Failure{"Invalid account identifier"};
+    constexpr std::size_t longest_id = 80;
+    const std::string_view id = base::text(account, "id");
+    if (!base::is_plain_id(id) || id.size() > longest_id) throw Failure{"Invalid account identifier"};
     const std::string_view alias = base::text(account, "alias");
     if (alias.size() > longest_alias || base::trim(alias).empty()) throw Failure{"Provide an account alias"};
     for (const char* secret : {"apiKey", "token", "password"})

@@ -9,6 +9,7 @@ namespace base {
 
 std::string new_uuid();  // random, "xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx"
 std::string random_bytes(std::size_t count);
+bool is_plain_id(std::string_view text);  // ASCII letters, digits, "-" and "_": also safe as a file's name
 
 std::string hex(std::string_view bytes);
 std::string base64(std::string_view bytes);

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/ids.h"
 #include "base/text.h"
 #include "platform/folders.h"
 #include "providers/agent_programs.h"
@@ -74,11 +75,7 @@ std::filesystem::path agent_home(const std::filesystem::path& profile_folder, co
     }
     const auto id = base::optional_text(account, "id");
     if (!id) throw Failure{"Missing account id"};
-    const bool is_valid = !id->empty() && std::all_of(id->begin(), id->end(), [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-               c == '_';
-    });
-    if (!is_valid) throw Failure{"Invalid account id"};
+    if (!base::is_plain_id(*id)) throw Failure{"Invalid account id"};
     return profile_folder / "profiles" / *id;
 }
 

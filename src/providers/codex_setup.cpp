@@ -6,6 +6,7 @@
 #include <toml++/toml.h>
 
 #include "base/files.h"
+#include "base/ids.h"
 #include "base/text.h"
 
 namespace providers {
@@ -116,10 +117,7 @@ bool is_asked_for(std::string_view id, const std::vector<std::string>& names) {
 }  // namespace
 
 bool is_plugin_name(std::string_view name) {
-    return !name.empty() && name.size() <= 100 && std::ranges::all_of(name, [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-               c == '_';
-    });
+    return base::is_plain_id(name) && name.size() <= 100;
 }
 
 CodexSetup read_codex_setup(const std::filesystem::path& codex_home) {

@@ -92,10 +92,8 @@ void remove_note(Connection& db, std::string_view id) {
 class SignIn {
   public:
     SignIn(const fs::path& profile, std::string_view account) {
-        const bool is_folder_name = !account.empty() && std::ranges::all_of(account, [](char c) {
-            return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '-' || c == '_';
-        });
-        if (!is_folder_name) throw Failure{"Cannot remove an account with an invalid profile identifier"};
+        if (!base::is_plain_id(account))
+            throw Failure{"Cannot remove an account with an invalid profile identifier"};
         if (profile.empty()) throw Failure{"Cannot locate the isolated account profile"};
         folder_ = profile / "profiles" / account;
         if (!fs::exists(fs::symlink_status(folder_))) return;
