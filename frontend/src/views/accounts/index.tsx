@@ -11,7 +11,7 @@ import { Initial } from "../../parts/Initial";
 import { Menu } from "../../parts/Menu";
 import { Card, Entry, Page } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
-import { counted, formatAgo, t } from "../../texts";
+import { counted, formatAgo, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Connect } from "./Connect";
 import { EditAccount } from "./EditAccount";
@@ -49,6 +49,7 @@ function detail(account: Account): string {
 type Open = { what: "edit" | "remove" | "sign-in"; id: string };
 
 function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => void }) {
+  useMinute();
   const { id, alias, method, status } = account;
   const verify = async () => {
     const checked = await check(id);
