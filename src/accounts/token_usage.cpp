@@ -111,6 +111,19 @@ void RunUsage::add_message(const std::string& id, const Json& usage) {
     }
 }
 
+// What is told of each model is summed up since the session began. Of a single one the run's own part is
+// known.
+Json RunUsage::models() const {
+    Json models = models_;
+    if (!goes_on_ || !models.is_object()) return models;
+    const bool is_single = models.size() == 1;
+    for (Json& counts : models) {
+        for (const auto& [name, count] : counts.items())
+            count = is_single ? base::member(total_, name) : Json{};
+    }
+    return models;
+}
+
 Json RunUsage::record() const {
     Json record = total_;
     if (record.is_null()) {
@@ -127,7 +140,7 @@ Json RunUsage::record() const {
     record["source"] = method_ + " official CLI";
     record["coverage"] = total_.is_null() ? "partial" : "complete";
     record["actualModel"] = actual_model_;
-    record["models"] = models_;
+    record["models"] = models();
     return record;
 }
 

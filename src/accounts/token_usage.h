@@ -17,7 +17,8 @@ Json token_counts(std::string_view method, const Json& usage);
 // What one run of an official program has used, from all events that it wrote.
 class RunUsage {
   public:
-    explicit RunUsage(std::string_view method) : method_(method) {}
+    // `goes_on`: in a session of earlier runs.
+    explicit RunUsage(std::string_view method, bool goes_on = false) : method_(method), goes_on_(goes_on) {}
 
     bool add(const Json& event);  // whether the event changed the counts
     Json record() const;          // the task's `usage`; null while nothing is counted
@@ -30,8 +31,10 @@ class RunUsage {
         std::size_t parts = 0;
     };
     void add_message(const std::string& id, const Json& usage);
+    Json models() const;
 
     std::string method_;
+    bool goes_on_;
     Json actual_model_;
     Json models_;
     Json total_;  // from the program's final event

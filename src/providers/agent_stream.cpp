@@ -62,7 +62,7 @@ class AgentStream {
           run_(agent.run),
           program_(std::move(program)),
           errors_(program_.errors(), most_errors),
-          usage_(agent.program.method) {
+          usage_(agent.program.method, agent.session.resumes()) {
         if (input.may_follow) mailbox_.emplace(run_.id());
         writer_.emplace(program_, input, mailbox_);
     }

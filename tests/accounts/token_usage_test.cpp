@@ -34,6 +34,18 @@ TEST(RunUsage, CountsAMessageOnceUntilTheProgramTellsItsTotal) {
     EXPECT_EQ(record["actualModel"], "opus");
 }
 
+TEST(RunUsage, OfModelsIsTheRunsOwnAlsoInASessionThatGoesOn) {
+    const Json since_the_beginning{{"inputTokens", 36}, {"outputTokens", 27}};
+    const auto told = [&](const Json& by_model) {
+        accounts::RunUsage usage{"claude-code", true};
+        usage.add({{"type", "result"}, {"usage", {{"input_tokens", 12}}}, {"modelUsage", by_model}});
+        return usage.record()["models"];
+    };
+    EXPECT_EQ(told({{"opus", since_the_beginning}})["opus"]["inputTokens"], 12);
+    const Json two = told({{"opus", since_the_beginning}, {"haiku", since_the_beginning}});
+    EXPECT_TRUE(two["haiku"]["inputTokens"].is_null());
+}
+
 TEST(TokenCounts, TakeOnlyWholeNumbers) {
     const Json counts =
         accounts::token_counts("codex", {{"input_tokens", 100}, {"output_tokens", 12.0}, {"x", 1}});
