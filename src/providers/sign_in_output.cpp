@@ -53,6 +53,27 @@ std::string without_terminal_escapes(std::string_view text) {
     return plain;
 }
 
+std::string without_addresses(std::string_view line) {
+    std::vector<std::string> kept;
+    for (const std::string_view word : base::words(line))
+        if (word.find("https://") == std::string_view::npos) kept.emplace_back(word);
+    return base::join(kept, " ");
+}
+
+// The last line that speaks of a failure, else the last one. Lines with an address mostly say where to sign
+// in, so they come second.
+std::string telling_line(std::string_view text) {
+    const std::vector<std::string> lines = accounts::sign_in_output_lines(text);
+    const auto telling = std::find_if(lines.rbegin(), lines.rend(), mentions_failure);
+    if (telling != lines.rend()) return *telling;
+    const std::vector<std::string_view> all = base::lines(text);
+    for (auto line = all.rbegin(); line != all.rend(); ++line) {
+        std::string plain = without_addresses(*line);
+        if (mentions_failure(plain)) return plain;
+    }
+    return lines.empty() ? "" : lines.back();
+}
+
 }  // namespace
 
 std::string readable_output(std::string_view output, bool may_go_on) {
@@ -80,10 +101,8 @@ std::optional<std::string> find_device_code(std::string_view text) {
 }
 
 std::string sign_in_failure(std::string_view text) {
-    const std::vector<std::string> lines = accounts::sign_in_output_lines(text);
-    const auto telling = std::find_if(lines.rbegin(), lines.rend(), mentions_failure);
-    std::string_view line =
-        lines.empty() ? std::string_view{} : *(telling == lines.rend() ? lines.rbegin() : telling);
+    const std::string telling = telling_line(text);
+    std::string_view line = telling;
     // After the program's own question: "Paste code here > Couldn't log in"
     const std::size_t question = line.rfind("> ");
     if (question != std::string_view::npos &&

@@ -52,6 +52,7 @@ TEST(SignInOutput, TellsWhyItFailed) {
         {"Paste error code here > Login failed: 400", "Login failed: 400"},
         {"Paste code here > Couldn't log in", "Couldn't log in"},
         {"Error: 3 > 2", "Error: 3 > 2"},
+        {"Opening\nError: no way to (https://auth.openai.com/x)\nBye", "Error: no way to"},
     };
     for (const auto& [text, reason] : cases)
         EXPECT_EQ(sign_in_failure(text), reason) << text;
