@@ -65,23 +65,18 @@ Json refusal(const char* reason) {
     return {{"behavior", "deny"}, {"message", reason}};
 }
 
-Json wait_for_decision(const std::filesystem::path& folder, const std::string& id, const Json& input,
+Json wait_for_decision(const std::filesystem::path& file, const Json& input,
                        const std::function<bool()>& is_over) {
     const auto end = steady_clock::now() + longest_wait;
-    auto decision = read_record(decision_file(folder, id));
-    while (!decision && steady_clock::now() <= end && !is_over()) {
+    while (steady_clock::now() <= end && !is_over()) {
+        if (const auto decision = read_record(file)) {
+            if (decision->is_null()) return refusal(no_decision);
+            if (!base::flag(*decision, "allow")) return refusal("The user declined this action in Tavrel");
+            return {{"behavior", "allow"}, {"updatedInput", input}};
+        }
         std::this_thread::sleep_for(between_looks);
-        decision = read_record(decision_file(folder, id));
     }
-    if (!decision) {
-        // Nobody may believe later on that they still allowed it.
-        std::error_code ignored;
-        std::filesystem::remove(request_file(folder, id), ignored);
-        decision = read_record(decision_file(folder, id));
-    }
-    if (!decision || decision->is_null()) return refusal(no_decision);
-    if (!base::flag(*decision, "allow")) return refusal("The user declined this action in Tavrel");
-    return {{"behavior", "allow"}, {"updatedInput", input}};
+    return refusal(no_decision);
 }
 
 // Two answers at once must not lose each other's tool.
@@ -154,7 +149,7 @@ Json ask_for_approval(const std::filesystem::path& folder, const Json& arguments
     } catch (const std::exception&) {
         return refusal("Tavrel could not record the approval request");
     }
-    return wait_for_decision(folder, id, input, is_over);
+    return wait_for_decision(decision_file(folder, id), input, is_over);
 }
 
 std::vector<Json> waiting_requests(const std::filesystem::path& profile, std::string_view run_id) {

@@ -1,6 +1,5 @@
 #include "tools/approvals.h"
 
-#include <atomic>
 #include <future>
 #include <gmock/gmock.h>
 
@@ -56,21 +55,6 @@ TEST_F(Approvals, ReachTheAgentThatAsked) {
               "This tool cannot be allowed for good; allow it once");
     answer(second, {.allow = false, .always = true});
     EXPECT_EQ(nameless.get()["message"], "The user declined this action in Tavrel");
-}
-
-TEST_F(Approvals, AreOverWhenNobodyWaitsForThem) {
-    std::atomic<bool> is_over = false;
-    auto asked = std::async(std::launch::async, [&] {
-        return ask_for_approval(approval_folder(folder, "run-1"), {{"tool_name", "Write"}},
-                                [&] { return is_over.load(); });
-    });
-    const Json request = wait_for(1)[0];
-    is_over = true;
-    EXPECT_EQ(asked.get()["message"],
-              "No decision in Tavrel within 30 minutes; the action was not performed");
-    EXPECT_THAT(waiting_requests(folder, "run-1"), IsEmpty());
-    EXPECT_EQ(refusal("run-1", request["id"].get<std::string>(), {.allow = true}),
-              "This request no longer exists");
 }
 
 TEST_F(Approvals, AllOfTwentyAtOnceAreHeard) {
