@@ -19,8 +19,8 @@ bool has_restore_point(const Json& task) {
            base::member(task, "workingFolderCanonical").is_string();
 }
 
-// What the task's record says of them.
-Json describe(const Changes& changes, const Json& task) {
+// Gives what the task's record says of them. A copy without any is no longer needed.
+Json settle(const Changes& changes, const Json& task) {
     const auto copy = base::optional_text(task, "sandbox");
     Json told = Json::object();
     if (copy) told["pendingMerge"] = !changes.files.empty();
@@ -76,7 +76,7 @@ void note_changes(providers::Run& run, bool has_answer) {
             task["checks"] = check(run, command);
             changes = list_changes(profile, task);
         }
-        task.update(describe(changes, task));
+        task.update(settle(changes, task));
     } catch (const std::exception& failure) {
         task["changesError"] = failure.what();
     }
@@ -91,7 +91,7 @@ void note_interrupted_changes(store::Profile& profile, const std::stop_token& st
         if (!base::flag(*task, "changesUnknown")) continue;
         Json told;
         try {
-            told = describe(list_changes(profile.folder, *task, stop), *task);
+            told = settle(list_changes(profile.folder, *task, stop), *task);
         } catch (const std::exception& failure) {
             if (stop.stop_requested()) return;
             told = {{"changesError", failure.what()}};
