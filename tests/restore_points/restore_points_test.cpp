@@ -226,14 +226,24 @@ TEST_F(Project, AFileThatChangesWhileGitReadsIsSeen) {
     EXPECT_THAT(changes(create()), ElementsAre(Pair("a.txt", "M")));
 }
 
-TEST_F(Project, AFileThatOnlyItsOwnerMayReadStaysSo) {
+TEST_F(Project, WhatOnlyItsOwnerMayReadStaysSo) {
     write("private.txt", "old", 0600);
+    write("gone.sh", "old", 0700);
+    write("closed/in.txt", "old");
+    write("open.txt", "old");
+    ::chmod((folder / "closed").c_str(), 0700);
     const auto id = create();
-    write("private.txt", "new", 0600);
+    write("private.txt", "new", 0644);
+    fs::remove(folder / "gone.sh");
+    fs::remove_all(folder / "closed");
+    fs::remove(folder / "open.txt");
     restore(id);
-    struct stat status {};
-    ASSERT_EQ(::stat((folder / "private.txt").c_str(), &status), 0);
-    EXPECT_EQ(status.st_mode & 0777, 0600u);
+    for (const auto& [name, mode] : std::map<std::string, mode_t>{
+             {"private.txt", 0600}, {"gone.sh", 0700}, {"closed", 0700}, {"open.txt", 0644}}) {
+        struct stat status {};
+        ASSERT_EQ(::stat((folder / name).c_str(), &status), 0) << name;
+        EXPECT_EQ(status.st_mode & 0777, mode) << name;
+    }
 }
 
 TEST_F(Project, ListsWhatARunChanged) {

@@ -74,6 +74,7 @@ std::string encode_restore_point_coverage(const Coverage& coverage) {
     record["omitted"] = std::move(omitted);
     record["excluded"] = paths(coverage.excluded);
     record["emptyFolders"] = paths(coverage.empty_folders);
+    record["ownersAlone"] = paths(coverage.owners_alone);
     return record.dump();
 }
 
@@ -90,6 +91,7 @@ Coverage decode_restore_point_coverage(std::string_view text) {
         }
         coverage.excluded = read_paths(record, "excluded");
         coverage.empty_folders = read_paths(record, "emptyFolders");
+        coverage.owners_alone = read_paths(record, "ownersAlone");
         return coverage;
     });
 }

@@ -24,6 +24,7 @@ struct Coverage {
     std::vector<Omission> omitted;           // would belong in, but could not be taken
     std::vector<std::string> excluded;       // files and whole folders that the rules leave out
     std::vector<std::string> empty_folders;  // without anything that is held: git knows none
+    std::vector<std::string> owners_alone;   // files and folders that nobody else may read: git forgets that
 };
 
 void check_restore_point_id(std::string_view id);

@@ -176,6 +176,17 @@ void Placement::write_file(const std::string& path) {
     });
 }
 
+void keep_for_owner(const fs::path& top, const std::vector<std::string>& paths) {
+    for (const auto& path : paths) {
+        const auto parent = open_parent(top, path, false);
+        const std::string name = fs::path{path}.filename().string();
+        struct stat status {};
+        if (!parent || ::fstatat(parent.get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        if (S_ISREG(status.st_mode) || S_ISDIR(status.st_mode))
+            ::fchmodat(parent.get(), name.c_str(), status.st_mode & 0700, 0);
+    }
+}
+
 void make_empty_folders(const fs::path& top, const std::vector<std::string>& paths) {
     for (const auto& path : paths)
         open_parent(top, path + "/.", true);

@@ -55,4 +55,7 @@ void remove_left_aside(const std::filesystem::path& folder);
 // With their parents, where nothing else stands in their place.
 void make_empty_folders(const std::filesystem::path& top, const std::vector<std::string>& paths);
 
+// Lets nobody but their owner read these files and folders.
+void keep_for_owner(const std::filesystem::path& top, const std::vector<std::string>& paths);
+
 }  // namespace restore_points

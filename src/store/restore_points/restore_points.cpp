@@ -166,6 +166,7 @@ Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path
     for (int tries = 1; !restored; ++tries)
         restored = try_to_restore(store, id, then, keep, tries == most_tries);
     make_empty_folders(store.folder(), then.empty_folders);
+    keep_for_owner(store.folder(), then.owners_alone);
     maintain_later(store.place());
     return *restored;
 }

@@ -65,6 +65,7 @@ class Staging {
         take_in_ignored_work(survey.ignored_work);
         coverage_.excluded = std::move(survey.excluded);
         coverage_.empty_folders = std::move(survey.empty_folders);
+        coverage_.owners_alone = std::move(survey.owners_alone);
         return std::move(coverage_);
     }
 

@@ -20,6 +20,7 @@ enum class Kind { folder, file, link, special };
 struct Entry {
     std::string name;
     Kind kind;
+    bool is_owners_alone;
 };
 
 Kind kind_of(mode_t mode) {
@@ -33,7 +34,7 @@ class Surveyor {
     Surveyor(const std::filesystem::path& folder, const std::vector<std::string>& ignored)
         : root_(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
           ignored_(ignored.begin(), ignored.end()) {
-        visit("");
+        visit("", false);
         for (const auto& path : ignored)
             judge_ignored(path);
     }
@@ -55,18 +56,17 @@ class Surveyor {
             const std::string_view name = entry->d_name;
             if (name == "." || name == "..") continue;
             struct stat status {};
-            if (entry->d_type != DT_UNKNOWN) {
-                status.st_mode = DTTOIF(entry->d_type);
-            } else if (::fstatat(::dirfd(folder), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
-                continue;
+            if (::fstatat(::dirfd(folder), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
+                if (errno == ENOENT || entry->d_type == DT_UNKNOWN) continue;
+                status.st_mode = DTTOIF(entry->d_type) | 0777;  // in a folder that can be listed only
             }
-            entries.push_back({std::string{name}, kind_of(status.st_mode)});
+            entries.push_back({std::string{name}, kind_of(status.st_mode), (status.st_mode & 0077) == 0});
         }
         ::closedir(folder);
         return entries;
     }
 
-    void visit(const std::string& path) {
+    void visit(const std::string& path, bool is_owners_alone) {
         const auto unreadable = survey_.unreadable.size();
         const auto entries = list(path);
         const bool is_empty =
@@ -74,14 +74,16 @@ class Surveyor {
         if (is_empty && !path.empty() && unreadable == survey_.unreadable.size()) {
             survey_.empty_folders.push_back(without_slash(path));
         }
-        for (const auto& [name, kind] : entries) {
+        for (const auto& [name, kind, is_private] : entries) {
             // A repository's own history is no part of the folder's content.
             if (name == ".git" || kind == Kind::special) {
                 survey_.excluded.push_back(path + name);
-            } else if (kind == Kind::folder) {
-                const std::string folder = path + name + '/';
-                if (!ignored_.contains(folder)) visit(folder);
+                continue;
             }
+            const bool is_folder = kind == Kind::folder;
+            if (ignored_.contains(path + name + (is_folder ? "/" : ""))) continue;
+            if (is_private && !is_owners_alone) survey_.owners_alone.push_back(path + name);
+            if (is_folder) visit(path + name + '/', is_private || is_owners_alone);
         }
     }
 
@@ -103,7 +105,7 @@ class Surveyor {
         const auto work_before = survey_.ignored_work.size();
         const auto excluded_before = survey_.excluded.size();
         if (is_work_path(path + "x.md")) {
-            for (const auto& [name, kind] : list(path)) {
+            for (const auto& [name, kind, is_private] : list(path)) {
                 if (kind == Kind::folder) {
                     visit_ignored(path + name + '/');
                 } else if (kind != Kind::file || !is_work_file(name) || !note_work(path + name)) {

@@ -18,6 +18,7 @@ struct Survey {
     std::vector<std::string> excluded;       // everything else that git leaves out, whole folders as one
     std::vector<std::string> empty_folders;  // without anything that is kept
     std::vector<std::string> unreadable;     // folders
+    std::vector<std::string> owners_alone;   // what nobody else may read, without what lies in such a folder
 };
 
 // `ignored` is what the folder's rules ignore: files, and whole folders with a slash at the end.
