@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <future>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <unordered_set>
@@ -59,10 +60,13 @@ class Staging {
 
     Coverage run() {
         const Look last = take_in_changes();
-        auto survey = survey_folder(tree_.files, last.ignored);
+        auto surveying = std::async(std::launch::async, survey_folder, tree_.files, last.ignored);
+        const Paths tracked =
+            split_paths(store_.git(tree_, {"ls-files", "--cached", "--ignored", "--exclude-standard", "-z"}));
+        auto survey = surveying.get();
         for (auto& path : survey.unreadable)
             leave_out(path, "unreadable");
-        take_in_ignored_work(survey.ignored_work);
+        take_in_ignored_work(survey.ignored_work, tracked);
         coverage_.excluded = std::move(survey.excluded);
         coverage_.empty_folders = std::move(survey.empty_folders);
         coverage_.owners_alone = std::move(survey.owners_alone);
@@ -201,15 +205,15 @@ class Staging {
         return ignored;
     }
 
-    void take_in_ignored_work(std::vector<WorkFile>& work) {
+    // `in_index`: ignored files that the index has from before.
+    void take_in_ignored_work(std::vector<WorkFile>& work, const Paths& in_index) {
         std::unordered_set<std::string> tracked;
-        const Arguments listing{"ls-files", "--cached", "--ignored", "--exclude-standard", "-z"};
-        for (auto& path : split_paths(store_.git(tree_, listing))) {
+        for (const auto& path : in_index) {
             struct stat status {};
             if (!is_work_path(path) || ::lstat((tree_.files / path).c_str(), &status) != 0) continue;
             if (!S_ISREG(status.st_mode)) continue;
             work.push_back({path, static_cast<std::uint64_t>(status.st_size)});
-            tracked.insert(std::move(path));
+            tracked.insert(path);
         }
         std::ranges::sort(work, {}, &WorkFile::path);
 
