@@ -1,5 +1,7 @@
 #include "app/window/webkit/shell.h"
 
+#include <algorithm>
+
 #include "app/window/webkit/background.h"
 #include "app/window/webkit/calls.h"
 #include "app/window/webkit/drops.h"
@@ -32,6 +34,16 @@ WebKitSettings* create_settings() {
         "enable-developer-extras", developer_tools, "enable-write-console-messages-to-stdout",
         developer_tools, "enable-page-cache", FALSE, "enable-back-forward-navigation-gestures", FALSE,
         "javascript-can-access-clipboard", TRUE, nullptr);
+}
+
+// Not every window manager keeps a window on the screen.
+GdkRectangle usable_screen() {
+    GdkRectangle area{0, 0, width, height};
+    GdkDisplay* const display = gdk_display_get_default();
+    GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
+    if (!monitor) monitor = gdk_display_get_monitor(display, 0);
+    if (monitor) gdk_monitor_get_workarea(monitor, &area);
+    return area;
 }
 
 // Only the app's own pages load here; links to elsewhere are opened by a command.
@@ -141,7 +153,8 @@ void WebKitShell::create_view(const Settings& settings) {
 void WebKitShell::create_window(const Settings& settings) {
     window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
     gtk_window_set_title(window_, settings.title.c_str());
-    gtk_window_set_default_size(window_, width, height);
+    const GdkRectangle screen = usable_screen();
+    gtk_window_set_default_size(window_, std::min(width, screen.width), std::min(height, screen.height));
     gtk_widget_set_size_request(GTK_WIDGET(view_), least_width, least_height);
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
     on<gboolean(GdkEvent*)>(window_, "delete-event", [this](GdkEvent*) {
