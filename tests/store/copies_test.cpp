@@ -99,6 +99,21 @@ TEST(StorageSpace, FreesOnlyWhatNobodyNeeds) {
     EXPECT_THROW(ask("Usage"), Failure);
 }
 
+TEST(StorageSpace, KeepsRestorePointsWhileACopyWaits) {
+    const TestFolder profile;
+    const fs::path copy = profile.path / "sandboxes/run";
+    fs::create_directories(copy);
+    write(profile.path / "checkpoints/old/index", 1000, 31);
+    std::ofstream{profile.path / "checkpoints/old/work-copies"} << copy.string() << "\n";
+    const auto items = [&] {
+        const auto never = [](const fs::path&) { return false; };
+        return health::storage_space(profile.path, "usage", never)["kinds"]["oldRestorePoints"]["items"];
+    };
+    EXPECT_EQ(items(), 0);
+    fs::remove(copy);
+    EXPECT_EQ(items(), 1);
+}
+
 TEST(SessionFiles, AreFoundByTheirNames) {
     const std::string id = "0196c0de-0000-4000-8000-000000000001";
     struct {

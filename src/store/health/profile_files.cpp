@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <fstream>
 #include <sys/stat.h>
 
 #include "store/health/database_files.h"
@@ -82,6 +83,16 @@ std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups)
         entries(backups, Kind::folder, [](std::string_view name) { return name.starts_with("damaged-"); }));
 }
 
+// A run's work copy that waits for the person's decision can only be applied with them.
+static bool has_work_copy(const std::filesystem::path& restore_points) {
+    std::ifstream copies{restore_points / "work-copies"};
+    std::error_code error;
+    for (std::string copy; std::getline(copies, copy);) {
+        if (std::filesystem::exists(copy, error)) return true;
+    }
+    return false;
+}
+
 std::vector<std::filesystem::path> old_restore_points(const std::filesystem::path& restore_points,
                                                       std::int64_t now, std::int64_t age) {
     std::vector<std::filesystem::path> old;
@@ -89,7 +100,8 @@ std::vector<std::filesystem::path> old_restore_points(const std::filesystem::pat
          entries(restore_points, Kind::folder, [](std::string_view) { return true; })) {
         struct stat index {};
         const bool has_index = ::lstat((point.path / "index").c_str(), &index) == 0;
-        if (now - (has_index ? index.st_mtim.tv_sec : point.time) > age) old.push_back(point.path);
+        if (now - (has_index ? index.st_mtim.tv_sec : point.time) > age && !has_work_copy(point.path))
+            old.push_back(point.path);
     }
     return old;
 }

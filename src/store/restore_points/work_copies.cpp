@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <fstream>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -211,7 +212,13 @@ void create_run_work_copy(const fs::path& profile, const fs::path& folder, const
         });
         store.git(tree, {"read-tree", "--reset", "-u", id});
         make_empty_folders(tree.files, read_coverage(store.place(), id).empty_folders);
-        base::or_say("Cannot create the work copy", [&] { fs::rename(tree.files, copy); });
+        base::or_say("Cannot create the work copy", [&] {
+            // Whoever frees space leaves the restore points of waiting copies alone.
+            std::ofstream copies{store.place() / "work-copies", std::ios::app};
+            copies.exceptions(std::ios::failbit | std::ios::badbit);
+            copies << fs::absolute(copy).string() << std::endl;
+            fs::rename(tree.files, copy);
+        });
     } catch (...) {
         fs::remove_all(tree.files, ignored);
         throw;
