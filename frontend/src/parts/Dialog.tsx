@@ -16,8 +16,14 @@ interface Props {
   children?: ReactNode;
 }
 
-/** Where the keyboard begins: what is marked, else the first field, else the main button. */
-const firstStops = ["[data-first]", "input, textarea", "footer [type=submit], footer button:last-child"];
+/** Where the keyboard begins: what is marked, else the first field, the main button or the first one. */
+const firstStops = [
+  "[data-first]",
+  "input, textarea",
+  "footer [type=submit], footer button:last-child",
+  "form > div button",
+  "h2",
+];
 
 export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children }: Props) {
   const dialog = useRef<HTMLDialogElement>(null);
@@ -51,7 +57,9 @@ export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children 
       >
         <header>
           <div>
-            <h2 id={id}>{title}</h2>
+            <h2 id={id} tabIndex={-1}>
+              {title}
+            </h2>
             {lead && <p>{lead}</p>}
           </div>
           <IconButton icon={X} label={t("Close", "Zavřít")} onPress={onClose} />
