@@ -50,8 +50,9 @@ bool ActiveWork::stop(std::string_view key, std::string reason) {
         const std::lock_guard held{mutex_};
         const auto found = work_.find(key);
         if (found == work_.end()) return false;
-        found->second.reason = std::move(reason);
         source = found->second.source;
+        // The app's end also stops what the person has stopped already.
+        if (!source.stop_requested()) found->second.reason = std::move(reason);
     }
     source.request_stop();  // runs callbacks, so not under the lock
     return true;

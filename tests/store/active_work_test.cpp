@@ -11,6 +11,7 @@ TEST(ActiveWork, CountsWhileItsEntryLives) {
         const auto other = active.begin("restore:x");
         EXPECT_EQ(active.keys("run:"), std::vector<std::string>{"a"});
         EXPECT_TRUE(active.stop("run:a", "user"));
+        EXPECT_TRUE(active.stop("run:a", "exit"));
         EXPECT_TRUE(run.stop().stop_requested());
         EXPECT_FALSE(other.stop().stop_requested());
         const auto moved = std::move(run);
