@@ -85,10 +85,12 @@ Json discover_ollama(const Json& account, std::chrono::milliseconds time) {
     if (response.status >= 400) throw Failure{"Ollama rejected model discovery"};
     const auto body = base::read_json(response.body);
     if (!body) throw Failure{"Invalid Ollama model response"};
-    const Json& models = base::member(*body, "models");
-    if (!models.is_array()) throw Failure{"No model catalog"};
+    const Json& catalog = base::member(*body, "models");
+    if (!catalog.is_array()) throw Failure{"No model catalog"};
+    Names models = collect_name_members(catalog);
+    put_chat_models_first(models);
     return {{"status", "connected"},
-            {"models", collect_name_members(models)},
+            {"models", models},
             {"capabilities", {"chat", "stream", "cancel"}},
             {"diagnostics", "Ollama model discovery succeeded on loopback"}};
 }

@@ -163,7 +163,8 @@ TEST_F(AccountCheck, AsksOllama) {
         service.on("/api/tags", Json::parse(body));
         return discover_ollama({{"method", "ollama"}, {"endpoint", service.address()}});
     };
-    EXPECT_EQ(ask(R"({"models": [{"name": "llama"}, {"size": 1}]})")["models"], Json::array({"llama"}));
+    EXPECT_EQ(ask(R"({"models": [{"name": "nomic-embed-text"}, {"name": "llama"}, {"size": 1}]})")["models"],
+              Json::array({"llama", "nomic-embed-text"}));
     EXPECT_EQ(ask(R"({"models": []})")["models"], Json::array());
     EXPECT_EQ(failure_of([&] { ask(R"({"models": {}})"); }), "No model catalog");
     EXPECT_EQ(failure_of([] {
