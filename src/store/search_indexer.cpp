@@ -164,6 +164,7 @@ bool SearchIndexer::index_next(const std::stop_token& stop, Connection& reader) 
     auto db = workspace_.lock();
     IndexWork& work = db->derived<IndexWork>();
     if (work.number != number) return true;
+    work.has_stopped = false;
     work.is_incomplete |= batch.has_unreadable;
     if (batch.is_end) {
         work.parts.pop_front();
