@@ -83,12 +83,11 @@ void note_changes(providers::Run& run, bool has_answer) {
 }
 
 void note_interrupted_changes(store::Profile& profile, const std::stop_token& stop) {
-    const auto load = [&] {
-        const auto db = profile.workspace.lock();
-        return store::find_records(*db, store::Table::tasks, {.statuses = {"interrupted"}});
-    };
-    for (const store::Record& task : load()) {
-        if (!base::flag(*task, "changesUnknown")) continue;
+    const std::vector<std::string> interrupted =
+        store::find_ids(*profile.workspace.lock(), store::Table::tasks, {.statuses = {"interrupted"}});
+    for (const std::string& id : interrupted) {
+        const store::Record task = store::load_record(*profile.workspace.lock(), store::Table::tasks, id);
+        if (!task || !base::flag(*task, "changesUnknown")) continue;
         Json told;
         try {
             told = settle(list_changes(profile.folder, *task, stop), *task);
@@ -98,14 +97,14 @@ void note_interrupted_changes(store::Profile& profile, const std::stop_token& st
         }
         {
             const auto db = profile.workspace.lock();
-            const store::Record now = store::load_record(*db, store::Table::tasks, base::text(*task, "id"));
+            const store::Record now = store::load_record(*db, store::Table::tasks, id);
             if (!now) continue;  // removed meanwhile
             Json changed = *now;
             changed.erase("changesUnknown");
             changed.update(told);
             store::save_record(*db, store::Table::tasks, changed);
         }
-        profile.events("quarn:task-progress", {{"id", (*task)["id"]}, {"status", (*task)["status"]}});
+        profile.events("quarn:task-progress", {{"id", id}, {"status", (*task)["status"]}});
     }
 }
 
