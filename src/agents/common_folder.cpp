@@ -1,6 +1,5 @@
 #include "agents/common_folder.h"
 
-#include <algorithm>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -77,9 +76,8 @@ std::optional<fs::path> folder_of_test_profile(const std::string& profile) {
 
 // Nobody has to choose a folder before the first agent works: a home without documents will do, too.
 std::optional<fs::path> default_parent() {
-    const auto fits = [](unsigned char c) { return std::isalnum(c) || c == '-' || c == '_'; };
     const auto profile = platform::environment("QUARN_WORKSPACE_PROFILE");
-    if (profile && std::ranges::all_of(*profile, fits)) return folder_of_test_profile(*profile);
+    if (profile && base::is_plain_id(*profile)) return folder_of_test_profile(*profile);
     return platform::documents_folder().value_or(platform::home_folder());
 }
 

@@ -2,7 +2,6 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "platform/folders.h"
 #include "providers/codex.h"
 #include "providers/codex_setup.h"
 
@@ -47,10 +46,7 @@ class Arguments {
 
   private:
     void add(const Names& more) { start_.arguments.insert(start_.arguments.end(), more.begin(), more.end()); }
-    void configure(const Names& settings) {
-        for (const std::string& setting : settings)
-            add({"-c", setting});
-    }
+    void configure(const Names& settings) { add_codex_settings(start_, settings); }
     void disable(const Names& features) {
         for (const std::string& feature : features)
             add({"--disable", feature});

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <fmt/format.h>
 #include <mutex>
 #include <set>
 
@@ -35,10 +34,7 @@ bool install(const platform::Program& start, const std::string& plugin, const Na
              std::stop_token stop) {
     platform::Program installation{.arguments = {start.arguments.front(), "plugin", "add", plugin},
                                    .environment = start.environment};
-    for (const std::string& setting : settings) {
-        installation.arguments.push_back("-c");
-        installation.arguments.push_back(setting);
-    }
+    add_codex_settings(installation, settings);
     try {
         const auto outcome = platform::run_program(
             installation, {}, {.time = longest_installation, .keep_end = true, .stop = std::move(stop)});
@@ -84,10 +80,7 @@ void add_personal_setup(platform::Program& start, const AgentRun& agent) {
                 settings.push_back("plugins." + plugin + ".enabled=false");
         }
     }
-    for (const std::string& setting : settings) {
-        start.arguments.push_back("-c");
-        start.arguments.push_back(setting);
-    }
+    add_codex_settings(start, settings);
     const auto needs_apps = [](const std::string& plugin) {
         return plugin.ends_with("@openai-curated-remote");
     };

@@ -177,4 +177,9 @@ std::vector<std::string> codex_overrides(const CodexSetup& setup, platform::Envi
     return overrides;
 }
 
+void add_codex_settings(platform::Program& start, const std::vector<std::string>& settings) {
+    for (const std::string& setting : settings)
+        start.arguments.insert(start.arguments.end(), {"-c", setting});
+}
+
 }  // namespace providers

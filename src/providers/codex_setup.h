@@ -33,6 +33,9 @@ std::vector<std::string> codex_overrides(const CodexSetup& setup, platform::Envi
 std::vector<std::string> codex_server(const std::string& name, const Json& server,
                                       platform::Environment& environment);
 
+// Settings count for this start alone.
+void add_codex_settings(platform::Program& start, const std::vector<std::string>& settings);
+
 bool is_plugin_name(std::string_view name);
 
 }  // namespace providers
