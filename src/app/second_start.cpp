@@ -69,8 +69,8 @@ SecondStarts::SecondStarts(const std::filesystem::path& folder, std::function<bo
 }
 
 SecondStarts::~SecondStarts() {
-    ::shutdown(socket_.get(), SHUT_RDWR);
-}  // ends accept()
+    ::shutdown(socket_.get(), SHUT_RDWR);  // ends accept()
+}
 
 void SecondStarts::serve() {
     while (true) {

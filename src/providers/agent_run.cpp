@@ -1,7 +1,5 @@
 #include "providers/agent_run.h"
 
-#include <algorithm>
-
 #include "base/failure.h"
 #include "base/files.h"
 #include "providers/agent_process.h"

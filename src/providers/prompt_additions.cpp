@@ -65,8 +65,7 @@ std::string drawn_pictures(const AgentRun& agent) {
     const auto folder = agent_home(agent.profile_folder(), agent.account) / "generated_images";
     return "\nA picture you make with your image generation tool is saved as a .png in " + folder.string() +
            " (the newest file in its newest subfolder): copy it with cp to where the user wants it and "
-           "convert "
-           "or resize it there if needed. Never write a picture out as base64 text.";
+           "convert or resize it there if needed. Never write a picture out as base64 text.";
 }
 
 std::string missing_setup(const AgentRun& agent) {

@@ -25,7 +25,7 @@ struct Finished {
     store::Profile& profile;
     Queue& queue;
     const Json& task;
-    bool goes_on = false;  // with a run that has started by itself
+    bool is_followed = false;  // by a run that has started by itself
 };
 
 void give_title(Finished& run) {
@@ -89,11 +89,11 @@ void do_what_the_answer_asks(Finished& run) {
         savepoint.release();
     }
     next = start_if_allowed(run.profile, run.queue, next);
-    run.goes_on = !base::is_text(next, "status", "waiting-approval");
+    run.is_followed = !base::is_text(next, "status", "waiting-approval");
 }
 
 void tell_the_person(Finished& run) {
-    if (!run.goes_on) announce_end(run.profile, run.task);
+    if (!run.is_followed) announce_end(run.profile, run.task);
 }
 
 // In their order. What fails is told in the conversation where a sentence for it stands here.

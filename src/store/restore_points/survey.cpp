@@ -20,7 +20,7 @@ enum class Kind { folder, file, link, special };
 struct Entry {
     std::string name;
     Kind kind;
-    bool is_owners_alone;
+    bool is_private;  // nobody but its owner may read it
 };
 
 Kind kind_of(mode_t mode) {
@@ -66,7 +66,7 @@ class Surveyor {
         return entries;
     }
 
-    void visit(const std::string& path, bool is_owners_alone) {
+    void visit(const std::string& path, bool in_private_folder) {
         const auto unreadable = survey_.unreadable.size();
         const auto entries = list(path);
         const bool is_empty =
@@ -82,8 +82,8 @@ class Surveyor {
             }
             const bool is_folder = kind == Kind::folder;
             if (ignored_.contains(path + name + (is_folder ? "/" : ""))) continue;
-            if (is_private && !is_owners_alone) survey_.owners_alone.push_back(path + name);
-            if (is_folder) visit(path + name + '/', is_private || is_owners_alone);
+            if (is_private && !in_private_folder) survey_.owners_alone.push_back(path + name);
+            if (is_folder) visit(path + name + '/', is_private || in_private_folder);
         }
     }
 

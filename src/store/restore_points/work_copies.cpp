@@ -154,7 +154,7 @@ void refuse_conflicts(const Paths& conflicts) {
     throw Failure{path + " is a link or leads outside the folder; nothing was applied"};
 }
 
-// Gives the safety point.
+// Gives the safety point; nothing when the folder changed meanwhile and has to be judged again.
 std::optional<std::string> try_to_apply(const Store& store, const std::string& id, const fs::path& copy_index,
                                         std::vector<Difference> changes, const KeepSafetyPoint& keep,
                                         bool is_last_try) {
