@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <charconv>
-#include <fstream>
 #include <sys/stat.h>
 
 #include "store/health/database_files.h"
+#include "store/restore_points/work_copies.h"
 
 namespace health {
 
@@ -83,25 +83,14 @@ std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups)
         entries(backups, Kind::folder, [](std::string_view name) { return name.starts_with("damaged-"); }));
 }
 
-// A run's work copy that waits for the person's decision can only be applied with them.
-static bool has_work_copy(const std::filesystem::path& restore_points) {
-    std::ifstream copies{restore_points / "work-copies"};
-    std::error_code error;
-    for (std::string copy; std::getline(copies, copy);) {
-        if (std::filesystem::exists(copy, error)) return true;
-    }
-    return false;
-}
-
-std::vector<std::filesystem::path> old_restore_points(const std::filesystem::path& restore_points,
-                                                      std::int64_t now, std::int64_t age) {
+std::vector<std::filesystem::path> old_restore_points(const std::filesystem::path& folder, std::int64_t now,
+                                                      std::int64_t age) {
     std::vector<std::filesystem::path> old;
-    for (const FoundFile& point :
-         entries(restore_points, Kind::folder, [](std::string_view) { return true; })) {
+    for (const FoundFile& point : entries(folder, Kind::folder, [](std::string_view) { return true; })) {
         struct stat index {};
         const bool has_index = ::lstat((point.path / "index").c_str(), &index) == 0;
-        if (now - (has_index ? index.st_mtim.tv_sec : point.time) > age && !has_work_copy(point.path))
-            old.push_back(point.path);
+        const bool is_old = now - (has_index ? index.st_mtim.tv_sec : point.time) > age;
+        if (is_old && !restore_points::has_work_copies(point.path)) old.push_back(point.path);
     }
     return old;
 }

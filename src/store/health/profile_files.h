@@ -25,9 +25,10 @@ std::vector<FoundFile> all_backups(const std::filesystem::path& backups);
 
 std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups);  // newest first
 
-// Restore points of project folders that nobody has touched for longer than that.
-std::vector<std::filesystem::path> old_restore_points(const std::filesystem::path& restore_points,
-                                                      std::int64_t now, std::int64_t age);
+// Restore points of project folders that nobody has touched for longer than that, without those that a run's
+// work copy still needs.
+std::vector<std::filesystem::path> old_restore_points(const std::filesystem::path& folder, std::int64_t now,
+                                                      std::int64_t age);
 
 // What repairs have left behind and nobody needs any more: databases set aside more than 30 days ago, except
 // the last two, and prepared copies that were not installed within a week.

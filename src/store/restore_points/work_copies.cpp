@@ -26,6 +26,8 @@ constexpr std::array<std::string_view, 11> never_applied{
 
 constexpr std::size_t most_named_conflicts = 8;
 
+constexpr const char* list_of_copies = "work-copies";  // a path in each line, also of those that are gone
+
 using Paths = std::vector<std::string>;
 
 fs::path index_of(fs::path copy) {
@@ -213,8 +215,7 @@ void create_run_work_copy(const fs::path& profile, const fs::path& folder, const
         store.git(tree, {"read-tree", "--reset", "-u", id});
         make_empty_folders(tree.files, read_coverage(store.place(), id).empty_folders);
         base::or_say("Cannot create the work copy", [&] {
-            // Whoever frees space leaves the restore points of waiting copies alone.
-            std::ofstream copies{store.place() / "work-copies", std::ios::app};
+            std::ofstream copies{store.place() / list_of_copies, std::ios::app};
             copies.exceptions(std::ios::failbit | std::ios::badbit);
             copies << fs::absolute(copy).string() << std::endl;
             fs::rename(tree.files, copy);
@@ -258,6 +259,15 @@ void remove_run_work_copy(const fs::path& copy) {
     std::error_code ignored;
     fs::remove_all(copy, ignored);
     fs::remove(index_of(copy), ignored);
+}
+
+bool has_work_copies(const fs::path& store) {
+    std::ifstream copies{store / list_of_copies};
+    std::error_code error;
+    for (std::string copy; std::getline(copies, copy);) {
+        if (fs::exists(copy, error)) return true;
+    }
+    return false;
 }
 
 }  // namespace restore_points

@@ -26,4 +26,7 @@ Restored apply_work_copy_changes(const std::filesystem::path& profile, const std
 
 void remove_run_work_copy(const std::filesystem::path& copy);
 
+// Whether copies still need what this git store holds.
+bool has_work_copies(const std::filesystem::path& store);
+
 }  // namespace restore_points
