@@ -24,19 +24,12 @@ using store::Table;
 
 constexpr std::size_t most_summary = 6000;
 
-// As lists show it, on one line.
-std::string title_of(Connection& db, const std::string& conversation) {
-    const store::Record organization = store::load_organization(db, conversation);
-    const std::string own = base::collapse(base::text(*organization, "title"));
-    if (!own.empty()) return own;
-    const store::Record header = store::load_header(db, conversation);
-    return std::string{header ? base::text(*header, "title", "Conversation") : "Conversation"};
-}
-
 void save_summary(Connection& db, const Json& task, const std::string& conversation) {
     const std::string_view summary = base::trim(base::text(task, "output"));
     if (summary.empty() || !base::is_text(task, "status", "completed")) return;
-    const std::string title = title_of(db, conversation);
+    const store::Record header = store::load_header(db, conversation);
+    const std::string title = base::collapse(store::shown_title(
+        header ? *header : Json(), *store::load_organization(db, conversation), "Conversation"));
     const std::string_view project = base::text(task, "projectId");
     const std::string_view kept = base::first_characters(summary, most_summary);
     store::save_record(db, Table::memory,

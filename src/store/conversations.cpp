@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "store/organization.h"
 #include "store/records.h"
@@ -65,11 +66,6 @@ ChangedRows changed_rows(Connection& db, const ConversationList& list) {
         if (rows.next()) changed->push_back(rows.integer(0));
     }
     return changed;
-}
-
-std::string shown_title(const Conversation& conversation) {
-    const std::string_view own = base::text(*conversation.organization, "title");
-    return std::string{own.empty() ? base::text(*conversation.header, "title", "Untitled") : own};
 }
 
 Json finite_or_null(double value) {
@@ -160,7 +156,7 @@ Json activity_overview(const RowList<Conversation>& conversations) {
         ++project.count;
         if (at >= project.latest) {
             project.latest = at;
-            project.title = shown_title(*item);
+            project.title = shown_title(*item->header, *item->organization);
         }
         recent.push_back({at, item.get()});
     }
@@ -176,15 +172,21 @@ Json activity_overview(const RowList<Conversation>& conversations) {
     }
     for (const auto& [at, conversation] : recent) {
         const Json& header = *conversation->header;
-        overview["recent"].push_back({{"id", conversation->id},
-                                      {"title", shown_title(*conversation)},
-                                      {"projectId", base::text(*conversation->organization, "projectId")},
-                                      {"provider", base::member(header, "provider")},
-                                      {"type", base::member(header, "type")},
-                                      {"agentId", base::member(header, "agentId")},
-                                      {"at", finite_or_null(at)}});
+        overview["recent"].push_back(
+            {{"id", conversation->id},
+             {"title", shown_title(*conversation->header, *conversation->organization)},
+             {"projectId", base::text(*conversation->organization, "projectId")},
+             {"provider", base::member(header, "provider")},
+             {"type", base::member(header, "type")},
+             {"agentId", base::member(header, "agentId")},
+             {"at", finite_or_null(at)}});
     }
     return overview;
+}
+
+std::string_view shown_title(const Json& header, const Json& organization, std::string_view otherwise) {
+    const std::string_view own = base::text(organization, "title");
+    return base::trim(own).empty() ? base::text(header, "title", otherwise) : own;
 }
 
 bool is_hidden(const Json& header) {

@@ -1,6 +1,7 @@
 #include "store/imports.h"
 
 #include "base/failure.h"
+#include "store/conversations.h"
 #include "store/import_steps.h"
 #include "store/messages.h"
 #include "store/records.h"
@@ -98,16 +99,14 @@ Json export_conversation(Connection& db, std::string_view id) {
     Json messages = Json::array();
     for (const Json& message : loaded["messages"])
         messages.push_back(exported_message(message));
-    const std::string_view own_title = base::text(organization, "title");
-    const Json conversation{
-        {"tavrelExportVersion", 1},
-        {"id", base::text(header, "sourceId", id)},
-        {"title", own_title.empty() ? base::text(header, "title", "Untitled conversation") : own_title},
-        {"created_at", base::member(header, "timestamp")},
-        {"current_node", base::member(header, "currentNode")},
-        {"messages", std::move(messages)},
-        {"source", header},
-        {"organization", organization}};
+    const Json conversation{{"tavrelExportVersion", 1},
+                            {"id", base::text(header, "sourceId", id)},
+                            {"title", shown_title(header, organization, "Untitled conversation")},
+                            {"created_at", base::member(header, "timestamp")},
+                            {"current_node", base::member(header, "currentNode")},
+                            {"messages", std::move(messages)},
+                            {"source", header},
+                            {"organization", organization}};
     return {
         {"format", "tavrel-conversations"}, {"version", 1}, {"conversations", Json::array({conversation})}};
 }

@@ -6,6 +6,7 @@
 #include "base/parallel.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "store/conversations.h"
 #include "store/quick_record.h"
 #include "store/records.h"
 #include "tools/history/history.h"
@@ -94,15 +95,13 @@ class Hit {
     }
 
     Json describe(store::Connection& db) const {
-        const std::string_view own_title = base::text(conversation_.organization, "title");
-        Json hit = {
-            {"id", id_},
-            {"title", own_title.empty() ? base::text(conversation_.header, "title", "Untitled") : own_title},
-            {"project", project_name(db)},
-            {"source", base::member(conversation_.header, "provider")},
-            {"dates", first_ < no_time ? utc_day(first_) + " – " + utc_day(last_) : "unknown"},
-            {"messages", messages_},
-            {"snippet", snippet_}};
+        Json hit = {{"id", id_},
+                    {"title", store::shown_title(conversation_.header, conversation_.organization)},
+                    {"project", project_name(db)},
+                    {"source", base::member(conversation_.header, "provider")},
+                    {"dates", first_ < no_time ? utc_day(first_) + " – " + utc_day(last_) : "unknown"},
+                    {"messages", messages_},
+                    {"snippet", snippet_}};
         if (!question_->words.empty() && latest_at_ != snippet_at_)
             hit["latest"] = {{"date", utc_day(latest_time_)},
                              {"offset", latest_at_},
