@@ -11,11 +11,7 @@
 namespace window {
 namespace {
 
-#ifdef NDEBUG
-constexpr gboolean developer_tools = FALSE;
-#else
-constexpr gboolean developer_tools = TRUE;
-#endif
+constexpr gboolean developer_tools = DEVELOPER_TOOLS;
 
 constexpr int width = 1440, height = 960, least_width = 800, least_height = 600;
 constexpr guint longest_farewell_ms = 2000;
