@@ -358,7 +358,12 @@ TEST_F(Project, AnInterruptedGitStopsNothing) {
     write("a.txt", "old");
     std::stop_source person;
     person.request_stop();
-    EXPECT_THROW(create_restore_point(profile, folder, "stopped", person.get_token()), Failure);
+    const auto stop = [&] { create_restore_point(profile, folder, "stopped", person.get_token()); };
+    EXPECT_THROW(stop(), Failure);
+    {
+        const Store in_use{profile, folder};
+        EXPECT_THROW(stop(), Failure);
+    }
     const auto id = create();
     const auto store = restore_point_store_path(profile, folder);
     for (const char* name : {"index.lock", "HEAD.lock", "refs/heads/master.lock"}) {

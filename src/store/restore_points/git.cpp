@@ -3,6 +3,7 @@
 #include <chrono>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 #include "base/failure.h"
@@ -19,6 +20,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view nothing = "/dev/null";
+constexpr const char* stopped = "Restore point failed: stopped";
 
 // Secrets, databases and what package managers can fetch again.
 constexpr std::string_view excluded_names =
@@ -44,6 +46,17 @@ platform::Environment clean_environment() {
     std::erase_if(environment, [](const auto& entry) { return entry.first.starts_with("GIT_"); });
     environment["GIT_TERMINAL_PROMPT"] = "0";
     return environment;
+}
+
+// Nothing when a stop came before the turn.
+std::optional<platform::FileLock> wait_for_turn(const fs::path& file, const std::stop_token& stop) {
+    if (!stop.stop_possible()) return platform::FileLock::take(file);
+    auto lock = platform::FileLock::try_take(file);
+    while (!lock && !stop.stop_requested()) {
+        std::this_thread::sleep_for(std::chrono::milliseconds{20});
+        lock = platform::FileLock::try_take(file);
+    }
+    return lock;
 }
 
 // A git that was killed leaves its locks behind. Whoever holds the store's lock knows that it is gone,
@@ -137,8 +150,9 @@ Store::Store(const fs::path& profile, const fs::path& folder, std::stop_token st
       stop_(std::move(stop)) {
     base::or_say("Cannot create restore point storage", [&] {
         base::make_private_folder(place_);
-        lock_ = platform::FileLock::take(place_ / "tavrel.lock");
+        lock_ = wait_for_turn(place_ / "tavrel.lock", stop_);
     });
+    if (!lock_) throw Failure{stopped};
     remove_leftovers(place_);
     base::or_say("Cannot create restore point storage", [&] { recover_after_system_start(place_); });
 }
@@ -192,7 +206,7 @@ platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, s
     ::clock_gettime(CLOCK_REALTIME_COARSE, &start);
     auto outcome = platform::run_program(program, input, limits);
     make_no_younger(index, start);
-    if (outcome.ending == platform::Outcome::stopped) throw Failure{"Restore point failed: stopped"};
+    if (outcome.ending == platform::Outcome::stopped) throw Failure{stopped};
     return outcome;
 }
 

@@ -31,7 +31,7 @@ using Arguments = std::vector<std::string>;
 // repository is never touched.
 class Store {
   public:
-    // Waits for others. A stop ends git, and with it what was asked of it.
+    // Waits for others. A stop ends that, and git with what was asked of it.
     Store(const std::filesystem::path& profile, const std::filesystem::path& folder,
           std::stop_token stop = {});
 
