@@ -10,16 +10,21 @@ interface Row {
   arguments: { key: string; kind: string; optional: boolean }[];
 }
 
-const folder = "../build";
-const built = (existsSync(folder) ? readdirSync(folder, { recursive: true }) : [])
-  .map((path) => join(folder, String(path)))
-  .filter((path) => path.endsWith("/tavrel-headless") && statSync(path).isFile());
-const newest = built.sort((left, right) => statSync(right).mtimeMs - statSync(left).mtimeMs)[0];
+/** The program that is tested, else the newest that lies in a build folder. */
+function findProgram(): string | undefined {
+  if (process.env.TAVREL_PROGRAM) return process.env.TAVREL_PROGRAM;
+  const folder = "../build";
+  const built = (existsSync(folder) ? readdirSync(folder) : [])
+    .map((type) => join(folder, type, "tavrel-headless"))
+    .filter((path) => existsSync(path));
+  return built.sort((left, right) => statSync(right).mtimeMs - statSync(left).mtimeMs)[0];
+}
+const program = findProgram();
 
-test.skipIf(!newest)(
-  `calls fit the back end's command table${newest ? "" : " (skipped: no built tavrel-headless)"}`,
+test.skipIf(!program)(
+  `calls fit the back end's command table${program ? "" : " (skipped: no built tavrel-headless)"}`,
   () => {
-    const table: Row[] = JSON.parse(execFileSync(newest!, ["--commands"], { encoding: "utf8" }));
+    const table: Row[] = JSON.parse(execFileSync(program!, ["--commands"], { encoding: "utf8" }));
     expect(table).not.toHaveLength(0);
     const known: Record<string, Record<string, string>> = commands;
     for (const { name, arguments: keys } of table) {

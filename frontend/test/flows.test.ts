@@ -301,14 +301,19 @@ test("every page can be read and used by everybody, in light and dark", async ()
   const places = [...readFileSync("src/frame/views.ts", "utf8").matchAll(/id: "([a-z]+)"/g)].map(([, id]) => id);
   expect(places).toContain("settings");
   places.push("chat/chat-0");
+  await page.emulateMedia({ reducedMotion: "reduce" }); // half faded in, nothing can be read
   const found: string[] = [];
   for (const theme of ["light", "dark"]) {
     await page.evaluate((name) => localStorage.setItem("quarn:theme", name), theme);
     await page.reload();
+    await page.evaluate(axe.source);
     for (const place of places) {
       await page.evaluate((id) => (location.hash = `#/${id}`), place);
+      await page
+        .locator(`nav a[href="#/${place!.split("/")[0]}"][aria-current=page]`)
+        .first()
+        .waitFor();
       await page.locator("main").getByRole("heading").first().waitFor();
-      await page.evaluate(axe.source);
       const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run());
       for (const { id, nodes } of violations) found.push(`${theme} ${place}: ${id} ${nodes[0]?.html}`);
     }

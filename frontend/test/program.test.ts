@@ -19,8 +19,8 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 // The pages with the real program behind them, and an agent program that plays what Claude Code said.
 const program = process.env.TAVREL_PROGRAM;
 const patience = 60_000;
-const home = mkdtempSync(join(tmpdir(), "tavrel-home-"));
-const programs = join(home, "programs");
+let home: string;
+let programs: string;
 let child: ChildProcess;
 let browser: Browser;
 let page: Page;
@@ -43,10 +43,11 @@ function made(name: string): string | undefined {
 }
 
 beforeAll(async () => {
-  if (!program) return;
+  home = mkdtempSync(join(tmpdir(), "tavrel-home-"));
+  programs = join(home, "programs");
   mkdirSync(programs);
   symlinkSync(resolve("../tests/standins/agent"), join(programs, "claude"));
-  child = spawn(program, ["--http", "0"], {
+  child = spawn(program!, ["--http", "0"], {
     env: { HOME: home, PATH: `${programs}:/usr/bin:/bin`, LANG: "C.UTF-8" },
     stdio: ["pipe", "pipe", "inherit"],
   });
