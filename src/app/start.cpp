@@ -17,7 +17,7 @@ namespace app {
 namespace {
 
 using Moment = std::chrono::steady_clock::time_point;
-Moment started;
+std::atomic<Moment> started;  // until its time is recorded
 
 [[noreturn]] void end_with_message() {
     try {
@@ -40,9 +40,9 @@ void begin_process() {
 }
 
 void record_start_time(store::Connection& db) {
-    static std::atomic<bool> recorded = false;
-    if (started == Moment{} || recorded.exchange(true)) return;
-    const auto took = std::chrono::steady_clock::now() - started;
+    const Moment began = started.exchange(Moment{});
+    if (began == Moment{}) return;
+    const auto took = std::chrono::steady_clock::now() - began;
     const Json entry{{"ms", std::chrono::duration_cast<std::chrono::milliseconds>(took).count()},
                      {"version", version},
                      {"at", base::now_seconds()}};

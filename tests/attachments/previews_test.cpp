@@ -27,8 +27,9 @@ TEST_F(Previews, DescribeWhatWasChosen) {
     given("plans/a.txt", "12345");
     given("plans/.git/b.txt");
     fs::create_symlink(folder.path / "plans", folder.path / "link");
-    for (int i = 0; i <= 5000; ++i)
-        std::ofstream{given("many/0") + std::to_string(i)};
+    const std::string first = given("many/0");
+    for (int i = 0; i < 5000; ++i)
+        std::ofstream{first + std::to_string(i)};
     EXPECT_EQ(describe({given("notes.txt", "1234"), folder.path / "gone.pdf", folder.path / "link",
                         folder.path / "many"}),
               (Json{{{"name", "notes.txt"}, {"kind", "file"}, {"bytes", 4}},

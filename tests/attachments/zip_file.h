@@ -26,6 +26,8 @@ inline void write_zip(const std::filesystem::path& path,
         zip_source_t* const source = ::zip_source_buffer(zip, content.data(), content.size(), 0);
         const zip_int64_t index = ::zip_file_add(zip, name.c_str(), source, ZIP_FL_ENC_UTF_8);
         ASSERT_GE(index, 0) << ::zip_strerror(zip);
+        if (content.empty())  // a compressor for each of thousands takes its time
+            ::zip_set_file_compression(zip, static_cast<zip_uint64_t>(index), ZIP_CM_STORE, 0);
         if (password)
             ::zip_file_set_encryption(zip, static_cast<zip_uint64_t>(index), ZIP_EM_AES_256, password);
     }

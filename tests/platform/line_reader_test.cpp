@@ -59,10 +59,10 @@ TEST_F(LineReaderTest, KeepsToItsLimit) {
 TEST_F(LineReaderTest, StopsWaiting) {
     std::stop_source stop;
     write("there\n");
+    EXPECT_EQ(next(60s, stop.get_token()), "there");
     std::jthread later{[&] {
         std::this_thread::sleep_for(10ms);
         stop.request_stop();
     }};
-    EXPECT_EQ(next(60s, stop.get_token()), "there");
     EXPECT_EQ(next(60s, stop.get_token()), "<stopped>");
 }

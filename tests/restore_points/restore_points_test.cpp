@@ -1,5 +1,7 @@
 #include "store/restore_points/restore_points.h"
 
+#include <linux/capability.h>
+#include <sys/prctl.h>
 #include <thread>
 
 #include "platform/folders.h"
@@ -434,15 +436,14 @@ TEST_F(Project, PacksManyLooseObjectsAndKeepsThem) {
     EXPECT_THAT(difference(before, content_of(folder)), IsEmpty());
 }
 
-// Nobody keeps the superuser from reading, so he runs this as somebody else.
+// Nothing keeps the superuser from reading, so he runs this without that right.
 TEST_F(Project, AnUnreadableFileIsNamedAndRefusesNothing) {
-    if (::geteuid() == 0) {
+    if (::geteuid() == 0 && ::prctl(PR_CAPBSET_READ, CAP_DAC_OVERRIDE) == 1) {
         const auto self = platform::run_program(
-            {.arguments = {"setpriv", "--reuid=65534", "--regid=65534", "--clear-groups",
+            {.arguments = {"setpriv", "--bounding-set=-dac_override,-dac_read_search",
                            platform::own_program().string(),
                            "--gtest_filter=Project.AnUnreadableFileIsNamedAndRefusesNothing"}});
-        if (self.status == 126 || self.status == 127) GTEST_SKIP() << self.errors;
-        EXPECT_EQ(self.status, 0) << self.output;
+        EXPECT_EQ(self.status, 0) << self.output << self.errors;
         return;
     }
     write("a.txt", "readable");
