@@ -452,6 +452,15 @@ const patterns: [RegExp, (...parts: string[]) => string][] = [
     },
   ],
   [
+    /CLI said: unexpected status 401 /,
+    () =>
+      t(
+        "{0} no longer accepts this sign-in. Connect the account again.",
+        "{0} už toto přihlášení nepřijímá. Připojte účet znovu.",
+        "Codex",
+      ),
+  ],
+  [
     /^Official CLI exited with (?:code -?\d+|no exit code) and [\w ]+\.(?: CLI said: (.+)| Check .+)$/s,
     (said) =>
       said

@@ -52,4 +52,9 @@ test("the back end's sentences reach the person in fitting words", async () => {
   expect(
     explain("Claude reported an unsuccessful result: Overloaded. Any reported token measurements were retained."),
   ).toBe("Claude nemohl odpovědět: Overloaded");
+  expect(
+    explain(
+      "Official CLI exited with no exit code and did not confirm completion. CLI said: unexpected status 401 Unauthorized: no",
+    ),
+  ).toBe("Codex už toto přihlášení nepřijímá. Připojte účet znovu.");
 });

@@ -13,7 +13,11 @@ interface Props {
 
 /** One of the account's models, or the name of one where the service does not list them. */
 export function ModelChoice({ account, value = "", onChange }: Props) {
-  if (account && takesAnyModel(account)) return <ModelName key={account.id} {...{ value, onChange }} />;
+  if (account && takesAnyModel(account)) {
+    const empty =
+      account.method === "codex" ? t("The account's own choice", "Podle účtu") : t("Name of the model", "Název modelu");
+    return <ModelName key={account.id} {...{ value, onChange, empty }} />;
+  }
   return (
     <Select
       showLabel
@@ -26,7 +30,7 @@ export function ModelChoice({ account, value = "", onChange }: Props) {
   );
 }
 
-function ModelName({ value, onChange }: { value: string; onChange: Props["onChange"] }) {
+function ModelName({ value, onChange, empty }: { value: string; onChange: Props["onChange"]; empty: string }) {
   const [written, setWritten] = useState(value);
   const take = useRef(() => {});
   take.current = () => written.trim() !== value && onChange(written.trim());
@@ -35,7 +39,7 @@ function ModelName({ value, onChange }: { value: string; onChange: Props["onChan
     <TextField
       quiet
       label={t("Model", "Model")}
-      placeholder={t("Name of the model", "Název modelu")}
+      placeholder={empty}
       value={written}
       onChange={setWritten}
       onBlur={() => take.current()}

@@ -31,7 +31,7 @@ function detail(account: Account): string {
   const models = account.models?.length ?? 0;
   const parts = [kindOf(account)];
   if (account.status === "connected") {
-    if (takesAnyModel(account))
+    if (account.method === "api" && takesAnyModel(account))
       parts.push(
         t(
           "The service lists no models. Write the model's name where you choose it.",

@@ -23,8 +23,9 @@ const modelsOf = ({ method, models, extraModels }: Account): Model[] => [
   ...(extraModels ?? []),
 ];
 
-/** A service that does not tell its models takes their names as the person writes them. */
-export const takesAnyModel = (account: Account) => account.method === "api" && modelsOf(account).length === 0;
+/** One that does not tell its models takes their names as the person writes them. */
+export const takesAnyModel = (account: Account) =>
+  (account.method === "api" || account.method === "codex") && modelsOf(account).length === 0;
 
 /** What an account offers, with the chosen one even if it is offered no more. */
 export function modelOptions(account: Account | undefined, chosen: string | undefined) {

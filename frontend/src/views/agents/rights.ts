@@ -1,20 +1,29 @@
-import type { Agent } from "../../bridge/records";
+import type { Account, Agent } from "../../bridge/records";
 import { t } from "../../texts";
 
 type Permission = NonNullable<Agent["permission"]>;
 
-/** What an agent may do, from the least to the most. */
-export const rights = (): { value: Permission; label: string; hint: string }[] => [
+/** What an agent may do with its account, from the least to the most. */
+export const rights = (account?: Account): { value: Permission; label: string; hint: string }[] => [
   {
     value: "read-only",
     label: t("Only answers", "Jen odpovídá"),
     hint: t("Reads what you give it and changes nothing.", "Čte, co mu dáte, a nic nemění."),
   },
-  {
-    value: "ask",
-    label: t("Asks before it acts", "Ptá se, než něco udělá"),
-    hint: t("You allow every change and every command.", "Každou změnu a každý příkaz povolujete vy."),
-  },
+  account?.method === "codex"
+    ? {
+        value: "ask",
+        label: t("Works under Codex's review", "Pracuje pod kontrolou Codexu"),
+        hint: t(
+          "Works in its folder. Codex itself, not you, decides on anything beyond.",
+          "Pracuje ve své složce. O všem dalším rozhoduje sám Codex, ne vy.",
+        ),
+      }
+    : {
+        value: "ask",
+        label: t("Asks before it acts", "Ptá se, než něco udělá"),
+        hint: t("You allow every change and every command.", "Každou změnu a každý příkaz povolujete vy."),
+      },
   {
     value: "work",
     label: t("Works in its folder", "Pracuje ve své složce"),
@@ -30,4 +39,5 @@ export const rights = (): { value: Permission; label: string; hint: string }[] =
   },
 ];
 
-export const rightOf = (agent: Agent) => rights().find(({ value }) => value === (agent.permission ?? "read-only"))!;
+export const rightOf = (agent: Agent, account?: Account) =>
+  rights(account).find(({ value }) => value === (agent.permission ?? "read-only"))!;
