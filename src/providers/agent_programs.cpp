@@ -55,6 +55,8 @@ const std::vector<AgentProgram>& programs() {
          .session_files = store::SessionKind::codex,
          .takes_text = true,
          .draws_pictures = true,
+         .left_folders = {".agents", ".aws", ".codex", ".git"},
+         .needs_file_tools = true,
          .add_arguments = add_codex_arguments,
          .read_event = read_codex_event,
          .count_turn = count_codex_turn,

@@ -45,6 +45,8 @@ struct AgentProgram {
     bool takes_text = false;              // one text in place of a list of messages
     std::string_view prompt_file_option;  // lets it read what stays the same in its prompt from a file
     bool draws_pictures = false;          // and keeps them in its home
+    std::vector<const char*> left_folders;  // empty ones that it leaves where it worked when it is stopped
+    bool needs_file_tools = false;          // where it may run no commands, it cannot look at files by itself
     void (*add_arguments)(platform::Program& start, const AgentRun& agent, const AgentInput& input) = nullptr;
     AgentEvent (*read_event)(const Json& event, const Json& plan) = nullptr;
     void (*count_turn)(Json& event, Session& session) = nullptr;  // when it counts a session as a whole

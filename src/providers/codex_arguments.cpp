@@ -17,11 +17,15 @@ constexpr const char* no_web = R"(web_search="disabled")";
 constexpr const char* never_asks = R"(approval_policy="never")";
 constexpr const char* system_sandbox = R"(windows.sandbox="mxc")";
 
-// Reads the project's folder and the system's programs, and no file that may hold a secret.
-constexpr const char* reading_files =
-    R"(permissions.quarn_readonly.filesystem={":root"="deny",":minimal"="read",glob_scan_max_depth=8,)"
-    R"(":workspace_roots"={"."="read",".env"="deny",".env.local"="deny","**/.env*"="deny",)"
-    R"("**/*.pem"="deny","**/*.key"="deny",".ssh"="deny",".aws"="deny",".codex"="deny",".git"="deny"}})";
+// Reads the project's folder and the system's programs, and no file that may hold a secret. Codex starts
+// itself again inside to run a command, and often lies in the user's home.
+std::string reading_files(const std::filesystem::path& program) {
+    return R"(permissions.quarn_readonly.filesystem={":root"="deny",":minimal"="read",)" +
+           base::write_json(program.string()) +
+           R"(="read",glob_scan_max_depth=8,)"
+           R"(":workspace_roots"={"."="read",".env"="deny",".env.local"="deny","**/.env*"="deny",)"
+           R"("**/*.pem"="deny","**/*.key"="deny",".ssh"="deny",".aws"="deny",".codex"="deny",".git"="deny"}})";
+}
 
 class Arguments {
   public:
@@ -38,8 +42,11 @@ class Arguments {
         if (!model.empty()) add({"--model", std::string{model}});
         if (const auto effort = chosen_effort())
             configure({fmt::format("model_reasoning_effort=\"{}\"", *effort)});
-        for (const ToolServer& server : agent_.servers)
-            configure(codex_server(server.name, server.entry, *start_.environment));
+        for (const ToolServer& server : agent_.servers) {
+            Json entry = server.entry;
+            entry["default_tools_approval_mode"] = "approve";  // it has them from the app or the person
+            configure(codex_server(server.name, std::move(entry), *start_.environment));
+        }
         for (const std::string& picture : input.pictures)
             add({"--image", picture});
     }
@@ -102,10 +109,12 @@ class Arguments {
         configure({no_project_files, no_web, no_servers});
         if (agent_.is_work) {
             use_sandbox("workspace-write");
-            configure({never_asks, "sandbox_workspace_write.network_access=false", system_sandbox});
+            configure({never_asks, "sandbox_workspace_write.network_access=false",
+                       "sandbox_workspace_write.exclude_slash_tmp=true",
+                       "sandbox_workspace_write.exclude_tmpdir_env_var=true", system_sandbox});
             disable({"memories", "shell_tool"});
         } else if (reads_project(agent_)) {
-            configure({R"(default_permissions="quarn_readonly")", reading_files,
+            configure({R"(default_permissions="quarn_readonly")", reading_files(agent_.file),
                        "permissions.quarn_readonly.network.enabled=false", never_asks, system_sandbox});
         } else {
             use_sandbox("read-only");

@@ -30,7 +30,7 @@ void read_completed(AgentEvent& read, const Json& item) {
         if (auto said = remark(*text)) read.activity.push_back(std::move(*said));
     }
     if (text && type == "agent_message") read.answer = read.text = *text;
-    if (type != "file_change") return;
+    if (type != "file_change" || base::is_text(item, "status", "failed")) return;
     for (const Json& change : base::array(item, "changes")) {
         if (read.activity.size() == most_changes) break;
         read.activity.push_back(activity(

@@ -5,7 +5,6 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "platform/folders.h"
 #include "providers/agent_process.h"
 #include "providers/codex.h"
 #include "providers/codex_setup.h"
@@ -21,7 +20,7 @@ using Path = std::filesystem::path;
 constexpr std::chrono::seconds longest_installation{90};
 
 CodexSetup own_setup() {
-    return read_codex_setup(platform::home_folder() / ".codex");
+    return read_codex_setup(agent_home({}, {{"method", "codex"}, {"profile", "default"}}));
 }
 
 bool is_installed(const Path& home, const std::string& plugin) {

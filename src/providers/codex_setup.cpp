@@ -69,26 +69,55 @@ bool is_variable(std::string_view name) {
     return is_plugin_name(name) && name.find('-') == name.npos && !(name[0] >= '0' && name[0] <= '9');
 }
 
-// Under names of their own the variables disturb neither Codex nor each other. A shell gives them back
-// theirs.
-Json hide_variables(const std::string& name, Json server, platform::Environment& environment) {
+// What a server is given beside its arguments often holds keys. It goes through the environment, under names
+// that disturb neither Codex nor another server; commands that the agent runs find them empty.
+class Hidden {
+  public:
+    Hidden(const std::string& server, platform::Environment& environment, std::vector<std::string>& overrides)
+        : start_("TAVREL_" + base::replace_all(server, "-", "_") + "_"),
+          environment_(environment),
+          overrides_(overrides) {}
+
+    std::string add(std::string_view name, const std::string& value) {
+        std::string variable = start_ + std::string{name};
+        environment_[variable] = value;
+        overrides_.push_back(fmt::format("shell_environment_policy.set.{}=\"\"", variable));
+        return variable;
+    }
+
+  private:
+    const std::string start_;
+    platform::Environment& environment_;
+    std::vector<std::string>& overrides_;
+};
+
+// A shell gives the variables back their names.
+void hide_variables(Json& server, Hidden& hidden) {
     const Json variables = base::member(server, "env");
     server.erase("env");
-    if (!variables.is_object() || variables.empty()) return server;
+    if (!variables.is_object() || variables.empty()) return;
     std::string script;
     Json passed = base::array(server, "env_vars");
     for (const auto& [variable, value] : variables.items()) {
         if (!value.is_string() || !is_variable(variable)) continue;
-        const std::string hidden = fmt::format("TAVREL_{}_{}", base::replace_all(name, "-", "_"), variable);
-        environment[hidden] = value;
-        passed.push_back(hidden);
-        script += fmt::format("export {}=\"${}\"; ", variable, hidden);
+        const std::string stored = hidden.add(variable, value);
+        passed.push_back(stored);
+        script += fmt::format("export {}=\"${}\"; ", variable, stored);
     }
     Json arguments{"-c", script + "exec \"$@\"", "sh", base::text(server, "command")};
     for (const Json& argument : base::array(server, "args"))
         arguments.push_back(argument);
     server.update({{"command", "/bin/sh"}, {"args", std::move(arguments)}, {"env_vars", std::move(passed)}});
-    return server;
+}
+
+void hide_headers(Json& server, Hidden& hidden) {
+    const Json headers = base::member(server, "http_headers");
+    server.erase("http_headers");
+    if (!headers.is_object()) return;
+    int number = 0;
+    for (const auto& [header, value] : headers.items())
+        if (value.is_string())
+            server["env_http_headers"][header] = hidden.add(fmt::format("HEADER_{}", ++number), value);
 }
 
 void add_settings(std::vector<std::string>& overrides, const char* section, const std::string& name,
@@ -160,11 +189,14 @@ std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& code
     return plugins;
 }
 
-std::vector<std::string> codex_server(const std::string& name, const Json& server,
+std::vector<std::string> codex_server(const std::string& name, Json server,
                                       platform::Environment& environment) {
     std::vector<std::string> overrides;
-    if (is_plugin_name(name))
-        add_settings(overrides, "mcp_servers", name, hide_variables(name, server, environment));
+    if (!is_plugin_name(name)) return overrides;
+    Hidden hidden{name, environment, overrides};
+    hide_variables(server, hidden);
+    hide_headers(server, hidden);
+    add_settings(overrides, "mcp_servers", name, server);
     return overrides;
 }
 

@@ -28,9 +28,10 @@ std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector
 std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& codex_home);
 
 // The marketplaces and tool servers, or one server, as arguments of "-c". Other users of the machine can read
-// those, and a server's variables may hold keys: they go through the environment that Codex is given.
+// those, and a server's variables and headers may hold keys: they go through the environment that Codex is
+// given.
 std::vector<std::string> codex_overrides(const CodexSetup& setup, platform::Environment& environment);
-std::vector<std::string> codex_server(const std::string& name, const Json& server,
+std::vector<std::string> codex_server(const std::string& name, Json server,
                                       platform::Environment& environment);
 
 // Settings count for this start alone.

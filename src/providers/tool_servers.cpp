@@ -55,9 +55,14 @@ Entry skills(const AgentRun& agent) {
     return own_server("tavrel_skills", {"--tavrel-skills-mcp"});
 }
 
-Entry team_folder(const AgentRun& agent) {
+// The files that the agent's program could not look at otherwise.
+Entry work_folder(const AgentRun& agent) {
+    if (agent.is_work) {
+        if (agent.access != "folder" || !agent.program.needs_file_tools) return std::nullopt;
+        return own_server("tavrel_folder", {"--work-folder-mcp", agent.folder.string()});
+    }
     const auto folder = base::optional_text(agent.task(), "teamFolder");
-    if (agent.is_summary || agent.is_work || !folder) return std::nullopt;
+    if (agent.is_summary || !folder) return std::nullopt;
     return own_server("tavrel_folder", {"--work-folder-mcp", *folder});
 }
 
@@ -94,7 +99,7 @@ Entry files(const AgentRun& agent) {
 
 // The app's own servers, in the order in which agents see them.
 constexpr Entry (*own_servers[])(const AgentRun&) = {history,     media,    marketing, skills,
-                                                     team_folder, projects, mail,      files};
+                                                     work_folder, projects, mail,      files};
 
 std::string server_name(std::string_view chosen) {
     std::string name = base::lower(chosen);

@@ -89,10 +89,13 @@ TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
     codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
     take_turn(work("folder"));
     EXPECT_THAT(arguments(), IsSupersetOf({"workspace-write", R"(approval_policy="never")", "shell_tool",
+                                           "sandbox_workspace_write.exclude_slash_tmp=true",
                                            R"(model_reasoning_effort="high")"}));
+    const auto reads_files = Contains(HasSubstr("--work-folder-mcp"));
+    EXPECT_THAT(arguments(), reads_files);
     take_turn(work("ask"));
-    EXPECT_THAT(arguments(),
-                AllOf(Contains(R"(approvals_reviewer="auto_review")"), Not(Contains("shell_tool"))));
+    EXPECT_THAT(arguments(), AllOf(Contains(R"(approvals_reviewer="auto_review")"),
+                                   Not(Contains("shell_tool")), Not(reads_files)));
     take_turn(work("full"));
     EXPECT_THAT(arguments(), Contains("--dangerously-bypass-approvals-and-sandbox"));
 }
@@ -123,6 +126,8 @@ TEST(CodexEvents, TellThePlanAndTheFiles) {
     const auto changed = read({{"type", "file_change"}, {"changes", changes}}).activity;
     ASSERT_EQ(changed.size(), 20u);
     EXPECT_EQ(changed[0]["text"], "add a.txt");
+    const Json refused{{"type", "file_change"}, {"changes", changes}, {"status", "failed"}};
+    EXPECT_THAT(read(refused).activity, IsEmpty());
 }
 
 TEST(CodexEvents, CountOnlyTheTurnOfASession) {

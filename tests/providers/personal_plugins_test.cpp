@@ -55,6 +55,9 @@ enabled = true
 command = "files"
 args = ["-v", "2"]
 env = { TOKEN = "t" }
+[mcp_servers.shop]
+url = "https://example.com/"
+http_headers = { Authorization = "Bearer t" }
 [mcp_servers.off]
 enabled = false
 [mcp_servers.nested]
@@ -67,10 +70,15 @@ env = { CODEX_HOME = "/x" }
     const std::string start = R"(["-c","export TOKEN=\"$TAVREL_files_TOKEN\"; exec \"$@\"","sh",)";
     EXPECT_THAT(providers::codex_overrides(setup, environment),
                 ElementsAre(R"(marketplaces.own.source="https://example.com/\"x\"")",
+                            R"(shell_environment_policy.set.TAVREL_files_TOKEN="")",
                             "mcp_servers.files.args=" + start + R"("files","-v","2"])",
                             R"(mcp_servers.files.command="/bin/sh")",
-                            R"(mcp_servers.files.env_vars=["TAVREL_files_TOKEN"])"));
-    EXPECT_EQ(environment, (platform::Environment{{"TAVREL_files_TOKEN", "t"}}));
+                            R"(mcp_servers.files.env_vars=["TAVREL_files_TOKEN"])",
+                            R"(shell_environment_policy.set.TAVREL_shop_HEADER_1="")",
+                            R"(mcp_servers.shop.env_http_headers={"Authorization"="TAVREL_shop_HEADER_1"})",
+                            R"(mcp_servers.shop.url="https://example.com/")"));
+    EXPECT_EQ(environment,
+              (platform::Environment{{"TAVREL_files_TOKEN", "t"}, {"TAVREL_shop_HEADER_1", "Bearer t"}}));
 
     const auto chosen = providers::choose_from(setup, {" notes "});
     ASSERT_TRUE(chosen);
