@@ -1,5 +1,7 @@
 #include "providers/agent_run.h"
 
+#include <unistd.h>
+
 #include "base/failure.h"
 #include "base/files.h"
 #include "providers/agent_process.h"
@@ -88,6 +90,26 @@ class SetupFolder {
     fs::path path_;
 };
 
+// Removes the folders that the program made only to keep its commands out of them.
+class Leftovers {
+  public:
+    explicit Leftovers(const AgentRun& agent) {
+        for (const char* const name : agent.program.left_folders) {
+            std::error_code error;
+            if (!fs::exists(fs::symlink_status(agent.folder / name, error)))
+                folders_.push_back(agent.folder / name);
+        }
+    }
+    ~Leftovers() {
+        for (const fs::path& folder : folders_)
+            ::rmdir(folder.c_str());  // unless there is something in it
+    }
+    Leftovers(const Leftovers&) = delete;
+
+  private:
+    std::vector<fs::path> folders_;
+};
+
 void prepare_environment(platform::Program& program, const AgentRun& agent) {
     program.folder = agent.folder;
     platform::Environment& environment = *program.environment;
@@ -96,9 +118,9 @@ void prepare_environment(platform::Program& program, const AgentRun& agent) {
         environment["GIT_CEILING_DIRECTORIES"] = agent.folder.parent_path().string();
 }
 
-void keep_pictures(const AgentRun& agent) {
-    Json pictures =
-        collect_generated_images(agent.profile_folder(), agent.account, agent.session.id, agent.run.id());
+void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
+    Json pictures = collect_generated_images(agent.profile_folder(), agent.account, agent.session.id,
+                                             agent.run.id(), since);
     if (!pictures.empty()) agent.run.task()["generatedImages"] = std::move(pictures);
 }
 
@@ -123,9 +145,11 @@ Turn run_agent_program(Run& run, const Json& account) {
     prepare_environment(program, agent);
     agent.program.add_arguments(program, agent, input);
     if (run.is_stopped()) throw Failure{"Run cancelled"};
+    const auto began = fs::file_time_type::clock::now();
+    const Leftovers leftovers{agent};
     Turn turn = follow_agent(
         agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }), input);
-    if (agent.program.draws_pictures) keep_pictures(agent);
+    if (agent.program.draws_pictures) keep_pictures(agent, began);
     return turn;
 }
 

@@ -1,5 +1,6 @@
 #include "providers/generated_images.h"
 
+#include <algorithm>
 #include <fmt/core.h>
 
 #include "base/failure.h"
@@ -18,18 +19,32 @@ namespace fs = std::filesystem;
 constexpr std::size_t most_images = 8;
 constexpr std::size_t largest_image = 100 << 20;
 
+// In the order in which they were drawn.
+std::vector<fs::path> list_drawn(const fs::path& folder, fs::file_time_type since) {
+    std::vector<std::pair<fs::file_time_type, fs::path>> drawn;
+    for (const fs::path& file : base::entries_of(folder)) {
+        std::error_code error;
+        const auto at = fs::last_write_time(file, error);
+        if (!error && at >= since && !image_type(file).empty()) drawn.emplace_back(at, file);
+    }
+    std::ranges::sort(drawn);
+    if (drawn.size() > most_images) drawn.resize(most_images);
+    std::vector<fs::path> files;
+    for (auto& [at, file] : drawn)
+        files.push_back(std::move(file));
+    return files;
+}
+
 }  // namespace
 
 Json collect_generated_images(const fs::path& profile, const Json& account, std::string_view session,
-                              std::string_view task) {
+                              std::string_view task, fs::file_time_type since) {
     Json images = Json::array();
     if (!is_session_id(session)) return images;
     const fs::path home =
         base::or_say("Cannot locate the Codex profile", [&] { return agent_home(profile, account); });
-    std::vector<fs::path> drawn = base::entries_of(home / "generated_images" / session);
-    if (drawn.size() > most_images) drawn.resize(most_images);
+    const std::vector<fs::path> drawn = list_drawn(home / "generated_images" / session, since);
     for (std::size_t i = 0; i < drawn.size(); ++i) {
-        if (image_type(drawn[i]).empty()) continue;
         const fs::path folder = profile / "attachments" / task;
         base::or_say("Cannot store generated images", [&] { base::make_private_folder(folder); });
         const std::string name =

@@ -7,10 +7,11 @@
 
 namespace providers {
 
-// Copies the pictures that a Codex session drew to the task's attachments and gives their entries, {name,
-// path}. Fails with the sentence that says why it could not.
+// Copies the pictures that a Codex session drew since then to the task's attachments and gives their entries,
+// {name, path}. Fails with the sentence that says why it could not.
 Json collect_generated_images(const std::filesystem::path& profile, const Json& account,
-                              std::string_view session, std::string_view task);
+                              std::string_view session, std::string_view task,
+                              std::filesystem::file_time_type since);
 
 // Of a picture's file name, such as "image/png"; empty for other files.
 std::string_view image_type(const std::filesystem::path& file);

@@ -9,13 +9,17 @@ using GeneratedImages = Home;
 TEST_F(GeneratedImages, AreCopiedToTheTaskAndHandedOutFromThere) {
     put("profiles/a/generated_images/s-1/one.PNG", 0600, "picture");
     put("profiles/a/generated_images/s-1/notes.txt");
+    put("profiles/a/generated_images/s-1/of-an-earlier-turn.png");
+    const auto began = std::filesystem::file_time_type::clock::now() - std::chrono::hours{1};
+    std::filesystem::last_write_time(home_ / "profiles/a/generated_images/s-1/of-an-earlier-turn.png",
+                                     began - std::chrono::seconds{1});
     const Json account = {{"id", "a"}, {"method", "codex"}};
-    const Json images = collect_generated_images(home_, account, "s-1", "t");
+    const Json images = collect_generated_images(home_, account, "s-1", "t", began);
     ASSERT_EQ(images.size(), 1);
     EXPECT_EQ(load_generated_image(home_, {{"generatedImages", images}}, 0),
               "data:image/png;base64,cGljdHVyZQ==");
     for (const char* const session : {"../s-1", "none", ""})
-        EXPECT_TRUE(collect_generated_images(home_, account, session, "t").empty()) << session;
+        EXPECT_TRUE(collect_generated_images(home_, account, session, "t", began).empty()) << session;
 }
 
 TEST_F(GeneratedImages, AreLookedForAmongTheAttachmentsOnly) {
