@@ -18,8 +18,6 @@ void read_started(AgentEvent& read, const Json& item) {
             "tool", std::string{base::text(item, "server")} + " · " + std::string{base::text(item, "tool")}));
     } else if (type == "command_execution") {
         read.activity.push_back(activity("terminal", preview(item, "command", 200)));
-    } else if (type == "web_search") {
-        read.activity.push_back(activity("web", "Search: " + preview(item, "query", 160)));
     }
 }
 
@@ -30,6 +28,11 @@ void read_completed(AgentEvent& read, const Json& item) {
         if (auto said = remark(*text)) read.activity.push_back(std::move(*said));
     }
     if (text && type == "agent_message") read.answer = read.text = *text;
+    if (type == "web_search") {
+        // What it looks for is told only now, and in the same member the page that it opens.
+        const bool opens = base::is_text(base::member(item, "action"), "type", "open_page");
+        read.activity.push_back(activity("web", (opens ? "" : "Search: ") + preview(item, "query", 160)));
+    }
     if (type != "file_change" || base::is_text(item, "status", "failed")) return;
     for (const Json& change : base::array(item, "changes")) {
         if (read.activity.size() == most_changes) break;

@@ -128,6 +128,7 @@ TEST(CodexEvents, TellThePlanAndTheFiles) {
     EXPECT_EQ(changed[0]["text"], "add a.txt");
     const Json refused{{"type", "file_change"}, {"changes", changes}, {"status", "failed"}};
     EXPECT_THAT(read(refused).activity, IsEmpty());
+    EXPECT_EQ(read({{"type", "web_search"}, {"query", "frost"}}).activity.at(0)["text"], "Search: frost");
 }
 
 TEST(CodexEvents, CountOnlyTheTurnOfASession) {

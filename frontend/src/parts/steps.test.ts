@@ -5,6 +5,9 @@ import { readToolWish } from "./toolInput";
 
 test.each([
   ["terminal", "npm test", "Runs npm test"],
+  ["terminal", "/bin/bash -lc 'echo \"a\" > b'", 'Runs echo "a" > b'],
+  ["terminal", "/bin/bash -lc 'cat long…", "Runs cat long…"],
+  ["terminal", "/usr/bin/zsh -lc ls", "Runs ls"],
   ["file", "Edit /home/me/shop/src/prices.ts", "Changes …/src/prices.ts"],
   ["file", "add notes.md", "Writes notes.md"],
   ["read", "Grep total", "Looks for total"],
@@ -12,6 +15,7 @@ test.each([
   ["web", "Search: train times", "Searches the web for train times"],
   ["tool", "TodoWrite", "Updates the plan "],
   ["tool", "mcp__tavrel_history · search_history", "Looks into earlier chats "],
+  ["tool", "tavrel_folder · read_file", "Looks into your files "],
   ["tool", "mcp__shop · list_open_orders", " shop · list open orders"],
   ["something new", "says itself", " says itself"],
 ])("a step of kind %s, “%s”, reads “%s”", (kind, text, words) => {

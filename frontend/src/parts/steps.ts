@@ -37,6 +37,9 @@ const split = (text: string): [first: string, rest: string] => {
   return at < 0 ? ["", text] : [text.slice(0, at), text.slice(at + 1)];
 };
 
+/** Codex names the shell that runs a command, too. */
+const withoutShell = (command: string) => command.replace(/^\/\S+sh -l?c (?:(['"])(.*?)\1?|(.*))$/s, "$2$3");
+
 const lookups = /^(glob|grep|list_directory|search_file_content) /i;
 const search = "Search: ";
 
@@ -53,9 +56,9 @@ function changedFile(text: string): Step {
 const known: [RegExp, LucideIcon, () => string][] = [
   [/^(TodoWrite|Task(Create|Update|List|Get))$| · show_steps$/, ListTodo, () => t("Updates the plan", "Upravuje plán")],
   [/^ToolSearch$/, Wrench, () => t("Looks for the right tool", "Hledá vhodný nástroj")],
-  [/^mcp__tavrel_history\b/, History, () => t("Looks into earlier chats", "Nahlíží do dřívějších chatů")],
-  [/^mcp__tavrel_files\b/, Paperclip, () => t("Reads the attached files", "Čte přiložené soubory")],
-  [/^mcp__tavrel_(folder|projects)\b/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
+  [/^(mcp__)?tavrel_history\b/, History, () => t("Looks into earlier chats", "Nahlíží do dřívějších chatů")],
+  [/^(mcp__)?tavrel_files\b/, Paperclip, () => t("Reads the attached files", "Čte přiložené soubory")],
+  [/^(mcp__)?tavrel_(folder|projects)\b/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
 ];
 
 function usedTool(text: string): Step {
@@ -69,7 +72,7 @@ export function readStep({ kind, text }: ActivityEntry): Step {
     case "say":
       return { icon: MessageSquareText, doing: "", subject: withoutMarks(text) };
     case "terminal":
-      return { icon: SquareTerminal, doing: t("Runs", "Spouští"), subject: text, exact: true };
+      return { icon: SquareTerminal, doing: t("Runs", "Spouští"), subject: withoutShell(text), exact: true };
     case "file":
       return changedFile(text);
     case "read":
