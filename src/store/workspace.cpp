@@ -1,5 +1,8 @@
 #include "store/workspace.h"
 
+#include <chrono>
+#include <thread>
+
 #include "base/failure.h"
 #include "store/import_steps.h"
 #include "store/record_index.h"
@@ -42,6 +45,19 @@ std::int64_t version_of(Connection& db) {
     return rows.next() ? rows.integer(0) : 0;
 }
 
+// Of two processes that make the file at once SQLite refuses one here instead of letting it wait.
+void switch_to_log(Connection& db) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds{10};
+    while (true) {
+        try {
+            return db.script("PRAGMA journal_mode=WAL");
+        } catch (const Failure&) {
+            if (sqlite3_errcode(db.handle()) != SQLITE_BUSY || std::chrono::steady_clock::now() > end) throw;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds{5});
+    }
+}
+
 std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::function<void()>& may_write) {
     auto db = std::make_unique<Connection>(file, Connection::read_write);
     db->keep_log_on_close(true);
@@ -55,9 +71,8 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::f
         fill_record_index(*db, Table::settings);
     }
     may_write();
-    db->script(
-        "PRAGMA journal_mode=WAL; PRAGMA journal_size_limit=67108864; PRAGMA foreign_keys=ON; "
-        "PRAGMA secure_delete=ON;");
+    switch_to_log(*db);
+    db->script("PRAGMA journal_size_limit=67108864; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
     if (version == 0) {
         Savepoint savepoint{*db, "schema"};
         if (version_of(*db) == 0) db->script(schema);  // else another process was faster
