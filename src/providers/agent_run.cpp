@@ -90,24 +90,19 @@ class SetupFolder {
     fs::path path_;
 };
 
-// Removes the folders that the program made only to keep its commands out of them.
+// Removes the folders that the program makes only to keep its commands out of them, also those that a run
+// left which was cut off.
 class Leftovers {
   public:
-    explicit Leftovers(const AgentRun& agent) {
-        for (const char* const name : agent.program.left_folders) {
-            std::error_code error;
-            if (!fs::exists(fs::symlink_status(agent.folder / name, error)))
-                folders_.push_back(agent.folder / name);
-        }
-    }
+    explicit Leftovers(const AgentRun& agent) : agent_(agent) {}
     ~Leftovers() {
-        for (const fs::path& folder : folders_)
-            ::rmdir(folder.c_str());  // unless there is something in it
+        for (const char* const name : agent_.program.left_folders)
+            ::rmdir((agent_.folder / name).c_str());  // does nothing when something is in it
     }
     Leftovers(const Leftovers&) = delete;
 
   private:
-    std::vector<fs::path> folders_;
+    const AgentRun& agent_;
 };
 
 void prepare_environment(platform::Program& program, const AgentRun& agent) {

@@ -100,6 +100,15 @@ TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
     EXPECT_THAT(arguments(), Contains("--dangerously-bypass-approvals-and-sandbox"));
 }
 
+TEST_F(CodexRuns, LeaveNoEmptyFoldersOfTheirSandbox) {
+    std::filesystem::create_directories(folder.path / ".codex");
+    std::filesystem::create_directories(folder.path / ".git" / "objects");
+    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
+    take_turn(work("ask"));
+    EXPECT_FALSE(std::filesystem::exists(folder.path / ".codex"));
+    EXPECT_TRUE(std::filesystem::exists(folder.path / ".git"));
+}
+
 TEST_F(CodexRuns, SayWhyTheyFailed) {
     codex.play("read all\nplay " + (transcripts / "refused-401.jsonl").string());
     EXPECT_EQ(
