@@ -4,6 +4,7 @@
 #include "app/headless.h"
 #include "standins/agent.h"
 #include "store/test_workspace.h"
+#include "wait_until.h"
 
 namespace {
 
@@ -27,13 +28,13 @@ struct SignIn : testing::Test {
         return app.refusal("login_action", {{"action", action}, {"id", account}, {"code", more}});
     }
     Json wait_for(const char* status, const char* account = "claude-code") {
-        const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes{1};
         Json now;
-        do {
-            std::this_thread::sleep_for(std::chrono::milliseconds{20});
-            now = act("status", account);
-        } while (now["status"] != status && std::chrono::steady_clock::now() < deadline);
-        EXPECT_EQ(now["status"], status) << now;
+        wait_until(
+            [&] {
+                now = act("status", account);
+                return now["status"] == status;
+            },
+            status);
         return now;
     }
 
@@ -100,8 +101,7 @@ TEST_F(SignIn, SaysWhyItFailed) {
 TEST_F(SignIn, CanBeTakenBack) {
     claude.play("spawn\nread all\n");
     act("start");
-    while (claude.calls().size() < 2)
-        std::this_thread::sleep_for(std::chrono::milliseconds{20});
+    wait_until([&] { return claude.calls().size() >= 2; }, "what the program does");
     EXPECT_EQ(act("cancel")["status"], "cancelled");
     EXPECT_EQ(act("cancel")["status"], "cancelled");
     EXPECT_EQ(refusal("status"), "No sign-in is running for this account");
@@ -124,8 +124,7 @@ TEST(SignInWindow, TalksToTheProgramItself) {
                           {"executable", claude.program()}};
     app.call("workspace_call", {{"action", "save"}, {"payload", {{"kind", "accounts"}, {"value", account}}}});
     app.call("login_account", {{"id", "a"}});
-    while (claude.calls().size() < 2)
-        std::this_thread::sleep_for(std::chrono::milliseconds{20});
+    wait_until([&] { return claude.calls().size() >= 2; }, "what the program does");
     EXPECT_EQ(claude.calls()[0]["arguments"], Json::array({"auth", "login"}));
     EXPECT_EQ(claude.calls()[1]["arguments"], Json::array({"auth", "status"}));
     app.call("check_account", {{"id", "a"}});  // waits until the window is closed

@@ -1,17 +1,16 @@
 #pragma once
 
-#include <chrono>
 #include <functional>
 #include <gmock/gmock.h>
 #include <map>
 #include <memory>
 #include <string>
-#include <thread>
 
 #include "app/headless.h"
 #include "standins/agent.h"
 #include "standins/service.h"
 #include "store/test_workspace.h"
+#include "wait_until.h"
 
 // A person with a home, Tavrel and a Claude Code of their own. The stories of this folder are told with it.
 class Story : public testing::Test {
@@ -80,15 +79,6 @@ class Story : public testing::Test {
     void wait_for_a_sign_of(const Json& task) {
         progress(
             task, [](const Json& payload) { return payload.contains("activity"); }, "sign of the agent");
-    }
-    // For what no event tells.
-    static void wait_until(const std::function<bool()>& holds, const char* what) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes{1};
-        while (!holds()) {
-            if (std::chrono::steady_clock::now() > end)
-                throw std::runtime_error{std::string{"never: "} + what};
-            std::this_thread::sleep_for(std::chrono::milliseconds{10});
-        }
     }
 
     // What Claude Code does with the next messages; "read" takes one.

@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <thread>
 #include <unistd.h>
 
+#include "../wait_until.h"
 #include "base/failure.h"
 #include "base/files.h"
 
@@ -29,9 +29,12 @@ class OpenerTest : public testing::Test {
                          0700);
     }
     std::string calls() {
-        while (!std::filesystem::exists(folder_ / "calls") || std::filesystem::is_empty(folder_ / "calls")) {
-            std::this_thread::sleep_for(std::chrono::milliseconds{1});
-        }
+        wait_until(
+            [&] {
+                return std::filesystem::exists(folder_ / "calls") &&
+                       !std::filesystem::is_empty(folder_ / "calls");
+            },
+            "a call of the program");
         const auto all = base::read_file(folder_ / "calls", 10'000);
         std::filesystem::remove(folder_ / "calls");
         return all;

@@ -1,6 +1,7 @@
 #include "providers/agent_jobs.h"
 
 #include "home.h"
+#include "wait_until.h"
 
 using AgentJobs = Home;
 using std::chrono::seconds;
@@ -28,9 +29,7 @@ TEST_F(AgentJobs, OnlySilentOnesThatWereThereBeforeAreRemoved) {
         return std::filesystem::exists(std::filesystem::symlink_status(path));
     };
     for (const auto& stale : {silent, future, empty, linked}) {
-        for (int i = 0; i < 6000 && is_there(stale); ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds{10});
-        EXPECT_FALSE(is_there(stale)) << stale;
+        wait_until([&] { return !is_there(stale); }, stale.c_str());
     }
     for (const auto& path : {working, loose, later, kept / "file"})
         EXPECT_TRUE(is_there(path)) << path;

@@ -11,6 +11,7 @@
 #include "store/failure_of.h"
 #include "store/messages.h"
 #include "store/records.h"
+#include "wait_until.h"
 
 using namespace testing;
 using store::Table;
@@ -305,14 +306,12 @@ TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
 TEST_F(AgentRuns, AreStoppedWithAllThatTheyStarted) {
     play("stubborn\nspawn\nprint {\"type\":\"system\",\"subtype\":\"api_retry\"}\nsleep 1000");
     auto turn = std::async(std::launch::async, [&] { return failure(); });
-    while (claude.calls().size() < 3)
-        std::this_thread::yield();
+    wait_until([&] { return claude.calls().size() >= 3; }, "the process that it leaves behind");
     const auto is_stored = [&] {
         const store::Record record = store::load_record(*test.lock(), Table::tasks, "task-1");
         return record && !base::array(*record, "activity").empty();
     };
-    while (!is_stored())
-        std::this_thread::yield();
+    wait_until(is_stored, "its activity in the record");
     test.active.stop("run:task-1", "user");
     EXPECT_EQ(turn.get(), "Run cancelled");
     for (const Json& call : claude.calls()) {

@@ -14,6 +14,7 @@
 #include "store/records.h"
 #include "store/restore_points/maintenance.h"
 #include "store/restore_points/restore_points.h"
+#include "wait_until.h"
 
 using namespace runs;
 using store::Table;
@@ -230,8 +231,7 @@ TEST_F(CarriedOut, AnUnfinishedAnswerGoesOnAndTheAdvisorLooksAtIt) {
         {answer("Half of it.\n[[tavrel:continue]]"), expect("ANSWER FROM Ada:\nHalf of it.", "Fine"),
          expect("[Continuation 1] ", "The rest"), expect("ANSWER FROM Ada:\nThe rest", "Fine too")},
         "completed");
-    while (answers().size() < 4)
-        std::this_thread::yield();
+    wait_until([&] { return answers().size() >= 4; }, "the last answer");
     EXPECT_THAT(answers(), ElementsAre("Half of it.", "Fine", "The rest", "Fine too"));
     EXPECT_THAT(test.desktop.notifications(), Not(Contains(HasSubstr("Half of it"))));
     const auto db = test.lock();

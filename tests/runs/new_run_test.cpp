@@ -11,6 +11,7 @@
 #include "store/messages.h"
 #include "store/organization.h"
 #include "store/records.h"
+#include "wait_until.h"
 
 using namespace runs;
 using store::Table;
@@ -84,8 +85,7 @@ TEST_F(NewRuns, KnowTheAnswerThatTheyWaitedFor) {
     EXPECT_EQ(load(Table::tasks, second)["status"], "queued");
     store::append_message(*test.lock(), chat, "assistant", "Roses are red", {});
     test.active.stop(run_key(first), "done");
-    while (test.active.contains(run_key(first)))
-        std::this_thread::yield();
+    wait_until([&] { return !test.active.contains(run_key(first)); }, "the end of the first run");
     queue.start_next();
     const Json task = load(Table::tasks, second);
     EXPECT_EQ(task["status"], "running");

@@ -6,6 +6,7 @@
 #include "runs/test_profile.h"
 #include "runs/title.h"
 #include "store/records.h"
+#include "wait_until.h"
 
 using namespace runs;
 using store::Table;
@@ -70,8 +71,7 @@ TEST(ApprovalReminders, ComeOnceForEachWait) {
                                             return look == 2 || look == 3 || look == 5;
                                         },
                                         std::chrono::milliseconds{1}};
-        while (looks < 7)
-            std::this_thread::yield();
+        wait_until([&] { return looks >= 7; }, "the seventh look");
     }
     EXPECT_THAT(test.desktop.notifications(),
                 ElementsAre(testing::StartsWith("Agent is waiting for your approval"),

@@ -7,6 +7,7 @@
 #include "runs/test_profile.h"
 #include "store/failure_of.h"
 #include "store/records.h"
+#include "wait_until.h"
 
 using namespace runs;
 using store::Table;
@@ -33,8 +34,7 @@ class Queues : public testing::Test {
     void finish(const std::string& id) {
         add({{"id", id}, {"status", "completed"}});
         test.active.stop(run_key(id), "done");
-        while (test.active.contains(run_key(id)))
-            std::this_thread::yield();
+        wait_until([&] { return !test.active.contains(run_key(id)); }, "the end of the run");
     }
 
     TestProfile test;
@@ -145,8 +145,7 @@ TEST_F(Queues, AreLeftByWhatIsCancelled) {
     cancel(test.profile, queue, "b", "user");
     EXPECT_EQ(status("b"), "cancelled");
     cancel(test.profile, queue, "a", "user");
-    while (test.active.contains("run:a"))
-        std::this_thread::yield();
+    wait_until([&] { return !test.active.contains("run:a"); }, "the end of the run");
     queue.start_next();
     EXPECT_THAT(running(), ElementsAre("c"));
     EXPECT_EQ(failure_of([&] { cancel(test.profile, queue, "b", "user"); }),

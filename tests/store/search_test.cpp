@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "../wait_until.h"
 #include "store/conversations.h"
 #include "store/messages.h"
 #include "store/records.h"
@@ -17,8 +18,7 @@ std::vector<std::string> found(TestWorkspace& test, const char* query) {
 }
 
 void wait_for_index(TestWorkspace& test) {
-    while (index_state(*test.lock()) == IndexState::building)
-        std::this_thread::yield();
+    wait_until([&] { return index_state(*test.lock()) != IndexState::building; }, "the end of the indexing");
 }
 
 TEST(Search, FindsByTheBeginningsOfAllWords) {
