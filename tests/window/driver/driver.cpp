@@ -17,15 +17,24 @@ using namespace std::chrono_literals;
 namespace driver {
 namespace {
 
-int free_port() {
-    const base::Descriptor socket{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
-    sockaddr_in address{
+// A socket that keeps a port free for WebKitWebDriver, which must be told one: only who shares it can listen
+// there.
+base::Descriptor reserve_port() {
+    base::Descriptor socket{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    const int yes = 1;
+    const sockaddr_in address{
         .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-    socklen_t size = sizeof address;
-    if (bind(socket.get(), reinterpret_cast<sockaddr*>(&address), size) != 0 ||
-        getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size) != 0)
+    if (setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes) != 0 ||
+        bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
         throw Failure{"no free port"};
-    return ntohs(address.sin_port);
+    return socket;
+}
+
+std::string port_of(const base::Descriptor& socket) {
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    return std::to_string(ntohs(address.sin_port));
 }
 
 platform::Environment with(platform::Environment environment, const platform::Environment& more) {
@@ -82,8 +91,9 @@ bool Page::is_installed() {
 
 Page::Page(const Screen& screen, const std::filesystem::path& program, const std::filesystem::path& folder,
            const platform::Environment& more)
-    : address_("http://127.0.0.1:" + std::to_string(free_port())),
-      server_({.arguments = {"WebKitWebDriver", "--port=" + address_.substr(address_.rfind(':') + 1)},
+    : port_(reserve_port()),
+      address_("http://127.0.0.1:" + port_of(port_)),
+      server_({.arguments = {"WebKitWebDriver", "--port=" + port_of(port_)},
                .environment = with(screen.environment(), more)}) {
     const Json options{{"binary", program.string()}, {"args", {folder.string()}}};
     const Json capabilities{{"capabilities", {{"alwaysMatch", {{"webkitgtk:browserOptions", options}}}}}};

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/files.h"
 #include "base/json.h"
 #include "platform/child.h"
 
@@ -48,6 +49,7 @@ class Page {
     void act(const char* by, const std::string& what, const char* action, const Json& how);
     Json ask(const char* method, const std::string& path, const Json& body = nullptr);
 
+    base::Descriptor port_;
     std::string address_;
     platform::Child server_;
 };
