@@ -35,6 +35,15 @@ Json settle(const Changes& changes, const Json& task) {
     return told;
 }
 
+// Work in a copy can still be taken over when its list comes later.
+Json explain(const std::exception& failure, const Json& task) {
+    Json told{{"changesError", failure.what()}};
+    std::error_code error;
+    if (const auto copy = base::optional_text(task, "sandbox"))
+        told["pendingMerge"] = fs::exists(*copy, error);
+    return told;
+}
+
 // Without full access the agent was kept to its folder, and so is what it wrote: that has to run confined.
 platform::Program refuse_unconfined(platform::Program) {
     throw Failure{"Cannot prepare isolated program execution"};
@@ -65,7 +74,6 @@ void note_changes(providers::Run& run, bool has_answer) {
     Json& task = run.task();
     task.erase("changesUnknown");
     if (!has_restore_point(task)) return;
-    if (base::member(task, "sandbox").is_string()) task["pendingMerge"] = false;
     const fs::path& profile = run.profile().folder;
     try {
         Changes changes = list_changes(profile, task);
@@ -78,7 +86,7 @@ void note_changes(providers::Run& run, bool has_answer) {
         }
         task.update(settle(changes, task));
     } catch (const std::exception& failure) {
-        task["changesError"] = failure.what();
+        task.update(explain(failure, task));
     }
 }
 
@@ -93,7 +101,7 @@ void note_interrupted_changes(store::Profile& profile, const std::stop_token& st
             told = settle(list_changes(profile.folder, *task, stop), *task);
         } catch (const std::exception& failure) {
             if (stop.stop_requested()) return;
-            told = {{"changesError", failure.what()}};
+            told = explain(failure, *task);
         }
         {
             const auto db = profile.workspace.lock();

@@ -77,6 +77,7 @@ Json merge_run(store::Profile& profile, const std::string& id, bool apply) {
 
     Json changes = apply ? apply_copy(profile, id, task, copy) : Json{{"discarded", true}};
     changes["pendingMerge"] = false;
+    changes["changesError"] = nullptr;
     changes["mergedAt"] = base::now_seconds();
     Json merged = change_task(profile, id, changes);
     // Only now: the copy is all there is of the run's work until the record says otherwise.

@@ -282,6 +282,13 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     task = load(Table::tasks, "w");
     EXPECT_EQ(task["changes"], Json::parse(R"([{"path":"b.txt","status":"A"}])"));
     EXPECT_FALSE(task.contains("changesUnknown"));
+
+    // What nobody could list can still be taken over.
+    Json in_copy = work("x", "full");
+    in_copy.update({{"checkpoint", std::string(40, '0')}, {"sandbox", folder.string()}});
+    task = run(in_copy, {answer("Done")}, "completed");
+    EXPECT_FALSE(base::text(task, "changesError").empty());
+    EXPECT_TRUE(base::flag(task, "pendingMerge"));
     restore_points::finish_maintenance();
 }
 

@@ -78,7 +78,17 @@ function Decisions({ task }: { task: Task }) {
 export function RunChanges({ task }: { task: Task }) {
   const [open, setOpen] = useState(false);
   const count = task.changes?.length ?? 0;
-  if (task.changesError) return <Problem problem={task.changesError} />;
+  if (task.changesError)
+    return (
+      <section className={css.changes}>
+        <Problem problem={task.changesError} />
+        {task.pendingMerge && (
+          <span className={css.ways}>
+            <Decisions task={task} />
+          </span>
+        )}
+      </section>
+    );
   if (count === 0) return null;
   const note = state(task);
   return (
