@@ -123,7 +123,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           shape="cards"
           label={t("What it may do", "Co smí")}
           value={permission}
-          options={rights(account)}
+          options={rights(draft, accounts)}
           onChange={(permission) => change({ permission })}
         />
         <Card>

@@ -16,14 +16,14 @@ import css from "./agents.module.css";
 import { rightOf } from "./rights";
 
 function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; onRemove: () => void }) {
-  const account = useWorkspace(({ accounts }) => accounts.find(({ id }) => id === agent.accountId));
+  const accounts = useWorkspace(({ accounts }) => accounts);
   return (
     <li className={css.member}>
       <a href={address("agents", agent.id)}>
         <Avatar id={agent.id} picture={agent.avatar} size={64} working={working} />
         <strong>{agent.name}</strong>
         {agent.role && <p>{agent.role}</p>}
-        <small>{working ? t("Works now", "Právě pracuje") : rightOf(agent, account).label}</small>
+        <small>{working ? t("Works now", "Právě pracuje") : rightOf(agent, accounts).label}</small>
       </a>
       <footer>
         <Button size="small" icon={MessageCircle} onPress={() => go("chat", "new", agent.id)}>

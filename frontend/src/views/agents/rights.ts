@@ -3,14 +3,22 @@ import { t } from "../../texts";
 
 type Permission = NonNullable<Agent["permission"]>;
 
-/** What an agent may do with its account, from the least to the most. */
-export const rights = (account?: Account): { value: Permission; label: string; hint: string }[] => [
+/** Codex reviews by itself what its agents want to do, and asks nobody. */
+function reviewsItself({ accountId }: Agent, accounts: Account[]) {
+  const possible = accounts.filter(({ id, method }) =>
+    accountId ? id === accountId : method !== "api" && method !== "ollama",
+  );
+  return possible.length > 0 && possible.every(({ method }) => method === "codex");
+}
+
+/** What an agent may do, from the least to the most. */
+export const rights = (agent: Agent, accounts: Account[]): { value: Permission; label: string; hint: string }[] => [
   {
     value: "read-only",
     label: t("Only answers", "Jen odpovídá"),
     hint: t("Reads what you give it and changes nothing.", "Čte, co mu dáte, a nic nemění."),
   },
-  account?.method === "codex"
+  reviewsItself(agent, accounts)
     ? {
         value: "ask",
         label: t("Works under Codex's review", "Pracuje pod kontrolou Codexu"),
@@ -39,5 +47,5 @@ export const rights = (account?: Account): { value: Permission; label: string; h
   },
 ];
 
-export const rightOf = (agent: Agent, account?: Account) =>
-  rights(account).find(({ value }) => value === (agent.permission ?? "read-only"))!;
+export const rightOf = (agent: Agent, accounts: Account[]) =>
+  rights(agent, accounts).find(({ value }) => value === (agent.permission ?? "read-only"))!;
