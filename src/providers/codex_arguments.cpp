@@ -106,16 +106,16 @@ class Arguments {
         add({"--ignore-user-config", "--ignore-rules"});
         disable({"hooks", "plugins", "apps", "skill_mcp_dependency_install", "multi_agent", "computer_use",
                  "browser_use", "in_app_browser"});
-        configure({no_project_files, no_web, no_servers});
+        configure({no_project_files, no_web, no_servers, never_asks});
         if (agent_.is_work) {
             use_sandbox("workspace-write");
-            configure({never_asks, "sandbox_workspace_write.network_access=false",
+            configure({"sandbox_workspace_write.network_access=false",
                        "sandbox_workspace_write.exclude_slash_tmp=true",
                        "sandbox_workspace_write.exclude_tmpdir_env_var=true", system_sandbox});
             disable({"memories", "shell_tool"});
         } else if (reads_project(agent_)) {
             configure({R"(default_permissions="quarn_readonly")", reading_files(agent_.file),
-                       "permissions.quarn_readonly.network.enabled=false", never_asks, system_sandbox});
+                       "permissions.quarn_readonly.network.enabled=false", system_sandbox});
         } else {
             use_sandbox("read-only");
             disable({"shell_tool", "memories", "view_image"});

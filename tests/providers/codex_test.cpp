@@ -74,8 +74,8 @@ TEST_F(CodexRuns, ReachTheirAnswerAndCanGoOn) {
     EXPECT_THAT(done["activity"][0]["text"], "/bin/bash -lc 'echo made > made.txt'");
     EXPECT_EQ(done["cliSession"]["sessionId"], session);
     EXPECT_EQ(done["cliSession"]["codexTotals"]["input_tokens"], 100);
-    EXPECT_THAT(arguments(),
-                AllOf(Contains("read-only"), Contains("shell_tool"), Not(Contains("--ephemeral"))));
+    EXPECT_THAT(arguments(), AllOf(Contains("read-only"), Contains("shell_tool"),
+                                   Contains(R"(approval_policy="never")"), Not(Contains("--ephemeral"))));
 
     std::string input;
     for (const Json& call : codex.calls())
