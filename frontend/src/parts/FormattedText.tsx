@@ -78,11 +78,18 @@ function drawInline(token: Token): ReactNode {
   }
 }
 
+/** What is longer in a cell is a text to read, not a name or a number. */
+const sentence = 20;
+
 function drawTable({ header, rows, align }: Tokens.Table) {
   const cells = (row: Tokens.TableCell[], tag: "th" | "td") =>
-    row.map((cell, index) =>
-      createElement(tag, { key: index, style: { textAlign: align[index] ?? undefined } }, ...inline(cell.tokens)),
-    );
+    row.map((cell, index) => {
+      const look = {
+        style: { textAlign: align[index] ?? undefined },
+        "data-sentence": cell.text.length > sentence || undefined,
+      };
+      return createElement(tag, { key: index, ...look }, ...inline(cell.tokens));
+    });
   return (
     <div className={css.table} tabIndex={0}>
       <table>

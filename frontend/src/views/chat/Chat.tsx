@@ -1,4 +1,4 @@
-import { ArrowDown, Ellipsis } from "lucide-react";
+import { ArrowDown, Ellipsis, Pencil } from "lucide-react";
 import { type KeyboardEvent, useCallback, useMemo, useRef, useState } from "react";
 import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { isOver, stopRun } from "../../bridge/runs";
@@ -46,6 +46,7 @@ function Head({ header, organization, agent, first }: HeadProps) {
       {
         id: "rename-chat",
         label: () => t("Rename the chat", "Přejmenovat chat"),
+        icon: Pencil,
         shortcut: "F2",
         run: () => setOrganizing("title"),
       },
