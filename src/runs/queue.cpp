@@ -7,6 +7,7 @@
 
 #include "base/failure.h"
 #include "base/redact.h"
+#include "base/time.h"
 #include "runs/new_status.h"
 #include "runs/preparation.h"
 #include "store/records.h"
@@ -126,6 +127,7 @@ void bring_up_to_date(Connection& db, Json& task) {
 
 Json mark_running(Connection& db, Json task) {
     task["status"] = "running";
+    task["startedAt"] = base::now_seconds();
     Json& logs = task["logs"];
     if (!logs.is_array()) throw Failure{"Invalid task log"};
     logs.push_back("Provider started");

@@ -119,6 +119,8 @@ export interface Task {
   chatPrompt?: string | null;
   projectId: string | null;
   createdAt: number;
+  /** When the agent began, which may be long after the request. */
+  startedAt?: number;
   finishedAt?: number | null;
   output: string;
   partialOutput?: string | null;

@@ -26,6 +26,9 @@ export interface ToolRequest {
 
 const ends: TaskStatus[] = ["completed", "failed", "cancelled", "interrupted", "rejected", "blocked"];
 
+/** A task may wait long for its approval or its turn; that is no work. */
+export const beginOf = ({ startedAt, createdAt }: Task) => startedAt ?? createdAt;
+
 export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
 
 /** Neither work that the app does for itself nor what the person has put away. */

@@ -3,7 +3,7 @@ import { memo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
-import { hideRun, isOver, stopRun } from "../../bridge/runs";
+import { beginOf, hideRun, isOver, stopRun } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
@@ -40,11 +40,11 @@ export interface AnswerProps {
 /** What an answer took: time and tokens, and by which model. */
 function Took({ task }: { task: Task }) {
   const advanced = useAdvanced();
-  const { usage, model, createdAt, finishedAt } = task;
+  const { usage, model, finishedAt } = task;
   const tokens = usage?.totalTokens ?? ((usage?.inputTokens ?? 0) + (usage?.outputTokens ?? 0) || undefined);
   const facts = [
     advanced && (usage?.actualModel || model),
-    finishedAt && formatDuration(finishedAt - createdAt),
+    finishedAt && formatDuration(finishedAt - beginOf(task)),
     tokens && t("{0} tokens", "{0} tokenů", formatNumber(tokens, { notation: "compact", maximumSignificantDigits: 2 })),
   ].filter(Boolean);
   return <small>{facts.join(" · ")}</small>;

@@ -2,7 +2,7 @@ import { History, Square } from "lucide-react";
 import type { ReactNode } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { isOver, isShown, stopRun } from "../../bridge/runs";
+import { beginOf, isOver, isShown, stopRun } from "../../bridge/runs";
 import { useWaitingRuns } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
@@ -35,7 +35,7 @@ function Piece({ task, children }: { task: Task; children: (name: string) => Rea
             {working && (
               <>
                 {" · "}
-                <Elapsed since={task.createdAt} />
+                <Elapsed since={beginOf(task)} />
               </>
             )}
           </small>

@@ -2,7 +2,7 @@ import { EyeOff, MessageCircle, Square } from "lucide-react";
 import type { ReactNode } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { hideRun, isOver, stopRun } from "../../bridge/runs";
+import { beginOf, hideRun, isOver, stopRun } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
@@ -70,9 +70,9 @@ function Facts({ task }: { task: Task }) {
     [
       t("Took", "Trvalo"),
       isOver(task) ? (
-        task.finishedAt && formatDuration(task.finishedAt - task.createdAt)
+        task.finishedAt && formatDuration(task.finishedAt - beginOf(task))
       ) : (
-        <Elapsed since={task.createdAt} />
+        <Elapsed since={beginOf(task)} />
       ),
     ],
     [t("Tokens read", "Přečtené tokeny"), tokens(usage?.inputTokens)],
