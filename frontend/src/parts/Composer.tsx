@@ -1,5 +1,5 @@
 import { ArrowUp, Square } from "lucide-react";
-import { type ClipboardEventHandler, type ReactNode, useEffect, useRef } from "react";
+import { type ClipboardEventHandler, type MouseEvent, type ReactNode, useEffect, useRef } from "react";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Composer.module.css";
@@ -42,8 +42,14 @@ export function Composer({
   useEffect(() => {
     if (text.includes("\n")) frame.current?.scrollIntoView({ block: "nearest" });
   }, [text]);
+  // All of the frame looks like the field, so a press beside the buttons goes to the text.
+  const write = (event: MouseEvent) => {
+    if ((event.target as Element).closest("textarea, button, a, [popover]")) return;
+    event.preventDefault();
+    frame.current?.querySelector("textarea")?.focus();
+  };
   return (
-    <div ref={frame} className={css.composer} data-wide={children ? true : undefined}>
+    <div ref={frame} className={css.composer} data-wide={children ? true : undefined} onMouseDown={write}>
       {above && <div className={css.above}>{above}</div>}
       <TextArea
         quiet
