@@ -18,6 +18,14 @@ TEST_F(Story, TheFirstAnswerComesInTheWindow) {
     page.press("Connect");
     page.type("textarea", "What is the answer?\uE007");
     page.wait_for("It is 42.");
+
+    // WebKit gives the lists of a dialog less height than other browsers do.
+    EXPECT_EQ(page.run(R"(
+        document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "k", ctrlKey: true, bubbles: true }));
+        let list;
+        while (!(list = document.querySelector("dialog [role=listbox]"))) await new Promise(requestAnimationFrame);
+        return list.clientHeight > 3 * list.firstElementChild.clientHeight;)"),
+              true);
 }
 
 }  // namespace
