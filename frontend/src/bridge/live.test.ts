@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ActivityEntry } from "./records";
-import { type Live, joinEntries, withEarlier, withProgress, withoutMarks } from "./live";
+import { type Live, answerOf, joinEntries, withEarlier, withProgress, withoutMarks } from "./live";
 
 const steps = (words: string): ActivityEntry[] => [...words].map((text) => ({ kind: "tool", text, at: 1 }));
 
@@ -22,6 +22,13 @@ test("a text that begins anew takes the place of all that was sent before, howev
   const anew = withProgress(joined, { partialOutput: "" });
   expect(anew.text).toBe("");
   expect(withEarlier(withProgress(anew, { delta: "Hello" }), "Hi there").text).toBe("Hello");
+});
+
+test("a refusal is shown once, and no answer is taken for one", () => {
+  const refusal = "API Error: 529 overloaded";
+  expect(answerOf({ output: "", partialOutput: refusal, error: `Claude could not answer: ${refusal}` })).toBe("");
+  expect(answerOf({ output: "", partialOutput: "4", error: "The service answered 404." })).toBe("4");
+  expect(answerOf({ output: "No", error: "Answer received, but local saving failed: No space" })).toBe("No");
 });
 
 test.each([

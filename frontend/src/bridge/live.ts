@@ -90,12 +90,19 @@ export const withoutMarks = (text: string): string =>
     ? text.replace(/[ \t]*\[\[tavrel:(?!.*\]\().*(?:\]\][ \t]*$|(?![^]))/gm, "").trimEnd()
     : text;
 
-/** The answer of a task as far as it is known, also while it grows. */
-export function useAnswerText(task: Pick<Task, "id" | "output" | "partialOutput"> & { error?: string | null }): string {
-  const growing = useStore(live, (all) => all[task.id]?.text);
-  const text = withoutMarks(task.output || (growing ?? task.partialOutput ?? ""));
+type Answered = Pick<Task, "id" | "output" | "partialOutput"> & { error?: string | null };
+
+export function answerOf({ output, partialOutput, error }: Omit<Answered, "id">, growing?: string): string {
+  if (output) return withoutMarks(output);
+  const text = withoutMarks(growing ?? partialOutput ?? "");
   // Some services send their refusal as an answer; it is shown once, as the reason.
-  return task.error?.includes(text.trim()) ? "" : text;
+  return error?.includes(`: ${text.trim()}`) ? "" : text;
+}
+
+/** The answer of a task as far as it is known, also while it grows. */
+export function useAnswerText(task: Answered): string {
+  const growing = useStore(live, (all) => all[task.id]?.text);
+  return answerOf(task, growing);
 }
 
 const same = (left: ActivityEntry, right: ActivityEntry) => left.at === right.at && left.text === right.text;
