@@ -1,15 +1,11 @@
-import { useState } from "react";
 import type { Agent } from "../../bridge/records";
-import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
-import { go } from "../../frame/place";
-import { useUnsaved } from "../../frame/unsaved";
-import { Button } from "../../parts/Button";
+import { useRecordForm } from "../../frame/recordForm";
 import { Choices, Toggle } from "../../parts/Choice";
 import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
-import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
+import { Card, Entry, Page, Section } from "../../parts/Page";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
@@ -26,38 +22,20 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
 /** Everything about one agent, on one page that is saved as a whole. */
 export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
   const advanced = useAdvanced();
-  const { draft, change, forget } = useUnsaved(`agents/${isNew ? "new" : agent.id}`, agent);
-  const [problem, setProblem] = useState<unknown>();
+  const { draft, change, problem, setProblem, actions, nameField } = useRecordForm({
+    kind: "agents",
+    record: agent,
+    isNew,
+    create: t("Create the agent", "Vytvořit agenta"),
+    created: ({ name }) => t("{0} is ready", "{0} je připraven", name),
+  });
   const accounts = useWorkspace(({ accounts }) => accounts);
   const account = accounts.find(({ id }) => id === draft.accountId);
-  const leave = () => {
-    forget();
-    go("agents");
-  };
   const permission = draft.permission ?? "read-only";
-
-  const save = async () => {
-    setProblem(undefined);
-    try {
-      await saveRecord("agents", { ...draft, name: draft.name.trim() });
-      notify(isNew ? t("{0} is ready", "{0} je připraven", draft.name) : t("Saved", "Uloženo"));
-      leave();
-    } catch (failure) {
-      setProblem(failure);
-    }
-  };
-  const actions = (
-    <>
-      <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
-      <Button tone="main" disabled={!draft.name.trim()} onPress={save}>
-        {isNew ? t("Create the agent", "Vytvořit agenta") : t("Save", "Uložit")}
-      </Button>
-    </>
-  );
 
   return (
     <Page title={isNew ? t("New agent", "Nový agent") : agent.name} actions={actions}>
-      {problem !== undefined && <Problem problem={problem} />}
+      {problem}
       <div className={css.who}>
         <Portrait
           id={draft.id}
@@ -66,14 +44,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           onProblem={setProblem}
         />
         <div>
-          <TextField
-            autoFocus={isNew}
-            label={t("Name", "Název")}
-            maxLength={120}
-            value={draft.name}
-            onChange={(name) => change({ name })}
-            onKeyDown={({ key }) => key === "Enter" && draft.name.trim() && void save()}
-          />
+          {nameField}
           <TextField
             label={t("What it does", "Co dělá")}
             placeholder={t("Writes offers and answers customers", "Píše nabídky a odpovídá zákazníkům")}

@@ -1,14 +1,11 @@
 import { FolderOpen, FolderSearch } from "lucide-react";
-import { useState } from "react";
 import { call } from "../../bridge/call";
 import type { Project } from "../../bridge/records";
-import { saveRecord } from "../../bridge/workspace";
 import { go } from "../../frame/place";
-import { useUnsaved } from "../../frame/unsaved";
+import { useRecordForm } from "../../frame/recordForm";
 import { Button, IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
-import { Page, Problem, Section } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
+import { Page, Section } from "../../parts/Page";
 import { t } from "../../texts";
 import { Chats } from "./Chats";
 import { Icon } from "./Icon";
@@ -16,52 +13,26 @@ import css from "./projects.module.css";
 
 /** Everything about one project, on one page that is saved as a whole. */
 export function Editor({ project, isNew }: { project: Project; isNew: boolean }) {
-  const { draft, change, forget } = useUnsaved(`projects/${isNew ? "new" : project.id}`, project);
-  const [problem, setProblem] = useState<unknown>();
-  const leave = () => {
-    forget();
-    go("projects");
-  };
+  const { draft, change, problem, actions, nameField } = useRecordForm({
+    kind: "projects",
+    record: project,
+    isNew,
+    create: t("Create the project", "Vytvořit projekt"),
+    tidy: (draft) => ({ ...draft, folder: draft.folder?.trim() ?? "" }),
+  });
 
   const chooseFolder = async () => {
     const folder = await call("choose_file", { purpose: "folder" });
     if (folder) change({ folder });
   };
-  const save = async () => {
-    setProblem(undefined);
-    try {
-      await saveRecord("projects", { ...draft, name: draft.name.trim(), folder: draft.folder?.trim() ?? "" });
-      notify(t("Saved", "Uloženo"));
-      leave();
-    } catch (failure) {
-      setProblem(failure);
-    }
-  };
 
   return (
-    <Page
-      title={isNew ? t("New project", "Nový projekt") : project.name}
-      actions={
-        <>
-          <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="main" disabled={!draft.name.trim()} onPress={save}>
-            {isNew ? t("Create the project", "Vytvořit projekt") : t("Save", "Uložit")}
-          </Button>
-        </>
-      }
-    >
-      {problem !== undefined && <Problem problem={problem} />}
+    <Page title={isNew ? t("New project", "Nový projekt") : project.name} actions={actions}>
+      {problem}
       <div className={css.form}>
         <div className={css.name}>
           <Icon name={draft.name} icon={draft.icon} onChange={(icon) => change({ icon })} />
-          <TextField
-            autoFocus={isNew}
-            label={t("Name", "Název")}
-            maxLength={120}
-            value={draft.name}
-            onChange={(name) => change({ name })}
-            onKeyDown={({ key }) => key === "Enter" && draft.name.trim() && void save()}
-          />
+          {nameField}
         </div>
         <TextArea
           rows={5}
