@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import type { Task } from "../bridge/records";
 import { type ToolRequest, decideRun } from "../bridge/runs";
 import { answerToolRequest, useToolRequests } from "../bridge/waiting";
+import { useWorkspace } from "../bridge/workspace";
 import { t } from "../texts";
 import css from "./Approval.module.css";
 import { Button } from "./Button";
@@ -31,13 +32,15 @@ export function Asking({ title, children, answers }: AskingProps) {
   );
 }
 
-function permission({ executionMode, access, isolated, workingFolderCanonical }: Task): string {
+/** What the run may do. Codex reviews by itself what its agents want to do, and asks nobody. */
+function permission({ executionMode, access, isolated, workingFolderCanonical }: Task, byCodex: boolean): string {
   const folder = workingFolderCanonical || t("the project's folder", "složka projektu");
   if (executionMode !== "work")
     return t(
       "Your message and the latest part of this chat are sent. Nothing on this computer changes.",
       "Odešle se vaše zpráva a poslední část tohoto chatu. V tomto počítači se nic nezmění.",
     );
+  const reviewed = access === "ask" && byCodex;
   const sentences: string[] = [];
   if (access === "full")
     sentences.push(
@@ -47,7 +50,7 @@ function permission({ executionMode, access, isolated, workingFolderCanonical }:
         folder,
       ),
     );
-  else if (access === "ask")
+  else if (access === "ask" && !reviewed)
     sentences.push(
       t(
         "It works in {0} and asks you before each step that needs permission. A restore point is made first.",
@@ -55,13 +58,17 @@ function permission({ executionMode, access, isolated, workingFolderCanonical }:
         folder,
       ),
     );
-  else if (!isolated)
+  else if (reviewed || !isolated)
     sentences.push(
       t(
         "It may create and change files in {0}. A restore point is made first.",
         "Smí vytvářet a měnit soubory. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
         folder,
       ),
+    );
+  if (reviewed)
+    sentences.push(
+      t("Codex itself, not you, decides on anything beyond.", "O všem dalším rozhoduje sám Codex, ne vy."),
     );
   if (isolated)
     sentences.push(
@@ -78,6 +85,9 @@ const written = (content: unknown) => (typeof content === "string" ? content : J
 
 /** A request that starts only when the person says so. */
 export function RunApproval({ task, name }: { task: Task; name: string }) {
+  const byCodex = useWorkspace(({ accounts }) =>
+    accounts.some(({ id, method }) => id === task.accountId && method === "codex"),
+  );
   return (
     <Asking
       title={t("{0} is ready and waits for your word", "{0} čeká jen na vaše schválení", name)}
@@ -90,7 +100,7 @@ export function RunApproval({ task, name }: { task: Task; name: string }) {
         </>
       }
     >
-      <p>{permission(task)}</p>
+      <p>{permission(task, byCodex)}</p>
       {task.requestMessages && (
         <details className={css.sent}>
           <summary>{t("What exactly is sent", "Co přesně se odešle")}</summary>
