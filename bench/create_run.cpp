@@ -3,9 +3,9 @@
 
 #include <atomic>
 
-#include "agents/memory_entries.h"
 #include "base/time.h"
 #include "measure.h"
+#include "memory/memory_entries.h"
 #include "providers/run.h"
 #include "runs/new_run.h"
 #include "store/conversations.h"
@@ -45,7 +45,7 @@ std::string add_project(store::Connection& db) {
     store::save_record(db, Table::agents,
                        {{"id", "a"}, {"name", "Ada"}, {"permission", "read-only"}, {"autoApprove", true}});
     for (int i = 0; i < 500; ++i) {
-        agents::remember_run(db,
+        memory::remember_run(db,
                              {{"id", "digest-" + std::to_string(i)},
                               {"status", "completed"},
                               {"projectId", "p"},

@@ -3,11 +3,11 @@
 #include <cstdio>
 #include <fmt/core.h>
 
+#include "attachments/picture.h"
+#include "attachments/text.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/text.h"
-#include "chat/attachments/picture.h"
-#include "chat/attachments/text.h"
 #include "measure.h"
 #include "platform/child.h"
 #include "platform/folders.h"

@@ -1,8 +1,9 @@
 # One folder is one library: tavrel_library(store LINK base platform PACKAGES sqlite3)
-# takes every .cpp file of the calling folder.
+# takes every .cpp file of the calling folder, and of the FOLDERS in it that are part of the same room.
 function(tavrel_library name)
-    cmake_parse_arguments(ARG "" "" "LINK;PACKAGES" ${ARGN})
-    file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+    cmake_parse_arguments(ARG "" "" "FOLDERS;LINK;PACKAGES" ${ARGN})
+    list(TRANSFORM ARG_FOLDERS APPEND "/*.cpp")
+    file(GLOB sources CONFIGURE_DEPENDS *.cpp ${ARG_FOLDERS})
     add_library(${name} STATIC ${sources})
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
     target_link_libraries(${name} PUBLIC ${ARG_LINK})
@@ -23,13 +24,15 @@ function(tavrel_packages target)
     endforeach()
 endfunction()
 
-# The tests of one folder under tests/ are one program.
+# The tests of one folder under tests/ are one program. They are compiled often and run for moments, so without
+# optimisation, and with a precompiled header of their own (tests/CMakeLists.txt).
 function(tavrel_tests name)
     cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
     add_executable(${name}_tests ${sources})
     target_link_libraries(${name}_tests PRIVATE ${ARG_LINK} GTest::gtest GTest::gmock GTest::gtest_main)
-    target_precompile_headers(${name}_tests REUSE_FROM base)
+    target_compile_options(${name}_tests PRIVATE -O0)
+    target_precompile_headers(${name}_tests REUSE_FROM test_header)
     gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
 endfunction()
 include(GoogleTest)

@@ -11,3 +11,6 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+// Compiled once, in json.cpp.
+extern template class nlohmann::basic_json<>;

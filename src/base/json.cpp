@@ -2,6 +2,8 @@
 
 #include <limits>
 
+template class nlohmann::basic_json<>;
+
 namespace base {
 
 namespace {

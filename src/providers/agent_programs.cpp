@@ -7,8 +7,8 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
-#include "providers/claude.h"
-#include "providers/codex.h"
+#include "providers/claude/claude.h"
+#include "providers/codex/codex.h"
 
 namespace providers {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-#include "chat/attachments/prompt_section.h"
-#include "chat/attachments/store.h"
+#include "attachments/prompt_section.h"
+#include "attachments/store.h"
 
 namespace providers {
 

@@ -1,7 +1,7 @@
 #include "runs/approval_check.h"
 
-#include "agents/work_folder.h"
 #include "base/failure.h"
+#include "folders/work_folder.h"
 #include "runs/request_text.h"
 #include "store/conversations.h"
 #include "store/messages.h"
@@ -36,12 +36,12 @@ void check_folder(store::Connection& db, const Json& task, const std::string& pr
                   const std::filesystem::path& profile_folder) {
     const Json& approved = base::member(task, "workingFolderCanonical");
     if (base::is_text(task, "executionMode", "work")) {
-        if (agents::work_folder(db, project, profile_folder).string() != approved)
+        if (folders::work_folder(db, project, profile_folder).string() != approved)
             throw Failure{"The work folder changed after approval. Create a new request."};
     } else if (base::is_text(task, "executionMode", "project-read")) {
-        const Json setting = agents::folder_setting(db, project);
+        const Json setting = folders::folder_setting(db, project);
         if (setting != base::member(task, "workingFolder") ||
-            agents::read_folder(setting, profile_folder).string() != approved) {
+            folders::read_folder(setting, profile_folder).string() != approved) {
             throw Failure{"The working folder changed after approval preview. Create a new request."};
         }
     }

@@ -1,11 +1,11 @@
 #include "runs/attachments.h"
 
+#include "attachments/kinds.h"
+#include "attachments/picture.h"
+#include "attachments/store.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/time.h"
-#include "chat/attachments/kinds.h"
-#include "chat/attachments/picture.h"
-#include "chat/attachments/store.h"
 #include "runs/new_status.h"
 #include "store/records.h"
 

@@ -4,12 +4,12 @@
 #include <fmt/format.h>
 
 #include "accounts/record.h"
-#include "agents/shared_memory.h"
-#include "agents/work_folder.h"
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "folders/work_folder.h"
+#include "memory/shared_memory.h"
 #include "runs/context_snapshot.h"
 #include "runs/messages.h"
 #include "runs/new_status.h"
@@ -120,7 +120,7 @@ void add_project_instructions(Preparation& preparation) {
 
 void add_memory(Preparation& preparation) {
     preparation.add_context(
-        agents::shared_memory(preparation.db, preparation.project(), preparation.request.prompt,
+        memory::shared_memory(preparation.db, preparation.project(), preparation.request.prompt,
                               base::text(base::member(preparation.conversation, "header"), "id")));
 }
 
@@ -141,11 +141,11 @@ void add_history_scope(Preparation& preparation) {
 
 void add_working_folder(Preparation& preparation) {
     Json& task = preparation.task;
-    const Json setting = agents::folder_setting(preparation.db, preparation.project());
+    const Json setting = folders::folder_setting(preparation.db, preparation.project());
     task["workingFolder"] = setting;
     if (preparation.is_work()) {
         task["workingFolderCanonical"] =
-            agents::work_folder(preparation.db, preparation.project(), preparation.profile).string();
+            folders::work_folder(preparation.db, preparation.project(), preparation.profile).string();
         return;
     }
     if (const auto path = base::optional_text(setting, "path")) {
@@ -155,7 +155,7 @@ void add_working_folder(Preparation& preparation) {
                         *path));
     }
     if (base::is_text(task, "executionMode", "project-read"))
-        task["workingFolderCanonical"] = agents::read_folder(setting, preparation.profile).string();
+        task["workingFolderCanonical"] = folders::read_folder(setting, preparation.profile).string();
 }
 
 void add_project_sources(Preparation& preparation) {

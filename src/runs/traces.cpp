@@ -2,9 +2,9 @@
 
 #include <set>
 
-#include "agents/memory_entries.h"
 #include "base/failure.h"
 #include "base/time.h"
+#include "memory/memory_entries.h"
 #include "providers/agent_process.h"
 #include "providers/sessions.h"
 #include "runs/request_text.h"
@@ -88,7 +88,7 @@ void leave_traces(store::Profile& profile, const Json& task, bool has_answer) {
         const auto db = profile.workspace.lock();
         if (base::is_text(task, "status", "completed")) try_to([&] { note_skills(*db, task); });
         if (has_session) try_to([&] { replaced = keep_session(*db, task); });
-        agents::remember_run(*db, task, original_request(task), base::text(task, "output"));
+        memory::remember_run(*db, task, original_request(task), base::text(task, "output"));
     });
     if (has_session) try_to([&] { tidy_sessions(profile, base::member(task, "accountSnapshot"), replaced); });
 }

@@ -4,16 +4,16 @@
 #include <fmt/core.h>
 #include <sys/stat.h>
 
+#include "attachments/folder_scan.h"
+#include "attachments/kinds.h"
+#include "attachments/names.h"
+#include "attachments/picture.h"
+#include "attachments/text.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "chat/attachments/folder_scan.h"
-#include "chat/attachments/kinds.h"
-#include "chat/attachments/names.h"
-#include "chat/attachments/picture.h"
-#include "chat/attachments/text.h"
 #include "tools/server.h"
 
 namespace tools {

@@ -1,4 +1,4 @@
-#include "chat/attachments/picture.h"
+#include "attachments/picture.h"
 
 #include <cstdio>
 #include <gtest/gtest.h>

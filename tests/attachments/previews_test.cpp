@@ -1,4 +1,4 @@
-#include "chat/attachments/previews.h"
+#include "attachments/previews.h"
 
 #include <fstream>
 #include <gtest/gtest.h>

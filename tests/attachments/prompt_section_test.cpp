@@ -1,4 +1,4 @@
-#include "chat/attachments/prompt_section.h"
+#include "attachments/prompt_section.h"
 
 #include <gmock/gmock.h>
 

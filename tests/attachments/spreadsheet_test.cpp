@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "attachments/text.h"
 #include "attachments/zip_file.h"
 #include "base/files.h"
-#include "chat/attachments/text.h"
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
 

@@ -1,12 +1,12 @@
-#include "chat/attachments/store.h"
+#include "attachments/store.h"
 
 #include <fstream>
 #include <sys/stat.h>
 #include <thread>
 
+#include "attachments/folder_scan.h"
 #include "attachments/zip_file.h"
 #include "base/files.h"
-#include "chat/attachments/folder_scan.h"
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
 

@@ -1,4 +1,4 @@
-#include "chat/attachments/text.h"
+#include "attachments/text.h"
 
 #include <gmock/gmock.h>
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "providers/claude.h"
+#include "providers/claude/claude.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "providers/codex.h"
+#include "providers/codex/codex.h"
 
 #include <gmock/gmock.h>
 

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "home.h"
-#include "providers/claude_plugins.h"
-#include "providers/codex_setup.h"
+#include "providers/claude/plugins.h"
+#include "providers/codex/setup.h"
 #include "providers/plugin_notes.h"
 
 namespace {

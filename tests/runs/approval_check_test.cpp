@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "agents/work_folder.h"
+#include "folders/work_folder.h"
 #include "runs/test_profile.h"
 #include "store/conversations.h"
 #include "store/failure_of.h"
@@ -72,7 +72,7 @@ TEST_F(ApprovalCheck, RefusesWhatHasChangedSince) {
 }
 
 TEST_F(ApprovalCheck, LetsAnAgentWorkInTheFolderThatWasShown) {
-    const auto folder = agents::work_folder(*test.lock(), "", test.folder.path);
+    const auto folder = folders::work_folder(*test.lock(), "", test.folder.path);
     EXPECT_EQ(check({{"executionMode", "work"}, {"workingFolderCanonical", folder.string()}}), "");
 }
 

@@ -2,8 +2,8 @@
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "app/session.h"
+#include "attachments/previews.h"
 #include "base/failure.h"
-#include "chat/attachments/previews.h"
 
 namespace app {
 

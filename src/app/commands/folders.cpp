@@ -1,12 +1,12 @@
 // Where agents keep their files, and opening it.
 #include "platform/folders.h"
 
-#include "agents/common_folder.h"
-#include "agents/work_folder.h"
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "app/session.h"
 #include "base/failure.h"
+#include "folders/common_folder.h"
+#include "folders/work_folder.h"
 #include "net/url.h"
 #include "platform/opener.h"
 #include "store/records.h"
@@ -19,12 +19,12 @@ using store::Table;
 
 Json status(Services& services, const Json&) {
     const std::filesystem::path& profile = services.profile.folder;
-    return agents::common_folder_status(*services.workspace->lock(), profile);
+    return folders::common_folder_status(*services.workspace->lock(), profile);
 }
 
 Json preview(Services& services, const Json& payload) {
     const std::string folder = needed_text(payload, "path", "Choose a working folder");
-    return agents::preview_common_folder(*services.workspace->lock(), services.profile.folder, folder);
+    return folders::preview_common_folder(*services.workspace->lock(), services.profile.folder, folder);
 }
 
 Json apply(Services& services, const Json& payload) {
@@ -33,8 +33,8 @@ Json apply(Services& services, const Json& payload) {
         throw Failure{"Finish or cancel active tasks before changing the working folder"};
     const std::string folder = needed_text(payload, "path", "Choose a working folder");
     const std::string digest = needed_text(payload, "digest", "Preview first");
-    return agents::apply_common_folder(*db, services.profile.folder, folder, digest,
-                                       base::flag(payload, "confirmed"));
+    return folders::apply_common_folder(*db, services.profile.folder, folder, digest,
+                                        base::flag(payload, "confirmed"));
 }
 
 Json later(Services& services, const Json&) {
@@ -46,7 +46,7 @@ Json later(Services& services, const Json&) {
 std::string folder_of(Services& services, const Json& payload) {
     const auto db = services.workspace->lock();
     const std::string folder =
-        agents::work_folder(*db, base::text(payload, "projectId"), services.profile.folder).string();
+        folders::work_folder(*db, base::text(payload, "projectId"), services.profile.folder).string();
     if (folder.find('"') != std::string::npos) throw Failure{"Unsupported folder name"};
     return folder;
 }

@@ -4,14 +4,14 @@
 #include <limits>
 #include <variant>
 
-#include "agents/cloud_folders.h"
-#include "agents/source_folders.h"
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "app/start.h"
 #include "base/failure.h"
 #include "chat/housekeeping.h"
 #include "chat/record_checks.h"
+#include "folders/cloud_folders.h"
+#include "folders/source_folders.h"
 #include "platform/folders.h"
 #include "providers/agent_programs.h"
 #include "store/conversations.h"
@@ -199,18 +199,18 @@ Json detect_program(Services&, const Json& payload) {
 // Folders
 
 Json cloud_folders(Services&, const Json&) {
-    return agents::cloud_folders();
+    return folders::cloud_folders();
 }
 
 Json agent_folders(Services& services, const Json& payload) {
     const store::Record chosen =
         store::load_record(*services.workspace->lock(), Table::settings, "agent-folders");
-    return agents::list_source_folders(chosen ? *chosen : Json(), text_of(payload, "base"));
+    return folders::list_source_folders(chosen ? *chosen : Json(), text_of(payload, "base"));
 }
 
 Json save_agent_folders(Services& services, const Json& payload) {
     const Json chosen =
-        agents::choose_source_folders(text_of(payload, "base"), base::texts(payload, "allowed"));
+        folders::choose_source_folders(text_of(payload, "base"), base::texts(payload, "allowed"));
     store::save_record(*services.workspace->lock(), Table::settings, chosen);
     return true;
 }

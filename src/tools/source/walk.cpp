@@ -4,9 +4,9 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include "attachments/folder_scan.h"
 #include "base/failure.h"
 #include "base/open_files.h"
-#include "chat/attachments/folder_scan.h"
 
 namespace source {
 

@@ -1,0 +1,56 @@
+#include <algorithm>
+
+#include "attachments/documents/documents.h"
+#include "attachments/kinds.h"
+#include "attachments/markup.h"
+#include "attachments/pdf_text.h"
+#include "attachments/text.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace attachments {
+
+namespace {
+
+constexpr std::uintmax_t most_bytes = 25 << 20;
+constexpr std::size_t most_characters = 2'000'000;
+constexpr const char* cannot_read = "Cannot read the document";
+
+std::string read_word(std::string_view bytes) {
+    return base::or_say("Not a valid Word document", [&] {
+        const std::string body = documents().word_markup(bytes);
+        if (!base::is_utf8(body)) throw Failure{"Invalid text"};
+        return word_to_text(body);
+    });
+}
+
+std::string read_document(const std::string& extension, const std::string& bytes, std::size_t wanted) {
+    if (extension == "pdf") return pdf_to_text(bytes, std::min(wanted + 1, most_characters));
+    if (extension == "docx") return read_word(bytes);
+    if (extension == "html" || extension == "htm") return html_to_text(base::valid_utf8(bytes));
+    for (const std::string_view plain : {"txt", "md", "markdown", "csv", "json"})
+        if (extension == plain) return base::valid_utf8(bytes);
+    throw Failure{"Supported documents: PDF, Word (.docx), text, Markdown, CSV, JSON and HTML"};
+}
+
+}  // namespace
+
+std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted) {
+    if (base::or_say(cannot_read, [&] { return std::filesystem::file_size(path); }) > most_bytes)
+        throw Failure{"Documents can have at most 25 MB"};
+    const std::string bytes = base::or_say(cannot_read, [&] { return base::read_file(path, most_bytes); });
+    std::string text;
+    try {
+        text = read_document(extension_of(path), bytes, wanted);
+    } catch (const Failure&) {
+        throw;
+    } catch (const std::exception&) {
+        throw Failure{parser_failed};
+    }
+    text.resize(base::first_characters(text, most_characters).size());
+    if (base::trim(text).empty()) throw Failure{"The document has no readable text"};
+    return text;
+}
+
+}  // namespace attachments

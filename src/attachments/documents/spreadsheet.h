@@ -1,0 +1,20 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "attachments/documents/archive.h"
+#include "attachments/documents/sheet_text.h"
+
+namespace attachments {
+
+// Each reads one format and fails when the file is of another.
+void read_xls(const std::filesystem::path& path, WorkbookText& text);  // workbooks before 2007
+void read_xlsx(const Archive& archive, WorkbookText& text);
+void read_xlsb(const Archive& archive, WorkbookText& text);
+void read_ods(const Archive& archive, WorkbookText& text);
+
+// Takes the format that the file's name tells; when it tells none, the first that fits.
+std::string spreadsheet_text(const std::filesystem::path& path, std::size_t most_bytes);
+
+}  // namespace attachments

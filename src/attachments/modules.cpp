@@ -1,0 +1,20 @@
+#include "attachments/documents/documents.h"
+#include "attachments/picture.h"
+#include "attachments/pictures/pictures.h"
+#include "platform/module.h"
+
+namespace attachments {
+
+const Documents& documents() {
+    static const auto& table =
+        *static_cast<const Documents*>(platform::open_module("tavrel-documents.so", documents_symbol));
+    return table;
+}
+
+std::optional<std::string> convert_to_jpeg(const std::filesystem::path& path) {
+    static const auto convert =
+        *static_cast<const ConvertPicture*>(platform::open_module("tavrel-pictures.so", pictures_symbol));
+    return convert(path);
+}
+
+}  // namespace attachments

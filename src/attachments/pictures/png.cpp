@@ -1,0 +1,81 @@
+#include <cstring>
+#include <png.h>
+
+#include "attachments/pictures/source.h"
+#include "base/failure.h"
+
+namespace attachments {
+
+namespace {
+
+class PngSource : public DecodedSource {
+  public:
+    explicit PngSource(std::string_view file) : rest_(file) {
+        const auto fail = [](png_structp, png_const_charp) { throw Failure{"Damaged PNG"}; };
+        png_ =
+            png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, fail, [](png_structp, png_const_charp) {});
+        info_ = png_ ? png_create_info_struct(png_) : nullptr;
+        try {
+            if (!info_) throw std::bad_alloc{};
+            start();
+        } catch (...) {
+            png_destroy_read_struct(&png_, &info_, nullptr);
+            throw;
+        }
+    }
+    ~PngSource() override { png_destroy_read_struct(&png_, &info_, nullptr); }
+
+    const Byte* next_row() override {
+        if (interlaced_) return DecodedSource::next_row();
+        png_read_row(png_, pixels.data(), nullptr);
+        return pixels.data();
+    }
+
+  private:
+    void start() {
+        png_set_read_fn(png_, this, [](png_structp png, png_bytep bytes, std::size_t count) {
+            std::string_view& rest = static_cast<PngSource*>(png_get_io_ptr(png))->rest_;
+            if (count > rest.size()) png_error(png, "end");
+            std::memcpy(bytes, rest.data(), count);
+            rest.remove_prefix(count);
+        });
+        png_read_info(png_, info_);
+        set_size(static_cast<int>(png_get_image_width(png_, info_)),
+                 static_cast<int>(png_get_image_height(png_, info_)));
+        read_orientation();
+        png_set_expand(png_);
+        png_set_scale_16(png_);
+        png_set_gray_to_rgb(png_);
+        png_set_strip_alpha(png_);
+        interlaced_ = png_set_interlace_handling(png_) > 1;
+        png_read_update_info(png_, info_);
+        const std::size_t row = std::size_t(width) * 3;
+        if (png_get_rowbytes(png_, info_) != row) throw Failure{"Unknown PNG"};
+        pixels.resize(interlaced_ ? row * std::size_t(height) : row);
+        if (!interlaced_) return;
+        std::vector<Byte*> rows;
+        for (std::size_t i = 0; i < std::size_t(height); ++i)
+            rows.push_back(pixels.data() + i * row);
+        png_read_image(png_, rows.data());
+    }
+
+    void read_orientation() {
+        png_bytep exif = nullptr;
+        png_uint_32 length = 0;
+        if (png_get_eXIf_1(png_, info_, &length, &exif) == 0) return;
+        orientation = orientation_in({reinterpret_cast<const char*>(exif), length});
+    }
+
+    std::string_view rest_;
+    png_structp png_ = nullptr;
+    png_infop info_ = nullptr;
+    bool interlaced_ = false;
+};
+
+}  // namespace
+
+std::unique_ptr<Source> open_png(std::string_view file) {
+    return std::make_unique<PngSource>(file);
+}
+
+}  // namespace attachments

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <vector>
+
+#include "attachments/pictures/source.h"
+
+namespace attachments {
+
+struct Picture {
+    int width = 0;
+    int height = 0;
+    std::vector<Byte> pixels;  // 8-bit RGB
+};
+
+// Reads the picture and makes it fit into the longest side, with a linear filter. Never enlarges.
+Picture shrink(Source& source);
+
+Picture upright(Picture picture, int orientation);
+
+}  // namespace attachments

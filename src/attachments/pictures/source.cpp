@@ -1,0 +1,38 @@
+#include "attachments/pictures/source.h"
+
+#include "base/failure.h"
+
+namespace attachments {
+
+void Source::set_size(int wide, int high, int bytes_a_pixel) {
+    if (wide <= 0 || high <= 0) throw Failure{"Empty picture"};
+    const std::uint64_t pixels = std::uint64_t(wide) * std::uint64_t(high);
+    if (pixels * std::uint64_t(bytes_a_pixel) > most_decoded_bytes) throw Failure{"Picture too large"};
+    width = full_width = wide;
+    height = full_height = high;
+}
+
+int orientation_in(std::string_view exif) {
+    if (exif.starts_with(std::string_view{"Exif\0\0", 6})) exif.remove_prefix(6);
+    const bool big_endian = exif.starts_with("MM");
+    const auto number = [&](std::size_t at, std::size_t bytes) {
+        std::uint32_t value = 0;
+        for (std::size_t i = 0; i < bytes; ++i) {
+            const std::size_t place = big_endian ? at + i : at + bytes - 1 - i;
+            value = value << 8 | (place < exif.size() ? static_cast<Byte>(exif[place]) : 0U);
+        }
+        return value;
+    };
+    const std::size_t directory = number(4, 4);
+    const std::size_t entries = number(directory, 2);
+    for (std::size_t i = 0; i < entries; ++i) {
+        const std::size_t entry = directory + 2 + 12 * i;
+        if (entry >= exif.size()) break;
+        if (number(entry, 2) != 0x0112) continue;
+        const std::uint32_t orientation = number(entry + 8, 2);
+        return orientation >= 1 && orientation <= 8 ? static_cast<int>(orientation) : 1;
+    }
+    return 1;
+}
+
+}  // namespace attachments

@@ -1,0 +1,119 @@
+#include "attachments/previews.h"
+
+#include <algorithm>
+#include <sys/stat.h>
+
+#include "attachments/folder_scan.h"
+#include "attachments/kinds.h"
+#include "attachments/picture.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+
+namespace attachments {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t most_cards = 40;
+constexpr std::size_t largest_drawing = 8 << 20;
+constexpr std::uintmax_t largest_to_convert = 50 << 20;
+constexpr std::size_t largest_pasted = 10 << 20;
+constexpr std::int64_t pasted_seconds = 86'400;
+
+Json describe_one(const fs::path& path) {
+    const std::string last = path.filename();
+    Json item{{"name", last.empty() || !base::is_utf8(last) ? "file" : last}, {"kind", "file"}};
+    struct stat status {};
+    if (::stat(path.c_str(), &status) != 0) {
+        item["error"] = "The file no longer exists";
+        return item;
+    }
+    if (!S_ISDIR(status.st_mode)) {
+        item["bytes"] = status.st_size;
+        return item;
+    }
+    item["kind"] = "folder";
+    try {
+        const FolderScan scan = scan_folder(path);
+        item.update({{"files", scan.files.size()}, {"bytes", scan.bytes}, {"skipped", scan.skipped}});
+    } catch (const Failure& failure) {
+        item["error"] = failure.what();
+    }
+    return item;
+}
+
+void remove_old(const fs::path& folder) {
+    for (const fs::path& entry : base::entries_of(folder)) {
+        struct stat status {};
+        if (::lstat(entry.c_str(), &status) != 0) continue;
+        std::error_code ignored;
+        if (base::now_seconds() - status.st_mtim.tv_sec > pasted_seconds) fs::remove(entry, ignored);
+    }
+}
+
+}  // namespace
+
+Json describe(const std::vector<std::string>& paths) {
+    Json items = Json::array();
+    for (const std::string& path : paths)
+        items.push_back(describe_one(path));
+    return items;
+}
+
+Json file_cards(const std::vector<std::string>& paths) {
+    Json cards = Json::array();
+    for (std::size_t i = 0; i < std::min(paths.size(), most_cards); ++i) {
+        struct stat status {};
+        if (::lstat(paths[i].c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
+        cards.push_back({{"path", paths[i]}, {"bytes", status.st_size}});
+    }
+    return cards;
+}
+
+Json svg_preview(const fs::path& path) {
+    if (extension_of(path) != "svg") return nullptr;
+    try {
+        return base::base64(base::read_file(path, largest_drawing));
+    } catch (const Failure&) {
+        return nullptr;
+    }
+}
+
+Json picture_preview(const fs::path& path) {
+    const auto jpeg = convert_to_jpeg(path);
+    return jpeg ? Json(base::base64(*jpeg)) : Json();
+}
+
+Json picture_to_convert(const fs::path& path) {
+    constexpr std::string_view others[] = {"avif", "heic", "heif"};
+    const bool converts = is_picture(path) || std::ranges::count(others, extension_of(path)) > 0;
+    if (!converts || convert_to_jpeg(path)) return nullptr;
+    const auto size = base::or_say("An attached image no longer exists", [&] { return fs::file_size(path); });
+    if (size > largest_to_convert) throw Failure{"This image is too large to convert (at most 50 MB)"};
+    return base::or_say("Cannot read an attached image",
+                        [&] { return base::base64(base::read_file(path, largest_to_convert)); });
+}
+
+fs::path save_pasted(const fs::path& profile, std::string_view media_type, std::string_view data) {
+    constexpr std::pair<std::string_view, const char*> kinds[] = {
+        {"image/png", ".png"}, {"image/jpeg", ".jpg"}, {"image/webp", ".webp"}, {"image/gif", ".gif"}};
+    const auto* const kind =
+        std::ranges::find(kinds, media_type, &std::pair<std::string_view, const char*>::first);
+    if (kind == std::end(kinds)) throw Failure{"Paste a PNG, JPEG, WebP or GIF image"};
+    const auto bytes = base::read_base64(data);
+    if (!bytes) throw Failure{"The pasted image could not be read"};
+    if (bytes->empty() || bytes->size() > largest_pasted)
+        throw Failure{"Each image must be 10 MB or smaller"};
+    const fs::path folder = profile / "attachments" / "pasted";
+    base::or_say("Cannot store attachments", [&] { base::make_private_folder(folder); });
+    remove_old(folder);
+    const fs::path path = folder / ("pasted-" + base::new_uuid() + kind->second);
+    base::or_say("Cannot store the pasted image", [&] { base::write_file(path, *bytes); });
+    return path;
+}
+
+}  // namespace attachments

@@ -1,0 +1,123 @@
+#include "attachments/prompt_section.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "attachments/kinds.h"
+#include "attachments/text.h"
+#include "attachments_texts.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace attachments {
+
+namespace {
+
+constexpr std::size_t most_named = 20;
+constexpr std::size_t most_characters = 15'000;  // of all texts that stand in the section
+
+bool is_one_of(const std::string& extension, std::initializer_list<std::string_view> extensions) {
+    return std::ranges::count(extensions, extension) > 0;
+}
+
+bool is_data(const std::string& extension) {
+    return is_one_of(extension, {"json", "csv", "tsv", "xls", "xlsx", "xlsm", "xlsb", "ods"});
+}
+
+bool is_document(const std::string& extension) {
+    return is_one_of(extension, {"pdf", "docx", "xls", "xlsx", "xlsm", "xlsb", "ods"});
+}
+
+// Nothing when it cannot be read or has more than `most` characters.
+std::optional<std::string> short_text(const std::filesystem::path& path, const std::string& extension,
+                                      std::size_t most) {
+    try {
+        // Of a page its markup counts too.
+        const bool is_page = extension == "htm" || extension == "html";
+        const std::string text =
+            is_page ? decode_text(base::read_file(path, 4 * most)) : extract_text(path, most);
+        if (base::trim(text).empty() || base::count_characters(text) > most) return std::nullopt;
+        return text;
+    } catch (const std::exception&) {
+        return std::nullopt;
+    }
+}
+
+struct Section {
+    std::string blocks;                 // the texts that stand in it
+    std::vector<std::string> commands;  // paths of what the agent reads by commands
+    std::size_t characters = 0;
+    bool needs_tools = false;
+    bool has_documents = false;
+    bool has_pictures = false;
+};
+
+void add(Section& section, const std::filesystem::path& folder, const std::filesystem::path& file,
+         bool has_commands) {
+    const std::string extension = extension_of(file);
+    const bool shows_picture = is_picture(file);
+    section.has_pictures |= shows_picture;
+    if (!shows_picture && !(has_commands && is_data(extension))) {
+        const auto text = short_text(folder / file, extension, most_characters - section.characters);
+        if (text) {
+            section.blocks += "\n--- " + file.string() + " ---\n";
+            section.blocks += base::trim_end(*text);
+            section.characters += base::count_characters(*text);
+            return;
+        }
+    }
+    section.needs_tools = true;
+    if (shows_picture) return;
+    if (is_document(extension) && !(has_commands && is_data(extension)))
+        section.has_documents = true;
+    else
+        section.commands.push_back(folder / file);
+}
+
+std::string_view reading_note(const Section& section) {
+    if (section.has_pictures && section.has_documents)
+        return " Read PDF, Word and spreadsheet files and look at pictures with read_attachment.";
+    if (section.has_pictures) return " Look at pictures with read_attachment.";
+    if (section.has_documents)
+        return " Read PDF, Word and spreadsheet files with read_attachment (it gives their text).";
+    return "";
+}
+
+std::string instructions(const Section& section, bool has_commands) {
+    if (has_commands && !section.commands.empty()) {
+        std::string text{section.blocks.empty() ? "" : texts::others_by_command};
+        text += "These files are here, as copies for this chat: " + base::join(section.commands, ", ");
+        text += texts::work_by_command;
+        text += reading_note(section);
+        return text + " Never say you cannot see them.";
+    }
+    if (section.blocks.empty()) return std::string{texts::none_below};
+    return std::string{section.needs_tools ? texts::some_below : texts::all_below};
+}
+
+}  // namespace
+
+std::string prompt_section(const std::filesystem::path& folder, std::vector<ListedFile> files,
+                           std::string_view header, std::string_view extra, bool has_commands) {
+    if (files.empty()) return "";
+    Section section;
+    section.needs_tools = files.size() > most_named;
+    if (files.size() > most_named) files.resize(most_named);
+    const bool has_more = section.needs_tools;
+    std::vector<std::string> names;
+    for (const ListedFile& file : files)
+        names.push_back(file.path);
+    std::ranges::sort(names);
+    std::ranges::sort(files, {}, &ListedFile::path);
+    for (const ListedFile& file : files)
+        add(section, folder, file.path, has_commands);
+    std::string text = "\n" + std::string{header} + ": " + base::join(names, ", ");
+    text += has_more ? " and more. " : ". ";
+    text += instructions(section, has_commands);
+    text += texts::rules;
+    text += extra;
+    return text + section.blocks;
+}
+
+}  // namespace attachments

@@ -1,0 +1,199 @@
+#include "attachments/store.h"
+
+#include <cstdlib>
+#include <fmt/core.h>
+#include <mutex>
+#include <set>
+
+#include "attachments/documents/documents.h"
+#include "attachments/folder_scan.h"
+#include "attachments/kinds.h"
+#include "attachments/names.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace attachments {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t most_sources = 20;
+constexpr const char* cannot_store = "Cannot store attachments";
+
+bool is_there(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(path, error);
+}
+
+fs::path free_from(const fs::path& folder, const fs::path& name, int number) {
+    if (number == 1 && !is_there(folder / name)) return folder / name;
+    constexpr std::size_t most_name_bytes = 255;
+    const std::string stem = name.stem().empty() ? "file" : name.stem().string();
+    for (number = std::max(number, 2);; ++number) {
+        const std::string end = fmt::format(" ({}){}", number, name.extension().string());
+        const std::size_t left = most_name_bytes - std::min(end.size(), most_name_bytes);
+        const fs::path path = folder / std::string{base::first_bytes(stem, left)}.append(end);
+        if (!is_there(path)) return path;
+    }
+}
+
+// Where one call prepares its copies. Goes with all that is left in it.
+class Batch {
+  public:
+    explicit Batch(const fs::path& staging) {
+        base::make_private_folder(staging);
+        remove_left_behind(staging);
+        std::string pattern = staging / "batch-XXXXXX";
+        if (!::mkdtemp(pattern.data())) throw Failure{cannot_store};
+        folder_ = pattern;
+    }
+    ~Batch() {
+        std::error_code ignored;
+        fs::remove_all(folder_, ignored);
+    }
+    Batch(const Batch&) = delete;
+
+    // An empty folder for each item: names that are equal meet only in the conversation's folder.
+    fs::path next() {
+        const fs::path place = folder_ / std::to_string(count_++);
+        base::make_private_folder(place);
+        return place;
+    }
+
+  private:
+    // By a process that died in the middle. Only one at a time has the profile open.
+    static void remove_left_behind(const fs::path& staging) {
+        static std::mutex mutex;
+        static std::set<fs::path> swept;
+        const std::lock_guard held{mutex};
+        if (!swept.insert(staging).second) return;
+        for (const fs::path& entry : base::entries_of(staging)) {
+            std::error_code ignored;
+            if (entry.filename().native().starts_with("batch-")) fs::remove_all(entry, ignored);
+        }
+    }
+
+    fs::path folder_;
+    int count_ = 0;
+};
+
+// SQLite loses its locks on an open database when this process opens and closes the file a second time.
+class OpenDatabases {
+  public:
+    explicit OpenDatabases(const fs::path& profile) : folder_(fs::canonical(profile)) {}
+    bool contain(const fs::path& file) const {
+        return file.parent_path() == folder_ &&
+               file.filename().native().find(".sqlite3") != std::string::npos;
+    }
+
+  private:
+    fs::path folder_;
+};
+
+void copy_folder(const fs::path& source, const fs::path& target, const OpenDatabases& databases) {
+    const FolderScan scan = scan_folder(source);
+    base::or_say(fmt::format("Cannot copy {}", source.filename().string()).c_str(), [&] {
+        base::make_private_folder(target);
+        for (const fs::path& file : scan.files) {
+            if (databases.contain(source / file)) continue;
+            fs::path folder = target;
+            for (const fs::path& step : file.parent_path())
+                folder /= clean_name(step.native());
+            base::make_private_folder(folder);
+            base::copy_file(source / file, free_path(folder, clean_name(file.filename().native())),
+                            largest_file);
+        }
+    });
+}
+
+// Copies or unpacks one item into the empty folder `place`.
+StoredAttachment stage(const fs::path& source, const fs::path& place, const OpenDatabases& databases) {
+    const fs::path path =
+        base::or_say("An attached file no longer exists", [&] { return fs::canonical(source); });
+    const fs::file_status status =
+        base::or_say("Cannot read an attached file", [&] { return fs::status(path); });
+    const std::string name = path.filename();
+    if (name.empty() || !base::is_utf8(name)) throw Failure{"Cannot read an attached file name"};
+    const fs::path target = place / clean_name(name);
+    if (fs::is_directory(status)) {
+        copy_folder(path, target, databases);
+        return {true, name, target};
+    }
+    if (!fs::is_regular_file(status) || databases.contain(path))
+        throw Failure{"Cannot read an attached file"};
+    if (base::or_say("Cannot read an attached file", [&] { return fs::file_size(path); }) > largest_file)
+        throw Failure{fmt::format("{} is larger than 200 MB", name)};
+    if (extension_of(path) == "zip") {
+        const fs::path folder = place / target.stem();
+        documents().unpack_zip(path, folder);
+        return {false, name, folder};
+    }
+    base::or_say(fmt::format("Cannot copy {}", name).c_str(),
+                 [&] { base::copy_file(path, target, largest_file); });
+    return {false, name, target};
+}
+
+// Listings pass over some names: an attachment that had one would be there and never seen.
+fs::path place_for(const fs::path& folder, const fs::path& name) {
+    return free_from(folder, name, is_unlisted(name.native()) ? 2 : 1);
+}
+
+void move_all(std::vector<StoredAttachment>& staged, const fs::path& folder) {
+    static std::mutex mutex;  // between finding a free name and taking it
+    const std::lock_guard held{mutex};
+    std::vector<StoredAttachment> moved;
+    for (StoredAttachment& item : staged) {
+        const fs::path place = place_for(folder, item.path.filename());
+        std::error_code error;
+        fs::rename(item.path, place, error);
+        if (error) {
+            remove_attachments(moved);
+            throw Failure{cannot_store};
+        }
+        item.path = place;
+        moved.push_back(item);
+    }
+}
+
+}  // namespace
+
+Json to_json(const StoredAttachment& attachment) {
+    return {{"kind", attachment.is_folder ? "folder" : "file"},
+            {"name", attachment.name},
+            {"path", attachment.path.string()}};
+}
+
+std::vector<StoredAttachment> store_attachments(const fs::path& profile, std::string_view conversation,
+                                                const std::vector<fs::path>& sources) {
+    if (sources.size() > most_sources) throw Failure{"Attach at most 20 files"};
+    if (conversation.empty() || conversation.find_first_of("/\\.") != std::string_view::npos)
+        throw Failure{cannot_store};
+    const fs::path folder = conversation_folder(profile, conversation);
+    base::or_say(cannot_store, [&] { base::make_private_folder(folder); });
+    Batch batch = base::or_say(cannot_store, [&] { return Batch{profile / "attachments" / "staging"}; });
+    const OpenDatabases databases{profile};
+    std::vector<StoredAttachment> stored;
+    for (const fs::path& source : sources)
+        stored.push_back(stage(source, base::or_say(cannot_store, [&] { return batch.next(); }), databases));
+    move_all(stored, folder);
+    return stored;
+}
+
+void remove_attachments(const std::vector<StoredAttachment>& stored) noexcept {
+    for (const StoredAttachment& attachment : stored) {
+        std::error_code ignored;
+        fs::remove_all(attachment.path, ignored);
+    }
+}
+
+fs::path conversation_folder(const fs::path& profile, std::string_view conversation) {
+    return profile / "attachments" / "conversations" / conversation;
+}
+
+fs::path free_path(const fs::path& folder, const fs::path& name) {
+    return free_from(folder, name, 1);
+}
+
+}  // namespace attachments

@@ -1,0 +1,79 @@
+#include "attachments/text.h"
+
+#include <algorithm>
+#include <array>
+#include <unicode/ucnv.h>
+
+#include "attachments/documents/documents.h"
+#include "attachments/kinds.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "base/utf16.h"
+
+namespace attachments {
+
+namespace {
+
+constexpr std::size_t encoding_mark = 3;
+
+std::size_t bytes_of(std::size_t characters) {
+    return 4 * characters;  // at most
+}
+
+std::array<std::string, 256> windows_1250_characters() {
+    std::array<std::string, 256> characters;
+    UErrorCode error = U_ZERO_ERROR;
+    UConverter* const converter = ::ucnv_open("windows-1250", &error);
+    if (U_FAILURE(error)) throw Failure{"This system cannot read Central European texts"};
+    for (int byte = 0; byte < 256; ++byte) {
+        const char source = static_cast<char>(byte);
+        const char* next = &source;
+        error = U_ZERO_ERROR;
+        const UChar32 c = ::ucnv_getNextUChar(converter, &next, next + 1, &error);
+        base::append_character(characters[static_cast<std::size_t>(byte)], static_cast<char32_t>(c));
+    }
+    ::ucnv_close(converter);
+    return characters;
+}
+
+std::string from_windows_1250(std::string_view bytes) {
+    static const auto characters = windows_1250_characters();
+    std::string text;
+    text.reserve(bytes.size() + bytes.size() / 8);
+    for (const char byte : bytes)
+        text += characters[static_cast<unsigned char>(byte)];
+    return text;
+}
+
+bool is_one_of(std::string_view extension, std::initializer_list<std::string_view> extensions) {
+    return std::ranges::count(extensions, extension) > 0;
+}
+
+}  // namespace
+
+std::string extract_text(const std::filesystem::path& path, std::size_t wanted) {
+    const std::string extension = extension_of(path);
+    if (is_one_of(extension, {"xlsx", "xlsm", "xlsb", "xls", "ods"}))
+        return extract_spreadsheet_text(path, wanted);
+    if (is_one_of(extension, {"pdf", "docx", "htm", "html"})) return extract_document_text(path, wanted);
+    return decode_text(base::or_say("File not found",
+                                    [&] { return base::read_file(path, bytes_of(wanted) + encoding_mark); }));
+}
+
+std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t wanted) {
+    return base::or_say("This spreadsheet cannot be opened",
+                        [&] { return documents().spreadsheet_text(path, bytes_of(wanted)); });
+}
+
+std::string decode_text(std::string bytes) {
+    const std::string_view all = bytes;
+    if (all.starts_with("\xEF\xBB\xBF")) return base::valid_utf8(all.substr(3));
+    if (all.starts_with("\xFF\xFE")) return base::from_utf16(all.substr(2));
+    if (all.starts_with("\xFE\xFF")) return base::from_utf16(all.substr(2), true);
+    if (all.substr(0, 4096).find('\0') != std::string_view::npos)
+        throw Failure{"This is a binary file; only its name and size are available"};
+    return base::is_utf8(all) ? std::move(bytes) : from_windows_1250(all);
+}
+
+}  // namespace attachments

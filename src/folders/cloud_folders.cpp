@@ -1,0 +1,62 @@
+#include "folders/cloud_folders.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/files.h"
+#include "platform/folders.h"
+
+namespace folders {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// What Dropbox itself says about where its folder is.
+std::optional<std::string> told_by_dropbox(const fs::path& file) {
+    try {
+        const Json info = base::read_json(base::read_file(file, 1 << 20)).value_or(Json{});
+        for (const char* const kind : {"personal", "business"}) {
+            if (const auto path = base::optional_text(base::member(info, kind), "path")) return path;
+        }
+    } catch (const std::exception&) {
+        // There is none, or not for us to read.
+    }
+    return std::nullopt;
+}
+
+fs::path dropbox_folder(const fs::path& home) {
+    std::vector<fs::path> places;
+    for (const char* const variable : {"LOCALAPPDATA", "APPDATA"}) {
+        if (const auto folder = platform::environment(variable))
+            places.push_back(fs::path{*folder} / "Dropbox");
+    }
+    places.push_back(home / ".dropbox");
+    for (const fs::path& place : places) {
+        if (const auto folder = told_by_dropbox(place / "info.json")) return *folder;
+    }
+    return home / "Dropbox";
+}
+
+}  // namespace
+
+Json cloud_folders() {
+    Json found = Json::array();
+    const auto offer = [&](const char* name, const fs::path& folder) {
+        std::error_code error;
+        if (!folder.is_absolute() || !fs::is_directory(folder, error)) return;
+        const auto is_same = [&](const Json& other) { return fs::path{base::text(other, "path")} == folder; };
+        if (std::ranges::none_of(found, is_same))
+            found.push_back({{"name", name}, {"path", folder.string()}});
+    };
+    const fs::path home = platform::environment("HOME").value_or("");
+    offer("iCloud Drive", home / "iCloudDrive");
+    offer("OneDrive", platform::environment("OneDrive").value_or(""));
+    offer("OneDrive", platform::environment("OneDriveConsumer").value_or(""));
+    offer("OneDrive (work)", platform::environment("OneDriveCommercial").value_or(""));
+    offer("Dropbox", dropbox_folder(home));
+    offer("Google Drive", home / "Google Drive");
+    return found;
+}
+
+}  // namespace folders

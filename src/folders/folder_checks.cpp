@@ -1,0 +1,144 @@
+#include "folders/folder_checks.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/folders.h"
+
+namespace folders {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Credentials, repositories' own data, and what programs keep for themselves.
+constexpr std::string_view excluded_names[] = {".ssh",
+                                               ".aws",
+                                               ".git",
+                                               ".codex",
+                                               "ovrela",
+                                               "zozeva",
+                                               "windows",
+                                               "appdata",
+                                               ".claude",
+                                               "system32",
+                                               ".config",
+                                               ".local",
+                                               ".cache",
+                                               "program files",
+                                               ".carsobel-secrets",
+                                               ".gnupg",
+                                               "program files (x86)"};
+
+constexpr std::string_view system_folders[] = {"bin", "boot", "dev", "etc", "lib",   "lib64", "proc",
+                                               "run", "sbin", "sys", "usr", "lib32", "libx32"};
+
+// Without those in user space that can be a local disk.
+constexpr std::string_view network_systems[] = {"9p",
+                                                "afs",
+                                                "ceph",
+                                                "cifs",
+                                                "coda",
+                                                "davfs",
+                                                "glusterfs",
+                                                "ncpfs",
+                                                "nfs",
+                                                "nfs4",
+                                                "smb3",
+                                                "smbfs",
+                                                "fuse.cephfs",
+                                                "fuse.curlftpfs",
+                                                "fuse.davfs2",
+                                                "fuse.gvfsd-fuse",
+                                                "fuse.glusterfs",
+                                                "fuse.rclone",
+                                                "fuse.s3fs",
+                                                "fuse.sshfs"};
+
+bool is_excluded(const fs::path& resolved) {
+    const std::string first = (++resolved.begin())->string();
+    return std::ranges::count(system_folders, first) != 0 ||
+           std::ranges::any_of(resolved, [](const fs::path& part) {
+               return std::ranges::count(excluded_names, base::lower(part.string())) != 0;
+           });
+}
+
+// Of two resolved paths.
+bool overlap(const fs::path& one, const fs::path& other) {
+    const auto [a, b] = std::mismatch(one.begin(), one.end(), other.begin(), other.end());
+    return a == one.end() || b == other.end();
+}
+
+// The folder with all links resolved; of a missing one, its parent.
+fs::path resolve(const fs::path& folder) {
+    std::error_code error;
+    if (fs::exists(folder, error)) {
+        if (!fs::is_directory(folder, error)) throw Failure{"Choose a directory, not a file"};
+        return base::or_say("Folder is unavailable", [&] { return fs::canonical(folder); });
+    }
+    const fs::path parent = base::or_say("Create or choose the parent directory first",
+                                         [&] { return fs::canonical(folder.parent_path()); });
+    if (!fs::is_directory(parent, error)) throw Failure{"The parent must be a directory"};
+    return parent / folder.filename();
+}
+
+// A program's own settings in or above a folder would take effect for every agent that works there. Those in
+// the user's home are the user's own.
+bool has_agent_settings_above(const fs::path& resolved) {
+    std::error_code error;
+    const fs::path home = fs::canonical(platform::environment("HOME").value_or(""), error);
+    for (fs::path folder = resolved; folder != home; folder = folder.parent_path()) {
+        if (fs::is_regular_file(folder / ".codex" / "config.toml", error)) return true;
+        if (folder == folder.root_path()) return false;
+    }
+    return false;
+}
+
+}  // namespace
+
+fs::path check_folder_candidate(std::string_view text, const fs::path& profile_folder) {
+    if (text.starts_with("\\\\"))
+        throw Failure{"Choose a local drive folder. Network workspaces are not supported yet."};
+    fs::path folder{text};
+    const bool climbs = std::ranges::any_of(folder, [](const fs::path& part) { return part == ".."; });
+    if (!folder.is_absolute() || climbs || text.find('\0') != std::string_view::npos)
+        throw Failure{"Choose an absolute local folder without parent traversal"};
+    folder = folder.lexically_normal();
+    if (!folder.has_filename()) folder = folder.parent_path();
+
+    const fs::path candidate = resolve(folder);
+    std::error_code error;
+    const fs::path existing = fs::exists(candidate, error) ? candidate : candidate.parent_path();
+    if (std::ranges::count(network_systems, platform::file_system_of(existing)) != 0)
+        throw Failure{"Choose a local drive folder. Mapped network workspaces are not supported yet."};
+    if (candidate == candidate.root_path()) throw Failure{"Choose a named folder, not an entire drive"};
+    if (is_excluded(candidate))
+        throw Failure{
+            "Choose a working-files directory outside system, credential and excluded service folders"};
+    for (const fs::path& own : {profile_folder, platform::own_program().parent_path()}) {
+        const fs::path resolved = fs::canonical(own, error);
+        if (!error && overlap(candidate, resolved))
+            throw Failure{"Keep working files separate from the application and its private data"};
+    }
+    // It is stored and shown as text.
+    if (!base::is_utf8(candidate.native())) throw Failure{"Choose a folder whose name is readable text"};
+    return candidate;
+}
+
+fs::path approved_folder(std::string_view text, const fs::path& profile_folder) {
+    if (text.empty()) throw Failure{"Choose a common working folder or link a project folder first"};
+    const fs::path folder{text};
+    std::error_code error;
+    if (!folder.is_absolute() || !fs::is_directory(folder, error))
+        throw Failure{"The approved working folder is unavailable; no fallback directory was used"};
+    const fs::path checked = check_folder_candidate(text, profile_folder);
+    if (has_agent_settings_above(checked))
+        throw Failure{
+            "This working folder has CLI project configuration in its ancestry. Review that configuration "
+            "separately before enabling file tools."};
+    return checked;
+}
+
+}  // namespace folders

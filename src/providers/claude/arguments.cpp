@@ -1,0 +1,213 @@
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "providers/agent_process.h"
+#include "providers/claude/claude.h"
+#include "providers/claude/plugins.h"
+#include "providers/claude/setup.h"
+#include "providers/tool_servers.h"
+
+namespace providers {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+// Nothing of the user's own setup takes part in a run unless the run asks for it.
+constexpr const char* bare_settings =
+    R"({"disableAllHooks":true,"autoMemoryEnabled":false,"enabledPlugins":{},"disableClaudeAiConnectors":true})";
+
+// The built-in tools that the person can switch off, by group.
+const std::vector<std::pair<std::string_view, Names>>& tool_groups() {
+    static const std::vector<std::pair<std::string_view, Names>> groups = {
+        {"edit", {"Edit", "Write", "MultiEdit", "NotebookEdit"}},
+        {"shell", {"Bash", "PowerShell", "BashOutput", "KillShell"}},
+        {"web", {"WebSearch", "WebFetch"}},
+        {"delegate", {"Task", "Agent"}},
+        {"browser",
+         {"mcp__plugin_chrome-devtools-mcp_chrome-devtools", "mcp__claude-in-chrome", "mcp__playwright"}},
+    };
+    return groups;
+}
+
+bool is_off(const Json& task, std::string_view group) {
+    const Names off = base::texts(task, "toolsOff");
+    return std::ranges::find(off, group) != off.end();
+}
+
+void append(Names& names, const Names& more) {
+    names.insert(names.end(), more.begin(), more.end());
+}
+
+Names available_tools(const Json& task) {
+    Names tools = {"Read",       "Glob",     "Grep",    "TodoWrite", "TaskCreate",
+                   "TaskUpdate", "TaskList", "TaskGet", "ToolSearch"};
+    for (const auto& [group, names] : tool_groups()) {
+        if (group != "browser" && !is_off(task, group)) append(tools, names);
+    }
+    if (!is_off(task, "shell")) tools.push_back("TaskStop");
+    if (base::flag(task, "personalSetup")) tools.push_back("Skill");
+    return tools;
+}
+
+Names refused_tools(const Json& task, const std::vector<ToolServer>& servers) {
+    Names refused;
+    for (const std::string& off : base::texts(task, "toolsOff")) {
+        for (const auto& [group, names] : tool_groups()) {
+            if (group == off) append(refused, names);
+        }
+    }
+    if (std::ranges::find(servers, "tavrel_browser", &ToolServer::name) == servers.end()) return refused;
+    // It has a browser of its own, beside the chat.
+    append(refused, tool_groups().back().second);
+    for (const char* const tool : {"new_page", "get_css_styles", "screencast_start", "screencast_stop"})
+        refused.push_back("mcp__tavrel_browser__" + std::string{tool});
+    std::ranges::sort(refused);
+    refused.erase(std::unique(refused.begin(), refused.end()), refused.end());
+    return refused;
+}
+
+class Arguments {
+  public:
+    explicit Arguments(const AgentRun& agent) : agent_(agent), task_(agent.task()) {}
+
+    Names build(const AgentInput& input) {
+        add({"-p", "--output-format", "stream-json", "--verbose"});
+        if (!agent_.session.is_kept) add({"--no-session-persistence"});
+        constexpr const char* growing_text = "--include-partial-messages";
+        if (!agent_.is_summary && knows_option(agent_.file, growing_text)) add({growing_text});
+        if (!agent_.is_work) {
+            read_only();
+        } else if (agent_.access == "folder") {
+            in_folder();
+        } else {
+            with_all_tools();
+        }
+        for_every_mode(input);
+        return std::move(all_);
+    }
+
+  private:
+    void add(const Names& more) { append(all_, more); }
+    void add_list(const char* option, const Names& names) {
+        if (names.empty()) return;
+        all_.push_back(option);
+        add(names);
+    }
+
+    void read_only() {
+        const bool quick = base::flag(task_, "quick");
+        add({"--tools", quick ? "" : "ToolSearch", "--strict-mcp-config"});
+        use_bare_settings();
+        if (quick) return;
+        give_tool_servers(agent_.servers);
+        const Names allowed = list_tools(agent_.servers, true);
+        if (!allowed.empty()) add({"--permission-prompts", "none"});
+        add_list("--allowedTools", allowed);
+    }
+
+    void in_folder() {
+        add({"--tools", "Read,Edit,Write,Glob,Grep,ToolSearch", "--strict-mcp-config"});
+        use_bare_settings();
+        give_tool_servers(agent_.servers);
+        add({"--permission-mode", "default", "--permission-prompts", "none"});
+        Names allowed = {"Edit(./**)", "Write(./**)"};
+        append(allowed, list_tools(agent_.servers, false));
+        add_list("--allowedTools", allowed);
+        add({"--disallowedTools", "Bash", "PowerShell", "Agent", "Task"});
+    }
+
+    void with_all_tools() {
+        add({"--tools", base::join(available_tools(task_), ",")});
+        if (base::flag(task_, "personalSetup")) {
+            use_user_setup();
+        } else {
+            add({"--strict-mcp-config"});
+            use_bare_settings();
+        }
+        if (agent_.access == "full") {
+            add({"--dangerously-skip-permissions"});
+            give_tool_servers(agent_.servers);
+        } else {
+            ask_first();
+        }
+        add_list("--disallowedTools", refused_tools(task_, agent_.servers));
+    }
+
+    void ask_first() {
+        std::vector<ToolServer> servers = agent_.servers;
+        servers.push_back(
+            {"tavrel_approvals",
+             {{"command", platform::own_program().string()},
+              {"args", {"--approval-mcp", agent_.profile_folder().string(), agent_.run.id()}}}});
+        give_tool_servers(servers);
+        add({"--permission-mode", "default", "--permission-prompts", "host", "--permission-prompt-tool",
+             "mcp__tavrel_approvals__approve"});
+        Names allowed = list_tools(agent_.servers, false);
+        append(allowed, base::texts(task_, "alwaysAllow"));
+        add_list("--allowedTools", allowed);
+    }
+
+    void use_bare_settings() { add({"--setting-sources", "", "--settings", bare_settings}); }
+
+    void use_user_setup() {
+        const bool chosen = base::member(task_, "plugins").is_array();
+        const ClaudePlugins plugins =
+            read_claude_plugins(chosen ? std::optional{base::texts(task_, "plugins")} : std::nullopt);
+        add({"--settings", settings_file(base::write_json(plugins.settings))});
+        for (const auto& folder : plugins.folders)
+            add({"--plugin-dir", folder.string()});
+        if (base::is_text(agent_.account, "profile", "default")) return;
+        if (const auto own = link_claude_setup(agent_.profile_folder())) add({"--plugin-dir", own->string()});
+    }
+
+    // Named after what it says, so that equal settings share one file and the program's cache for it.
+    std::string settings_file(const std::string& settings) const {
+        const auto file = agent_.profile_folder() / "run-settings" /
+                          ("personal-settings-" + base::sha256_hex(settings) + ".json");
+        try {
+            if (!std::filesystem::exists(file)) base::write_file(file, settings);
+            return file.string();
+        } catch (const std::exception&) {
+            return settings;
+        }
+    }
+
+    // As a file: other users of the machine can read command lines, and a server's environment may hold keys.
+    void give_tool_servers(const std::vector<ToolServer>& servers) {
+        const auto file = agent_.setup_folder / "tool-servers.json";
+        base::or_say("Invalid MCP setup",
+                     [&] { base::write_file(file, base::write_json(describe_tool_servers(servers))); });
+        add({"--mcp-config", file.string()});
+    }
+
+    void for_every_mode(const AgentInput& input) {
+        const std::string_view model = base::text(task_, "model");
+        if (!model.empty()) add({"--model", std::string{model}});
+        const Session& session = agent_.session;
+        if (session.is_kept) add({session.resumes() ? "--resume" : "--session-id", session.id});
+        if (const auto effort = effort_word(agent_.program, base::text(task_, "effort")))
+            add({"--effort", std::string{*effort}});
+        if (input.is_stream) add({"--input-format", "stream-json"});
+        if (!input.system_prompt.empty()) {
+            add({"--append-system-prompt-file", input.system_prompt.string(),
+                 "--exclude-dynamic-system-prompt-sections"});
+        }
+    }
+
+    const AgentRun& agent_;
+    const Json& task_;
+    Names all_;
+};
+
+}  // namespace
+
+void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input) {
+    append(start.arguments, Arguments{agent}.build(input));
+}
+
+}  // namespace providers

@@ -1,0 +1,164 @@
+#include <charconv>
+
+#include "base/redact.h"
+#include "base/text.h"
+#include "providers/activity.h"
+#include "providers/claude/claude.h"
+#include "providers/steps.h"
+
+namespace providers {
+
+namespace {
+
+constexpr int hopeless_attempt = 4;
+
+// How the use of a tool is shown: its kind, and the member of its input that tells most about it.
+struct Shown {
+    std::string_view tool;
+    std::string_view kind;
+    std::string_view prefix;
+    const char* member;
+    std::size_t most;
+};
+constexpr Shown shown_tools[] = {
+    {"Bash", "terminal", "", "command", 200},
+    {"PowerShell", "terminal", "", "command", 200},
+    {"Read", "read", "", "file_path", 160},
+    {"Glob", "read", "Glob ", "pattern", 120},
+    {"Grep", "read", "Grep ", "pattern", 120},
+    {"Edit", "file", "Edit ", "file_path", 160},
+    {"Write", "file", "Write ", "file_path", 160},
+    {"MultiEdit", "file", "MultiEdit ", "file_path", 160},
+    {"NotebookEdit", "file", "NotebookEdit ", "file_path", 160},
+    {"Task", "agent", "", "description", 160},
+    {"Agent", "agent", "", "description", 160},
+    {"Skill", "skill", "", "skill", 120},
+    {"WebFetch", "web", "", "url", 200},
+    {"WebSearch", "web", "Search: ", "query", 160},
+};
+
+Json show_tool(std::string_view name, const Json& input) {
+    for (const Shown& shown : shown_tools) {
+        if (shown.tool == name)
+            return activity(shown.kind, std::string{shown.prefix} + preview(input, shown.member, shown.most));
+    }
+    const std::size_t separator = name.rfind("__");
+    const bool has_server = separator != std::string_view::npos;
+    const std::string tool{has_server ? name.substr(separator + 2) : name};
+    for (const char* const word : {"chrome", "browser", "playwright"}) {
+        if (name.find(word) != std::string_view::npos)
+            return activity("browser", tool + " " + preview(input, "url", 160));
+    }
+    return activity("tool", has_server ? std::string{name.substr(0, separator)} + " · " + tool : tool);
+}
+
+// The plan after one call of a tool that keeps a list of steps; nothing when it stays as it is.
+std::optional<Json> changed_plan(const Json& before, std::string_view tool, const Json& input) {
+    if (tool == "TodoWrite") {
+        Json plan = Json::array();
+        for (const Json& item : base::array(input, "todos"))
+            plan.push_back(make_step(base::text(item, "content"), base::text(item, "status", "pending")));
+        return plan;
+    }
+    if (tool == "mcp__tavrel_agents__show_steps") {
+        Json plan = shown_steps(input);
+        if (plan.empty()) return std::nullopt;
+        return plan;
+    }
+    if (tool != "TaskCreate" && tool != "TaskUpdate") return std::nullopt;
+
+    Json plan = before.is_array() ? before : Json::array();
+    if (tool == "TaskCreate") {
+        plan.push_back(make_step(base::text(input, "subject"), "pending"));
+        return plan;
+    }
+    const std::string_view id = base::text(input, "taskId");
+    std::size_t number = 0;
+    const auto [end, error] = std::from_chars(id.data(), id.data() + id.size(), number);
+    if (error != std::errc{} || end != id.data() + id.size()) return std::nullopt;
+    if (number < 1 || number > plan.size()) return std::nullopt;
+    if (const auto status = base::optional_text(input, "status")) plan[number - 1]["status"] = *status;
+    return plan;
+}
+
+// Agents that it started report in the same stream; their words, plans and prompts are their own.
+bool is_own(const Json& event) {
+    return base::member(event, "parent_tool_use_id").is_null();
+}
+
+void read_message(AgentEvent& read, const Json& event, const Json& plan) {
+    const Json& message = base::member(event, "message");
+    const Json& content = base::array(message, "content");
+    for (const Json& part : content) {
+        const auto text = base::optional_text(part, "text");
+        if (!base::is_text(part, "type", "text") || !text) continue;
+        if (auto said = remark(*text)) read.activity.push_back(std::move(*said));
+        if (is_own(event)) read.text += (read.text.empty() ? "" : "\n\n") + *text;
+    }
+    for (const Json& part : content) {
+        if (!base::is_text(part, "type", "tool_use")) continue;
+        const std::string_view name = base::text(part, "name", "tool");
+        const Json& input = base::member(part, "input");
+        read.activity.push_back(show_tool(name, input));
+        if (!is_own(event)) continue;
+        if (auto steps = changed_plan(read.plan ? *read.plan : plan, name, input))
+            read.plan = std::move(steps);
+    }
+    if (!is_own(event)) return;
+    const Json& usage = base::member(message, "usage");
+    for (const char* const name :
+         {"input_tokens", "cache_read_input_tokens", "cache_creation_input_tokens"}) {
+        read.context_tokens += std::max<std::int64_t>(base::integer(usage, name), 0);
+    }
+}
+
+void read_result(AgentEvent& read, const Json& event) {
+    read.answer = base::optional_text(event, "result");
+    if (!base::flag(event, "is_error")) {
+        read.ends_turn = true;
+        return;
+    }
+    const std::string reason =
+        base::redacted_summary(read.answer.value_or(base::join(base::texts(event, "errors"), "\n")));
+    read.failure = "Claude reported an unsuccessful result" + (reason.empty() ? "" : ": " + reason) +
+                   ". Any reported token measurements were retained.";
+}
+
+// The program waits and asks the service again, ten times over several minutes, also where that is hopeless.
+void read_retry(AgentEvent& read, const Json& event) {
+    const std::int64_t status = base::integer(event, "error_status");
+    const std::int64_t attempt = base::integer(event, "attempt");
+    const std::string reason =
+        std::to_string(status) + " " + base::redacted_summary(base::text(event, "error"));
+    read.activity.push_back(activity("tool", "The service answered " + reason + "; trying again (" +
+                                                 std::to_string(attempt) + " of " +
+                                                 std::to_string(base::integer(event, "max_retries")) + ")"));
+    if (status == 401 && attempt >= hopeless_attempt) {
+        read.failure = "Claude reported an unsuccessful result: Failed to authenticate (" + reason +
+                       "). Any reported token measurements were retained.";
+    }
+}
+
+void read_glimpse(AgentEvent& read, const Json& event) {
+    read.is_glimpse = true;
+    if (!is_own(event)) return;
+    const Json& told = base::member(event, "event");
+    read.begins_part = base::is_text(told, "type", "content_block_start");
+    const Json& delta = base::member(told, "delta");
+    if (base::is_text(delta, "type", "text_delta")) read.growing = base::text(delta, "text");
+}
+
+}  // namespace
+
+AgentEvent read_claude_event(const Json& event, const Json& plan) {
+    AgentEvent read;
+    const std::string_view type = base::text(event, "type");
+    if (type == "stream_event") read_glimpse(read, event);
+    if (type == "assistant") read_message(read, event, plan);
+    if (type == "result") read_result(read, event);
+    if (type == "rate_limit_event") read.limit = base::member(event, "rate_limit_info");
+    if (type == "system" && base::is_text(event, "subtype", "api_retry")) read_retry(read, event);
+    return read;
+}
+
+}  // namespace providers

@@ -1,0 +1,68 @@
+#include "providers/claude/plugins.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "platform/folders.h"
+#include "providers/claude/claude.h"
+#include "providers/plugin_notes.h"
+
+namespace providers {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t most_bytes = 16 << 20;
+
+Json read_object(const fs::path& file) {
+    try {
+        const auto value = base::read_json(base::read_file(file, most_bytes));
+        if (value && value->is_object()) return *value;
+    } catch (const std::exception&) {
+        // The user has none, or one that Claude Code cannot read either.
+    }
+    return Json::object();
+}
+
+std::optional<fs::path> installed_folder(const Json& installs) {
+    if (!installs.is_array()) return std::nullopt;
+    for (const Json& install : installs) {
+        const fs::path folder{base::text(install, "installPath")};
+        std::error_code error;
+        if (!folder.empty() && fs::symlink_status(folder, error).type() == fs::file_type::directory)
+            return folder;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen) {
+    const fs::path home = platform::home_folder() / ".claude";
+    const Json settings = read_object(home / "settings.json");
+    const Json installed = read_object(home / "plugins" / "installed_plugins.json");
+
+    ClaudePlugins plugins{.settings = {{"enabledPlugins", Json::object()}, {"disableAllHooks", true}}};
+    const Json& by_name = base::member(installed, "plugins");
+    if (!by_name.is_object()) return plugins;
+    for (const auto& [name, installs] : by_name.items()) {
+        if (!base::flag(base::member(settings, "enabledPlugins"), name)) continue;
+        if (chosen && std::ranges::count(*chosen, name) == 0) continue;
+        const auto folder = installed_folder(installs);
+        if (!folder) continue;
+        plugins.settings["enabledPlugins"][name] = true;
+        plugins.names.push_back(name);
+        plugins.folders.push_back(*folder);
+    }
+    return plugins;
+}
+
+std::string claude_setup_note(const AgentRun& agent) {
+    const std::vector<std::string> plugins = read_claude_plugins().names;
+    if (plugins.empty()) return {};
+    if (agent.is_work && agent.access != "folder") return claude_plugins_note(plugins);
+    return no_plugins_note(agent.program.method, plugins);
+}
+
+}  // namespace providers

@@ -1,0 +1,101 @@
+#include <algorithm>
+#include <mutex>
+#include <set>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "providers/agent_process.h"
+#include "providers/codex/codex.h"
+#include "providers/codex/setup.h"
+#include "providers/plugin_notes.h"
+
+namespace providers {
+
+namespace {
+
+using Names = std::vector<std::string>;
+using Path = std::filesystem::path;
+
+constexpr std::chrono::seconds longest_installation{90};
+
+CodexSetup own_setup() {
+    return read_codex_setup(agent_home({}, {{"method", "codex"}, {"profile", "default"}}));
+}
+
+bool is_installed(const Path& home, const std::string& plugin) {
+    const std::size_t at = plugin.find('@');
+    return !base::entries_of(home / "plugins" / "cache" / plugin.substr(at + 1) / plugin.substr(0, at))
+                .empty();
+}
+
+bool install(const platform::Program& start, const std::string& plugin, const Names& settings,
+             std::stop_token stop) {
+    platform::Program installation{.arguments = {start.arguments.front(), "plugin", "add", plugin},
+                                   .environment = start.environment};
+    add_codex_settings(installation, settings);
+    try {
+        const auto outcome = platform::run_program(
+            installation, {}, {.time = longest_installation, .keep_end = true, .stop = std::move(stop)});
+        return outcome.ending == platform::Outcome::ended && outcome.status == 0;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+// One at a time, for Codex keeps one list of them. What could not be installed is not tried again before the
+// next start of the app: a run must not wait for it every time.
+void install_missing(const platform::Program& start, const AgentRun& agent, const Path& home,
+                     const Names& plugins, const Names& settings) {
+    static std::timed_mutex mutex;
+    static std::set<std::string> failed;
+    std::unique_lock held{mutex, std::defer_lock};
+    while (!held.try_lock_for(std::chrono::milliseconds{100}))
+        if (agent.run.is_stopped()) throw Failure{"Run cancelled"};
+    for (const std::string& plugin : plugins) {
+        const std::string key = home.string() + "|" + plugin;
+        if (is_installed(home, plugin) || failed.contains(key)) continue;
+        if (install(start, plugin, settings, agent.run.stop())) continue;
+        if (agent.run.is_stopped()) throw Failure{"Run cancelled"};
+        failed.insert(key);
+        agent.run.add_log("Codex plugins not installed for this run: " + plugin);
+    }
+}
+
+}  // namespace
+
+void add_personal_setup(platform::Program& start, const AgentRun& agent) {
+    if (base::is_text(agent.account, "profile", "default")) return;
+    const Path home = agent_home(agent.profile_folder(), agent.account);
+    const CodexSetup whole = own_setup();
+    const auto chosen = choose_from(whole, base::texts(agent.task(), "plugins"));
+    const CodexSetup& used = chosen ? *chosen : whole;
+
+    Names settings = codex_overrides(used, *start.environment);
+    install_missing(start, agent, home, used.plugins, settings);
+    if (chosen) {
+        for (const std::string& plugin : enabled_codex_plugins(home)) {
+            if (std::ranges::count(chosen->plugins, plugin) == 0)
+                settings.push_back("plugins." + plugin + ".enabled=false");
+        }
+    }
+    add_codex_settings(start, settings);
+    const auto needs_apps = [](const std::string& plugin) {
+        return plugin.ends_with("@openai-curated-remote");
+    };
+    if (chosen && chosen->servers.empty() && std::ranges::none_of(chosen->plugins, needs_apps)) {
+        start.arguments.push_back("--disable");
+        start.arguments.push_back("apps");
+    }
+}
+
+std::string codex_note(const AgentRun& agent) {
+    if (!agent.is_work || agent.access == "folder") return no_plugins_note(agent.program.method, {});
+    const CodexSetup setup = own_setup();
+    Names names = setup.plugins;
+    for (const auto& [server, table] : setup.servers)
+        names.push_back(server);
+    return codex_setup_note(names, agent.access == "ask");
+}
+
+}  // namespace providers

@@ -1,0 +1,217 @@
+#include "providers/codex/setup.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <sstream>
+#include <toml++/toml.h>
+
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+
+namespace providers {
+
+namespace {
+
+constexpr std::size_t most_bytes = 16 << 20;
+
+Json to_json(const toml::node& node) {
+    if (const auto* const table = node.as_table()) {
+        Json object = Json::object();
+        for (const auto& [key, value] : *table)
+            object[std::string{key.str()}] = to_json(value);
+        return object;
+    }
+    if (const auto* const array = node.as_array()) {
+        Json list = Json::array();
+        for (const toml::node& value : *array)
+            list.push_back(to_json(value));
+        return list;
+    }
+    if (const auto text = node.value_exact<std::string>()) return *text;
+    if (const auto yes = node.value_exact<bool>()) return *yes;
+    if (const auto whole = node.value_exact<std::int64_t>()) return *whole;
+    if (const auto fraction = node.value_exact<double>()) return *fraction;
+    std::ostringstream date;
+    node.visit([&](const auto& value) { date << value; });
+    return date.str();
+}
+
+Json read_config(const std::filesystem::path& codex_home) {
+    try {
+        return to_json(toml::parse(base::read_file(codex_home / "config.toml", most_bytes)));
+    } catch (const std::exception&) {
+        return Json::object();  // none, or one that Codex cannot read either
+    }
+}
+
+// TOML writes texts as JSON does.
+std::string write_toml(const Json& value) {
+    if (!value.is_structured()) return base::write_json(value);
+    std::vector<std::string> parts;
+    for (const auto& [key, item] : value.items())
+        parts.push_back(value.is_array() ? write_toml(item) : base::write_json(key) + "=" + write_toml(item));
+    const std::string inside = base::join(parts, ",");
+    return value.is_array() ? "[" + inside + "]" : "{" + inside + "}";
+}
+
+// The user's own marketplaces are known to Codex by other names when they come from outside its setup.
+std::optional<std::string> loadable_plugin(const std::string& id) {
+    const std::size_t at = id.find('@');
+    if (at == std::string::npos) return std::nullopt;
+    const std::string name = id.substr(0, at), marketplace = id.substr(at + 1);
+    if (!is_plugin_name(name) || !is_plugin_name(marketplace) || marketplace == "openai-bundled")
+        return std::nullopt;
+    return marketplace == "openai-curated" ? name + "@openai-curated-remote" : id;
+}
+
+bool is_variable(std::string_view name) {
+    return is_plugin_name(name) && name.find('-') == name.npos && !(name[0] >= '0' && name[0] <= '9');
+}
+
+// What a server is given beside its arguments often holds keys. It goes through the environment, under names
+// that disturb neither Codex nor another server; commands that the agent runs find them empty.
+class Hidden {
+  public:
+    Hidden(const std::string& server, platform::Environment& environment, std::vector<std::string>& overrides)
+        : start_("TAVREL_" + base::replace_all(server, "-", "_") + "_"),
+          environment_(environment),
+          overrides_(overrides) {}
+
+    std::string add(std::string_view name, const std::string& value) {
+        std::string variable = start_ + std::string{name};
+        environment_[variable] = value;
+        overrides_.push_back(fmt::format("shell_environment_policy.set.{}=\"\"", variable));
+        return variable;
+    }
+
+  private:
+    const std::string start_;
+    platform::Environment& environment_;
+    std::vector<std::string>& overrides_;
+};
+
+// A shell gives the variables back their names.
+void hide_variables(Json& server, Hidden& hidden) {
+    const Json variables = base::member(server, "env");
+    server.erase("env");
+    if (!variables.is_object() || variables.empty()) return;
+    std::string script;
+    Json passed = base::array(server, "env_vars");
+    for (const auto& [variable, value] : variables.items()) {
+        if (!value.is_string() || !is_variable(variable)) continue;
+        const std::string stored = hidden.add(variable, value);
+        passed.push_back(stored);
+        script += fmt::format("export {}=\"${}\"; ", variable, stored);
+    }
+    Json arguments{"-c", script + "exec \"$@\"", "sh", base::text(server, "command")};
+    for (const Json& argument : base::array(server, "args"))
+        arguments.push_back(argument);
+    server.update({{"command", "/bin/sh"}, {"args", std::move(arguments)}, {"env_vars", std::move(passed)}});
+}
+
+void hide_headers(Json& server, Hidden& hidden) {
+    const Json headers = base::member(server, "http_headers");
+    server.erase("http_headers");
+    if (!headers.is_object()) return;
+    int number = 0;
+    for (const auto& [header, value] : headers.items())
+        if (value.is_string())
+            server["env_http_headers"][header] = hidden.add(fmt::format("HEADER_{}", ++number), value);
+}
+
+void add_settings(std::vector<std::string>& overrides, const char* section, const std::string& name,
+                  const Json& table) {
+    for (const auto& [key, value] : table.items())
+        if (is_plugin_name(key))
+            overrides.push_back(fmt::format("{}.{}.{}={}", section, name, key, write_toml(value)));
+}
+
+template <class Use>
+void for_each_table(const Json& config, const char* section, Use&& use) {
+    const Json& entries = base::member(config, section);
+    if (!entries.is_object()) return;
+    for (const auto& [name, table] : entries.items())
+        if (table.is_object()) use(name, table);
+}
+
+bool is_asked_for(std::string_view id, const std::vector<std::string>& names) {
+    const std::string full = base::ascii_lower(id);
+    return std::ranges::any_of(names, [&](const std::string& asked) {
+        const std::string name = base::ascii_lower(base::trim(asked));
+        return name == full || name == full.substr(0, full.find('@'));
+    });
+}
+
+}  // namespace
+
+bool is_plugin_name(std::string_view name) {
+    return base::is_plain_id(name) && name.size() <= 100;
+}
+
+CodexSetup read_codex_setup(const std::filesystem::path& codex_home) {
+    const Json config = read_config(codex_home);
+    CodexSetup setup;
+    for_each_table(config, "marketplaces", [&](const std::string& name, const Json& table) {
+        if (is_plugin_name(name)) setup.marketplaces.emplace(name, table);
+    });
+    for_each_table(config, "plugins", [&](const std::string& id, const Json& table) {
+        if (!base::flag(table, "enabled")) return;
+        if (const auto plugin = loadable_plugin(id)) setup.plugins.push_back(*plugin);
+    });
+    for_each_table(config, "mcp_servers", [&](const std::string& name, const Json& table) {
+        // One that starts Codex again with another home belongs to that home.
+        const bool is_nested = !base::member(base::member(table, "env"), "CODEX_HOME").is_null();
+        if (is_plugin_name(name) && base::flag(table, "enabled", true) && !is_nested)
+            setup.servers.emplace(name, table);
+    });
+    return setup;
+}
+
+std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector<std::string>& names) {
+    CodexSetup chosen{.marketplaces = setup.marketplaces};
+    for (const std::string& plugin : setup.plugins)
+        if (is_asked_for(plugin, names)) chosen.plugins.push_back(plugin);
+    for (const auto& [name, table] : setup.servers)
+        if (is_asked_for(name, names)) chosen.servers.emplace(name, table);
+    if (chosen.plugins.empty() && chosen.servers.empty()) return std::nullopt;
+    return chosen;
+}
+
+std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& codex_home) {
+    std::vector<std::string> plugins;
+    for_each_table(read_config(codex_home), "plugins", [&](const std::string& id, const Json& table) {
+        const std::size_t at = id.find('@');
+        if (base::flag(table, "enabled") && at != id.npos && is_plugin_name(id.substr(0, at)) &&
+            is_plugin_name(id.substr(at + 1)))
+            plugins.push_back(id);
+    });
+    return plugins;
+}
+
+std::vector<std::string> codex_server(const std::string& name, Json server,
+                                      platform::Environment& environment) {
+    std::vector<std::string> overrides;
+    if (!is_plugin_name(name)) return overrides;
+    Hidden hidden{name, environment, overrides};
+    hide_variables(server, hidden);
+    hide_headers(server, hidden);
+    add_settings(overrides, "mcp_servers", name, server);
+    return overrides;
+}
+
+std::vector<std::string> codex_overrides(const CodexSetup& setup, platform::Environment& environment) {
+    std::vector<std::string> overrides;
+    for (const auto& [name, table] : setup.marketplaces)
+        add_settings(overrides, "marketplaces", name, table);
+    for (const auto& [name, table] : setup.servers)
+        std::ranges::move(codex_server(name, table, environment), std::back_inserter(overrides));
+    return overrides;
+}
+
+void add_codex_settings(platform::Program& start, const std::vector<std::string>& settings) {
+    for (const std::string& setting : settings)
+        start.arguments.insert(start.arguments.end(), {"-c", setting});
+}
+
+}  // namespace providers

@@ -1,0 +1,214 @@
+#include "folders/work_folder.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+
+#include "folders/common_folder.h"
+#include "folders/folder_checks.h"
+#include "platform/folders.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+#include "store/test_workspace.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Table;
+
+constexpr const char* overlaps = "Keep working files separate from the application and its private data";
+constexpr const char* excluded =
+    "Choose a working-files directory outside system, credential and excluded service folders";
+constexpr const char* agent_settings =
+    "This working folder has CLI project configuration in its ancestry. Review that configuration "
+    "separately before enabling file tools.";
+
+void write(const fs::path& file, std::string_view text = "x") {
+    fs::create_directories(file.parent_path());
+    std::ofstream{file} << text;
+}
+
+class WorkFolders : public testing::Test {
+  protected:
+    WorkFolders() {
+        fs::create_directories(profile);
+        fs::create_directories(home);
+        ::unsetenv("QUARN_WORKSPACE_PROFILE");
+        ::unsetenv("XDG_CONFIG_HOME");
+    }
+    ~WorkFolders() override { ::setenv("HOME", old_home.c_str(), 1); }
+
+    // The key that seals the records lies in the home where the first one was written.
+    void live_in_home() { ::setenv("HOME", home.c_str(), 1); }
+
+    fs::path make(const fs::path& folder) {
+        fs::create_directories(folder);
+        return folder;
+    }
+    void save(Table table, const Json& record) { store::save_record(*test.lock(), table, record); }
+    void use_common(const fs::path& folder) {
+        save(Table::settings, {{"id", "workspace-folder"}, {"path", folder.string()}});
+    }
+    fs::path work_folder(std::string_view project) {
+        return folders::work_folder(*test.lock(), project, profile);
+    }
+    std::string refusal(std::string_view project) {
+        return failure_of([&] { work_folder(project); });
+    }
+
+    TestWorkspace test;
+    const std::string old_home = platform::environment("HOME").value_or("");
+    const fs::path top = fs::canonical(test.folder.path);
+    const fs::path home = top / "home";
+    const fs::path profile = top / "profile";
+};
+
+TEST_F(WorkFolders, AreRefusedInPlainWords) {
+    write(top / "file");
+    make(top / "Projects" / "tool" / ".git");
+    make(top / "my.git.notes");
+    fs::create_directory_symlink(profile, top / "link");
+    const struct {
+        std::string folder;
+        std::string refusal;
+    } cases[] = {
+        {"", "Choose an absolute local folder without parent traversal"},
+        {"Documents", "Choose an absolute local folder without parent traversal"},
+        {(top / "home" / ".." / "new").string(), "Choose an absolute local folder without parent traversal"},
+        {"\\\\server\\share", "Choose a local drive folder. Network workspaces are not supported yet."},
+        {(top / "missing" / "new").string(), "Create or choose the parent directory first"},
+        {(top / "file" / "new").string(), "The parent must be a directory"},
+        {(top / "file").string(), "Choose a directory, not a file"},
+        {"/", "Choose a named folder, not an entire drive"},
+        {"/etc", excluded},
+        {"/usr/share/new", excluded},
+        {(top / "Projects" / "tool" / ".git" / "hooks").string(), excluded},
+        {(home / "Program Files").string(), excluded},
+        {(home / ".SSH").string(), excluded},
+        {profile.string(), overlaps},
+        {(profile / "new").string(), overlaps},
+        {top.string(), overlaps},
+        {(top / "link").string(), overlaps},
+        {platform::own_program().parent_path().string(), overlaps},
+        {(top / "my.git.notes").string(), ""},
+        {(home / "new").string(), ""},
+        {(home / "new" / "").string(), ""},
+    };
+    for (const auto& [folder, refusal] : cases)
+        EXPECT_EQ(failure_of([&] { folders::check_folder_candidate(folder, profile); }), refusal) << folder;
+    EXPECT_EQ(folders::check_folder_candidate((home / "new" / "").string(), profile), home / "new");
+}
+
+TEST_F(WorkFolders, AreRefusedBelowSettingsOfAnAgentProgram) {
+    live_in_home();
+    const fs::path inside = make(home / "work" / "project");
+    const fs::path outside = make(top / "work" / "project");
+    const auto refusal_of = [&](const fs::path& folder) {
+        return failure_of([&] { folders::approved_folder(folder.string(), profile); });
+    };
+    write(home / ".codex" / "config.toml");
+    make(inside / ".codex" / "config.toml");
+    EXPECT_EQ(refusal_of(inside), "");
+    EXPECT_EQ(refusal_of(outside), "");
+    write(home / "work" / ".codex" / "config.toml");
+    write(top / ".codex" / "config.toml");
+    EXPECT_EQ(refusal_of(inside), agent_settings);
+    EXPECT_EQ(refusal_of(outside), agent_settings);
+    EXPECT_EQ(refusal_of(top / "gone"),
+              "The approved working folder is unavailable; no fallback directory was used");
+}
+
+TEST_F(WorkFolders, AreSetUpAmongTheDocuments) {
+    save(Table::projects, {{"id", "p"}, {"name", "Plán 7"}});
+    live_in_home();
+    write(home / "Tavrel", "in the way");
+    EXPECT_EQ(refusal("p"),
+              "Work mode needs a folder: choose the common working folder in Settings or link a folder to "
+              "this project");
+    fs::remove(home / "Tavrel");
+    EXPECT_EQ(work_folder("p").parent_path(), home / "Tavrel");
+
+    store::delete_record(*test.lock(), Table::settings, "workspace-folder");
+    make(home / "Dokumenty");
+    write(home / ".config" / "user-dirs.dirs", "# folders\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumenty\"\n");
+    const fs::path common = home / "Dokumenty" / "Tavrel";
+    EXPECT_EQ(work_folder("p").parent_path(), common);
+    EXPECT_THAT(work_folder("p").filename().string(), testing::MatchesRegex("plán-7-[0-9a-f]{12}"));
+    EXPECT_EQ(work_folder(""), common / "general");
+    const store::Record setting = store::load_record(*test.lock(), Table::settings, "workspace-folder");
+    EXPECT_TRUE(base::flag(*setting, "automatic"));
+    EXPECT_EQ(base::text(*setting, "path"), common.string());
+}
+
+TEST_F(WorkFolders, OfProjectsAreTheirOwn) {
+    const fs::path common = make(top / "common");
+    const fs::path own = make(top / "own");
+    use_common(common);
+    save(Table::projects, {{"id", "linked"}, {"name", "Linked"}, {"folder", own.string()}});
+    save(Table::projects, {{"id", "blank"}, {"name", "Blank"}, {"folder", "  "}});
+    EXPECT_EQ(work_folder("linked"), own);
+    EXPECT_EQ(work_folder("blank").parent_path(), common);
+    EXPECT_EQ(work_folder("not stored"), common / "not-stored");
+
+    // Agents look into the chosen sources and work elsewhere.
+    save(Table::settings, {{"id", "agent-folders"}, {"base", own.string()}});
+    EXPECT_EQ(work_folder("linked").parent_path(), common);
+
+    fs::remove_all(common);
+    EXPECT_EQ(refusal("blank"), "The approved working folder is unavailable; no fallback directory was used");
+    use_common("");
+    EXPECT_EQ(refusal("blank"), "Choose a common working folder or link a project folder first");
+}
+
+TEST_F(WorkFolders, OfOldProjectsAreNeverShared) {
+    use_common(make(top / "common"));
+    const auto save_old = [&](const char* id, const char* name, const char* folder) {
+        const Json project = {{"id", id}, {"name", name}, {"folder", folder}};
+        (*test.lock())
+            .query("INSERT INTO projects(id,payload) VALUES(?1,?2)", id,
+                   store::Blob{store::seal_payload(project)})
+            .next();
+    };
+    save_old("a", "Demo", "");
+    EXPECT_EQ(work_folder("a").filename(), "demo");
+    save_old("linked", "Demo", "/elsewhere");
+    EXPECT_EQ(refusal("a"), "");
+    save_old("b", "demo!", " ");
+    EXPECT_EQ(refusal("a"),
+              "Two projects share a legacy work folder name. Link them to separate folders in Projects; no "
+              "files were moved.");
+}
+
+TEST_F(WorkFolders, NeverLeadOutOfTheCommonOne) {
+    use_common(make(top / "common"));
+    fs::create_directory_symlink(make(top / "elsewhere"), top / "common" / "away");
+    fs::create_directory_symlink(top / "common", top / "common" / "itself");
+    const std::string outside =
+        "The project's work folder resolves outside the approved common folder; link a different project "
+        "folder explicitly";
+    EXPECT_EQ(refusal("away"), outside);
+    EXPECT_EQ(refusal("itself"), outside);
+}
+
+TEST_F(WorkFolders, AreChosenAsTheyWerePreviewed) {
+    const std::string folder = (home / "new").string();
+    const auto preview = [&] { return folders::preview_common_folder(*test.lock(), profile, folder); };
+    const auto apply = [&](const Json& seen, bool confirmed = true) {
+        return failure_of([&] {
+            folders::apply_common_folder(*test.lock(), profile, folder, base::text(seen, "digest"),
+                                         confirmed);
+        });
+    };
+    const std::string changed = "Folder or workspace configuration changed. Preview again.";
+    const Json missing = preview();
+    EXPECT_FALSE(missing["exists"]);
+    EXPECT_EQ(apply(missing, false), "Review and confirm the folder preview first");
+    EXPECT_FALSE(fs::exists(folder));
+    EXPECT_EQ(apply(missing), "");
+    EXPECT_TRUE(fs::is_empty(folder));
+    EXPECT_EQ(apply(missing), changed);
+    const Json present = preview();
+    fs::remove(folder);
+    EXPECT_EQ(apply(present), changed);
+}
+
+}  // namespace
