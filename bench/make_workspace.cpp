@@ -1,7 +1,7 @@
 // Writes a workspace of any size, the same one for the same arguments:
 //
-//     make_workspace FOLDER [tasks=20000] [task_bytes=20000] [settings=2000] [conversations=3000]
-//     [messages=100]
+//     make_workspace FOLDER [tasks=20000] [task_bytes=20000] [answer_bytes=1000] [settings=2000]
+//     [conversations=3000] [messages=100] [agents=0] [picture_bytes=3000000]
 
 #include <cmath>
 #include <map>
@@ -47,19 +47,30 @@ class Writer {
 
 constexpr std::int64_t first_time = 1'700'000'000;
 
-void add_tasks(store::Connection& db, Writer& writer, int count, int bytes, int conversations) {
+void add_tasks(store::Connection& db, Writer& writer, int count, int bytes, int answer_bytes,
+               int conversations) {
     for (int i = 0; i < count; ++i) {
         save_record(db, store::Table::tasks,
                     {{"id", "task-" + std::to_string(i)},
                      {"status", i % 50 ? "completed" : "failed"},
                      {"name", writer.text(30)},
                      {"prompt", writer.text(200)},
-                     {"output", writer.text(1000)},
+                     {"output", writer.text(static_cast<std::size_t>(answer_bytes))},
                      {"conversationId", "chat-" + std::to_string(i % std::max(1, conversations))},
                      {"agentId", "agent-" + std::to_string(i % 7)},
                      {"createdAt", first_time + i * 60},
                      {"requestMessages",
                       {{{"role", "user"}, {"content", writer.text(static_cast<std::size_t>(bytes))}}}}});
+    }
+}
+
+void add_agents(store::Connection& db, int count, int picture_bytes) {
+    for (int i = 0; i < count; ++i) {
+        save_record(db, store::Table::agents,
+                    {{"id", "agent-" + std::to_string(i)},
+                     {"name", "Agent " + std::to_string(i)},
+                     {"avatar", "data:image/png;base64," +
+                                    std::string(static_cast<std::size_t>(picture_bytes) * 4 / 3, 'A')}});
     }
 }
 
@@ -99,15 +110,14 @@ void add_conversation(store::Connection& db, Writer& writer, int number, int mes
 int main(int count, char** arguments) {
     if (count < 2)
         return std::puts(
-                   "make_workspace FOLDER [tasks=…] [task_bytes=…] [settings=…] "
-                   "[conversations=…] [messages=…]"),
+                   "make_workspace FOLDER [tasks=…] [task_bytes=…] [answer_bytes=…] [settings=…] "
+                   "[conversations=…] [messages=…] [agents=…] [picture_bytes=…]"),
                2;
     const std::filesystem::path folder = arguments[1];
-    std::map<std::string, int> sizes = {{"tasks", 20'000},
-                                        {"task_bytes", 20'000},
-                                        {"settings", 2'000},
-                                        {"conversations", 3'000},
-                                        {"messages", 100}};
+    std::map<std::string, int> sizes = {
+        {"tasks", 20'000},   {"task_bytes", 20'000},      {"answer_bytes", 1'000},
+        {"settings", 2'000}, {"conversations", 3'000},    {"messages", 100},
+        {"agents", 0},       {"picture_bytes", 3'000'000}};
     for (int i = 2; i < count; ++i) {
         const std::string argument = arguments[i];
         const std::size_t equals = argument.find('=');
@@ -123,12 +133,18 @@ int main(int count, char** arguments) {
         work();
         savepoint.release();
     };
-    in_one_go([&] { add_settings(*db, writer, sizes["settings"]); });
+    in_one_go([&] {
+        add_settings(*db, writer, sizes["settings"]);
+        add_agents(*db, sizes["agents"], sizes["picture_bytes"]);
+    });
     for (int i = 0; i < sizes["conversations"]; i += 100) {
         in_one_go([&] {
             for (int next = i; next < std::min(i + 100, sizes["conversations"]); ++next)
                 add_conversation(*db, writer, next, sizes["messages"]);
         });
     }
-    in_one_go([&] { add_tasks(*db, writer, sizes["tasks"], sizes["task_bytes"], sizes["conversations"]); });
+    in_one_go([&] {
+        add_tasks(*db, writer, sizes["tasks"], sizes["task_bytes"], sizes["answer_bytes"],
+                  sizes["conversations"]);
+    });
 }

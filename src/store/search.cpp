@@ -18,6 +18,7 @@ constexpr std::string_view searched_members[] = {"name", "description", "role", 
 struct WordRows {
     std::vector<std::uint32_t> entry_of_row{0};
     std::uint32_t last_entry = 0;
+    std::size_t untidied = 0;  // bytes of text since the index was last tidied
 };
 
 // Scripts that leave no gaps between words. Each of their letters counts as a word, so that what is looked
@@ -54,12 +55,17 @@ std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std
 }
 
 std::int64_t add_words(Connection& db, std::uint32_t entry, std::string_view text) {
-    std::vector<std::uint32_t>& rows = db.derived<WordRows>().entry_of_row;
-    const auto row = static_cast<std::int64_t>(rows.size());
-    rows.push_back(entry);
+    WordRows& rows = db.derived<WordRows>();
+    const auto row = static_cast<std::int64_t>(rows.entry_of_row.size());
+    rows.entry_of_row.push_back(entry);
     db.run("INSERT INTO temp.search_words(rowid,text) VALUES(?1,?2)", row, text);
-    constexpr std::int64_t between_tidying = 16;
-    if (row % between_tidying == 0) tidy_index(db);
+    // Each transaction makes a part of the index, a long text a large one. SQLite takes 2000 parts; with more
+    // nothing could be written any more.
+    constexpr std::size_t between_tidying = 16'000;
+    constexpr std::size_t smallest_part = 1'000;
+    rows.untidied += text.size() + smallest_part;
+    while (rows.untidied >= between_tidying)
+        rows.untidied = tidy_index(db) ? rows.untidied - between_tidying : 0;
     return row;
 }
 
@@ -116,7 +122,7 @@ void open_search_index(Connection& db) {
         "CREATE VIRTUAL TABLE temp.search_words USING fts5(text,content='',prefix='2',"
         "tokenize='unicode61 remove_diacritics 2');"
         "INSERT INTO temp.search_words(search_words,rank) VALUES('automerge',0);"
-        "INSERT INTO temp.search_words(search_words,rank) VALUES('crisismerge',1999);"
+        "INSERT INTO temp.search_words(search_words,rank) VALUES('crisismerge',200);"
         "CREATE TABLE temp.search_entries(number INTEGER PRIMARY KEY,id TEXT,kind TEXT,row INTEGER,text "
         "TEXT);"
         "CREATE INDEX temp.search_entry_ids ON search_entries(id);");

@@ -52,6 +52,21 @@ TEST(Search, FindsByTheBeginningsOfAllWords) {
     EXPECT_THAT(found(test, "undone"), ElementsAre());
 }
 
+// SQLite refuses every write once there are 2000 parts.
+TEST(Search, IndexStaysInFewPartsWithLongTexts) {
+    TestWorkspace test;
+    const auto db = test.lock();
+    for (int i = 0; i < 300; ++i) {
+        std::string text;
+        for (int word = 0; word < 1500; ++word)
+            text += std::to_string((i * 7 + word * word) % 30'011) + "th ";
+        index_text(*db, "tasks", std::to_string(i), text);
+    }
+    Rows parts = db->query("SELECT count(DISTINCT segid) FROM temp.search_words_idx");
+    ASSERT_TRUE(parts.next());
+    EXPECT_LT(parts.integer(0), 50);
+}
+
 TEST(Search, FindsWordsInEveryScript) {
     TestWorkspace test;
     const auto db = test.lock();
