@@ -35,10 +35,23 @@ export default defineConfig({
     reportCompressedSize: true,
   },
   test: {
-    environment: "happy-dom",
-    include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.ts"],
     css: { modules: { classNameStrategy: "non-scoped" } },
     testTimeout: 60_000,
     hookTimeout: 120_000,
+    projects: [
+      {
+        extends: true,
+        // A test that needs a page says so in its first line: making one takes longer than most tests.
+        test: { name: "units", pool: "threads", include: ["src/**/*.test.{ts,tsx}", "test/*.test.ts"] },
+      },
+      {
+        extends: true,
+        test: {
+          name: "flows",
+          include: ["test/flows/*.test.ts"],
+          globalSetup: "test/flows/build.ts",
+        },
+      },
+    ],
   },
 });

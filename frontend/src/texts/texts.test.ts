@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { afterEach, expect, test } from "vitest";
 import { Refusal } from "../bridge/call";
 import { counted, firstLanguage, setLanguage, t } from ".";

@@ -1,0 +1,41 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { gzipSync } from "node:zlib";
+import axe from "axe-core";
+import { expect, inject, test } from "vitest";
+import { sample } from "../../dev/sample";
+import { open, page } from "./pages";
+
+test("every page can be read and used by everybody, in light and dark", async () => {
+  await open(sample(5));
+  const places = [...readFileSync("src/frame/views.ts", "utf8").matchAll(/id: "([a-z]+)"/g)].map(([, id]) => id);
+  expect(places).toContain("settings");
+  places.push("chat/chat-0");
+  await page.emulateMedia({ reducedMotion: "reduce" }); // half faded in, nothing can be read
+  const found: string[] = [];
+  for (const theme of ["light", "dark"]) {
+    await page.evaluate((name) => localStorage.setItem("quarn:theme", name), theme);
+    await page.reload();
+    await page.evaluate(axe.source);
+    for (const place of places) {
+      await page.evaluate((id) => (location.hash = `#/${id}`), place);
+      await page
+        .locator(`nav a[href="#/${place!.split("/")[0]}"][aria-current=page]`)
+        .first()
+        .waitFor();
+      await page.locator("main").getByRole("heading").first().waitFor();
+      const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run());
+      for (const { id, nodes } of violations) found.push(`${theme} ${place}: ${id} ${nodes[0]?.html}`);
+    }
+  }
+  expect(found).toEqual([]);
+}, 300_000);
+
+test("the first page needs less than 250 KB of script", () => {
+  const document = readFileSync(join(inject("pages"), "index.html"), "utf8");
+  const scripts = [...document.matchAll(/(?:src|href)="(\/assets\/[^"]+\.js)"/g)].map(
+    ([, path]) => gzipSync(readFileSync(join(inject("pages"), path!))).length,
+  );
+  expect(scripts.length).toBeGreaterThan(0);
+  expect(scripts.reduce((sum, size) => sum + size)).toBeLessThan(250_000);
+});

@@ -1,0 +1,59 @@
+import { type Browser, type Page, chromium } from "playwright-core";
+import { type Plugin, type PreviewServer, preview } from "vite";
+import { afterAll, afterEach, beforeAll, inject } from "vitest";
+import { standIn } from "../../dev/standIn";
+
+// The policy under which the program serves its pages; only the way to the back end differs in an ordinary browser.
+const policy =
+  "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; font-src 'self'; connect-src 'self'; object-src 'none'; base-uri 'none'; frame-src 'none'; form-action 'none'";
+
+const underPolicy: Plugin = {
+  name: "under-policy",
+  configurePreviewServer: ({ middlewares }) => {
+    middlewares.use((_, response, next) => {
+      response.setHeader("Content-Security-Policy", policy);
+      next();
+    });
+  },
+};
+
+export const patience = 30_000;
+let browser: Browser;
+let server: PreviewServer;
+export let page: Page;
+export let faults: string[];
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+});
+
+afterEach(async () => {
+  await page?.context().close();
+  await server?.close();
+});
+
+afterAll(async () => {
+  await browser?.close();
+});
+
+/** Opens the first page, with a back end in memory that holds these records. */
+export async function open(records = {}, special: Parameters<typeof standIn>[1] = {}) {
+  server = await preview({
+    logLevel: "error",
+    configFile: false,
+    build: { outDir: inject("pages") },
+    preview: { host: "127.0.0.1", port: 0 },
+    plugins: [underPolicy, standIn(records, special)],
+  });
+  page = await browser.newPage({ viewport: { width: 800, height: 600 }, locale: "en-GB" });
+  page.setDefaultTimeout(patience);
+  faults = [];
+  page.on("pageerror", (fault) => faults.push(fault.message));
+  page.on("console", (message) => message.type() === "error" && faults.push(message.text()));
+  await page.goto(server.resolvedUrls!.local[0]!);
+}
+
+/** Records of a person who has one account. */
+export const connected = () => ({
+  accounts: [{ id: "a", alias: "Claude", method: "claude-code", provider: "anthropic", status: "connected" }],
+});

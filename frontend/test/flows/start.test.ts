@@ -1,0 +1,122 @@
+import { expect, test } from "vitest";
+import { sample } from "../../dev/sample";
+import { connected, faults, open, page, patience } from "./pages";
+
+test("the first answer is two steps away, by keyboard alone", async () => {
+  await open();
+  await page.getByRole("button", { name: "Connect", exact: true }).first().press("Enter");
+  const question = page.getByRole("textbox", { name: "Your question" });
+  await question.waitFor();
+  await page.keyboard.type("How do I pay in instalments?");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Ask something else" }).waitFor();
+  expect(await page.getByRole("table").innerText()).toContain("January");
+  expect(await page.locator("pre").innerText()).toContain("def rest");
+  expect(faults).toEqual([]);
+});
+
+test("a sign-in asks again for a code that was not whole", async () => {
+  let signIn = { status: "waiting", method: "claude-code", url: "https://claude.ai/oauth/authorize", error: "" };
+  await open(
+    {},
+    {
+      login_action: ({ action, code }) => {
+        if (action === "code")
+          signIn = { ...signIn, ...(code === "whole" ? { status: "done" } : { error: "That is half of it" }) };
+        return signIn;
+      },
+      check_account: (_, { records }) =>
+        Object.assign(records.accounts![0], { status: signIn.status === "done" ? "connected" : "not-configured" }),
+    },
+  );
+  await page.getByRole("button", { name: "Connect", exact: true }).first().press("Enter");
+  const code = page.getByRole("textbox", { name: "Code from the page" });
+  await code.fill("half");
+  await code.press("Enter");
+  await page.getByRole("alert").getByText("That is half of it").waitFor();
+  await code.fill("whole");
+  await code.press("Enter");
+  await page.getByRole("textbox", { name: "Your question" }).waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("the palette leads to the settings, where language and colours change at once and stay", async () => {
+  await open(connected());
+  await page.getByRole("textbox", { name: "Your question" }).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("sett");
+  await page.keyboard.press("Enter");
+  await page.getByRole("radio", { name: "Ocean" }).check({ force: true });
+  await page.getByRole("tab", { name: "Language and pages" }).click();
+  await page.getByRole("button", { name: "Language English" }).press("ArrowDown");
+  await page.getByRole("option", { name: "Deutsch" }).press("Enter");
+  await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
+  await page.reload();
+  await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
+  expect(await page.locator("html").getAttribute("data-theme")).toBe("ocean");
+  expect(faults).toEqual([]);
+});
+
+test("a workspace that does not open is repaired from the first page", async () => {
+  const asked: string[] = [];
+  await open(undefined, {
+    startup_database_status: () => ({
+      error: "The workspace failed its startup integrity check; original data was not reset",
+      recoverable: true,
+      locked: false,
+      redirected: null,
+    }),
+    db_health: ({ action }) => {
+      asked.push(action);
+      if (action === "repair") throw new Error("The source changed during recovery; original data was kept");
+    },
+  });
+  await page.getByRole("button", { name: "Repair" }).click();
+  await page.getByRole("alert").getByText("original data was kept").waitFor();
+  await page.getByRole("button", { name: "Use the newest backup" }).click();
+  await page.getByRole("button", { name: "Restart with the mended copy" }).click();
+  await expect.poll(() => asked, { timeout: patience }).toEqual(["status", "repair", "restoreLatest", "restart"]);
+  expect(faults).toEqual([]);
+});
+
+test("an unsent question is still there after a restart", async () => {
+  await open(connected());
+  const question = page.getByRole("textbox", { name: "Your question" });
+  await question.fill("Not sent yet");
+  await page.reload();
+  await expect.poll(() => question.inputValue(), { timeout: patience }).toBe("Not sent yet");
+});
+
+test("a failed question stays where it was written, with the reason beside it", async () => {
+  await open(connected(), {
+    create_run: () => {
+      throw new Error("Check and connect this account before sending");
+    },
+  });
+  const question = page.getByRole("textbox", { name: "Your question" });
+  await question.fill("Important words");
+  await question.press("Enter");
+  await page.getByRole("alert").getByText("not connected").waitFor();
+  expect(await question.inputValue()).toBe("Important words");
+});
+
+test("an answer that asks for tools gives way to the one that had them", async () => {
+  await open(connected(), {
+    create_run: ({ conversationId, prompt }, { tasks }) => {
+      const task = { conversationId, prompt, status: "completed", createdAt: 1 };
+      tasks.push({ ...task, id: "quick", output: "I look it up.\n[[tavrel:tools]]" });
+      tasks.push({ ...task, id: "again", output: "Rain until noon" });
+      return tasks[0];
+    },
+  });
+  await page.getByRole("textbox", { name: "Your question" }).fill("What is the weather like?");
+  await page.keyboard.press("Enter");
+  await page.getByText("Rain until noon").waitFor();
+});
+
+test("whoever comes back because of a notification finds its chat", async () => {
+  await open(sample(3), { notification_target: () => ({ conversationId: "chat-1" }) });
+  await page.getByRole("textbox", { name: "Your question" }).waitFor();
+  await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await page.getByRole("heading", { name: "A letter to the landlord about the heating" }).waitFor();
+});
