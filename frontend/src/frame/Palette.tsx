@@ -41,9 +41,9 @@ function Open() {
 
   // Before the next key arrives, so that a quick hand writes into the search.
   useLayoutEffect(() => {
-    const opener = document.activeElement as HTMLElement | null;
-    dialog.current?.showModal();
-    return () => opener?.focus();
+    const element = dialog.current!;
+    element.showModal();
+    return () => element.close();
   }, []);
   useEffect(() => {
     document.getElementById(`${id}-${at}`)?.scrollIntoView({ block: "nearest" });

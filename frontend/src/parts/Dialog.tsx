@@ -1,5 +1,6 @@
 import { X } from "lucide-react";
 import { type ReactNode, useLayoutEffect, useId, useRef } from "react";
+import { createPortal } from "react-dom";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Dialog.module.css";
@@ -29,21 +30,24 @@ export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children 
   const dialog = useRef<HTMLDialogElement>(null);
   const id = useId();
   useLayoutEffect(() => {
-    const opener = document.activeElement as HTMLElement | null;
-    dialog.current?.showModal();
+    const element = dialog.current!;
+    element.showModal();
     firstStops
-      .map((stop) => dialog.current?.querySelector<HTMLElement>(stop))
+      .map((stop) => element.querySelector<HTMLElement>(stop))
       .find(Boolean)
       ?.focus();
-    return () => opener?.focus();
+    return () => element.close(); // hands the focus back; what is only taken away does not
   }, []);
-  return (
+  // A form inside another one is never sent, and a dialog may open a further one: each stands by itself on the page.
+  return createPortal(
     <dialog
       ref={dialog}
       className={css.dialog}
       data-wide={wide || undefined}
       aria-labelledby={id}
       onCancel={(event) => {
+        // A picker of files inside, left without a choice, tells of it too.
+        if (event.target !== event.currentTarget) return;
         event.preventDefault();
         onClose();
       }}
@@ -52,6 +56,8 @@ export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children 
         className={css.form}
         onSubmit={(event) => {
           event.preventDefault();
+          // React hands events on to the component around, which may be a dialog as well.
+          event.stopPropagation();
           onSubmit?.();
         }}
       >
@@ -67,6 +73,7 @@ export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children 
         {children && <div className={css.body}>{children}</div>}
         {footer && <footer>{footer}</footer>}
       </form>
-    </dialog>
+    </dialog>,
+    document.body,
   );
 }

@@ -166,7 +166,11 @@ export function Select<Value extends string>({
                 aria-label={label}
                 aria-controls={id}
                 onChange={(event) => setSearch(event.target.value)}
-                onKeyDown={(event) => event.key === "Enter" && shown[0] && choose(shown[0])}
+                onKeyDown={(event) => {
+                  if (event.key !== "Enter") return;
+                  event.preventDefault(); // the form around is not what the person means
+                  if (shown[0]) choose(shown[0]);
+                }}
               />
             )}
             <div role="listbox" id={id} aria-label={label} className={css.list}>

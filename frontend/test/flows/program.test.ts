@@ -1,36 +1,7 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
-import { createInterface } from "node:readline";
-import { type Browser, type Page, chromium } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-
-// The pages with the real program behind them, and an agent program that plays what Claude Code said.
-const program = process.env.TAVREL_PROGRAM;
-const patience = 60_000;
-let home: string;
-let programs: string;
-let child: ChildProcess;
-let browser: Browser;
-let page: Page;
-
-const signedIn = `[auth status]\nprint {"loggedIn": true, "email": "eva@example.org"}`;
-const knowsPromptFiles = "[--help]\nprint --exclude-dynamic-system-prompt-sections";
-
-const play = (...steps: string[]) =>
-  writeFileSync(join(programs, "claude.script"), [...steps, signedIn, knowsPromptFiles].join("\n"));
-const answers = `play ${resolve("../tests/standins/claude/answer.jsonl")}`;
-const answer = "Hello from the stand-in service.";
+import { existsSync, mkdirSync, readFileSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect } from "vitest";
+import { answer, answers, choose, home, open, page, patience, play, press, walk } from "./program";
 
 /** The file of that name below the folder in which agents work. */
 function made(name: string): string | undefined {
@@ -41,42 +12,8 @@ function made(name: string): string | undefined {
   return found && readFileSync(join(folder, found), "utf8");
 }
 
-beforeAll(async () => {
-  home = mkdtempSync(join(tmpdir(), "tavrel-home-"));
-  programs = join(home, "programs");
-  mkdirSync(programs);
-  symlinkSync(resolve("../tests/standins/agent"), join(programs, "claude"));
-  child = spawn(program!, ["--http", "0"], {
-    env: { HOME: home, PATH: `${programs}:/usr/bin:/bin`, LANG: "C.UTF-8" },
-    stdio: ["pipe", "pipe", "inherit"],
-  });
-  const address = await new Promise<string>((found) =>
-    createInterface({ input: child.stdout! }).on("line", (line) => {
-      const said = JSON.parse(line);
-      if (said.address) found(said.address);
-    }),
-  );
-  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
-  page = await browser.newPage({ viewport: { width: 800, height: 600 }, locale: "en-GB" });
-  page.setDefaultTimeout(patience);
-  await page.goto(address);
-});
-
-afterAll(async () => {
-  await browser?.close();
-  if (child) {
-    const gone = new Promise((resolve) => child.on("exit", resolve));
-    child.stdin!.end();
-    await gone;
-  }
-  rmSync(home, { recursive: true, force: true });
-});
-
-const press = (name: string) => page.getByRole("button", { name, exact: true }).first().press("Enter");
-const open = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/${place}`);
-
-test.skipIf(!program)(
-  `from the first start to work that is undone${program ? "" : " (skipped: TAVREL_PROGRAM names no program)"}`,
+walk(
+  "from the first start to work that is undone",
   async () => {
     play("read", answers);
     await press("Connect");
@@ -124,8 +61,7 @@ test.skipIf(!program)(
   300_000,
 );
 
-test.skipIf(!program)("folders for agents are chosen in the settings", async () => {
-  const choose = (folder: string) => child.stdin!.write(`${JSON.stringify({ dialog: [folder] })}\n`);
+walk("folders for agents are chosen in the settings", async () => {
   const files = join(home, "Files");
   mkdirSync(join(files, "Recipes"), { recursive: true });
 

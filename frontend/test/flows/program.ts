@@ -1,0 +1,65 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { createInterface } from "node:readline";
+import { type Browser, type Page, chromium } from "playwright-core";
+import { afterAll, beforeAll, test } from "vitest";
+
+// The pages with the real program behind them, and an agent program that plays what Claude Code said.
+const program = process.env.TAVREL_PROGRAM;
+export const patience = 60_000;
+export let page: Page;
+/** The person's home, in which nothing is at first. */
+export let home: string;
+let child: ChildProcess;
+let browser: Browser;
+
+export const walk = test.skipIf(!program);
+
+const signedIn = `[auth status]\nprint {"loggedIn": true, "email": "eva@example.org"}`;
+const knowsPromptFiles = "[--help]\nprint --exclude-dynamic-system-prompt-sections";
+
+/** What Claude Code does from now on; a section of its own, such as "[auth status]", holds over the usual one. */
+export const play = (...steps: string[]) =>
+  writeFileSync(join(home, "programs/claude.script"), [...steps, signedIn, knowsPromptFiles].join("\n"));
+export const answers = `play ${resolve("../tests/standins/claude/answer.jsonl")}`;
+export const answer = "Hello from the stand-in service.";
+
+/** What the person chooses in the next window of the system that asks for a file or folder. */
+export const choose = (path: string) => child.stdin!.write(`${JSON.stringify({ dialog: [path] })}\n`);
+
+export const press = (name: string) => page.getByRole("button", { name, exact: true }).first().press("Enter");
+export const open = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/${place}`);
+
+beforeAll(async () => {
+  if (!program) return;
+  home = mkdtempSync(join(tmpdir(), "tavrel-home-"));
+  const programs = join(home, "programs");
+  mkdirSync(programs);
+  symlinkSync(resolve("../tests/standins/agent"), join(programs, "claude"));
+  play("read", answers);
+  child = spawn(program, ["--http", "0"], {
+    env: { HOME: home, PATH: `${programs}:/usr/bin:/bin`, LANG: "C.UTF-8" },
+    stdio: ["pipe", "pipe", "inherit"],
+  });
+  const address = await new Promise<string>((found) =>
+    createInterface({ input: child.stdout! }).on("line", (line) => {
+      const said = JSON.parse(line);
+      if (said.address) found(said.address);
+    }),
+  );
+  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  page = await browser.newPage({ viewport: { width: 800, height: 600 }, locale: "en-GB" });
+  page.setDefaultTimeout(patience);
+  await page.goto(address);
+});
+
+afterAll(async () => {
+  await browser?.close();
+  if (!child) return;
+  const gone = new Promise((resolve) => child.on("exit", resolve));
+  child.stdin!.end();
+  await gone;
+  rmSync(home, { recursive: true, force: true });
+});
