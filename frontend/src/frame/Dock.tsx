@@ -1,13 +1,18 @@
+import { Ellipsis } from "lucide-react";
 import { Symbol } from "../design/Symbol";
 import { Menu } from "../parts/Menu";
 import { formatNumber, t } from "../texts";
 import css from "./Dock.module.css";
 import { allActions, runAction } from "./actions";
-import { offered, useAdvanced, useCompactDock, useNarrowWindow } from "./modes";
-import { address, usePlace } from "./place";
-import { type View, firstView, views, wayTo } from "./views";
+import { offeredPages, useAdvanced, useCompactDock, useDockPages, useNarrowWindow } from "./modes";
+import type { Page } from "./pages";
+import { address, go, openAt, usePlace, wayTo } from "./place";
 
-function MenuButton({ onPress, ...rest }: { onPress?: (event: React.MouseEvent<HTMLButtonElement>) => unknown }) {
+interface OpenerProps {
+  onPress?: (event: React.MouseEvent<HTMLButtonElement>) => unknown;
+}
+
+function MenuButton({ onPress, ...rest }: OpenerProps) {
   return (
     <button
       type="button"
@@ -34,19 +39,29 @@ function mainMenu() {
     }));
 }
 
-function Item({ view, chosen }: { view: View; chosen: boolean }) {
-  const name = view.name();
-  // A view always has the same hooks.
-  const count = view.useCount?.() ?? 0;
+function MoreButton({ onPress, ...rest }: OpenerProps) {
+  const label = t("More pages", "Další stránky");
+  return (
+    <button type="button" {...rest} className={css.item} data-tip={label} data-tip-side="right" onClick={onPress}>
+      <Ellipsis aria-hidden />
+      <span>{label}</span>
+    </button>
+  );
+}
+
+function Item({ page, chosen }: { page: Page; chosen: boolean }) {
+  const name = page.name();
+  // A page always has the same parts, and with them the same hooks.
+  const count = Object.values(page.parts).reduce((sum, { useCount }) => sum + (useCount?.() ?? 0), 0);
   return (
     <a
-      href={address(...wayTo(view))}
+      href={address(...wayTo(page))}
       className={css.item}
       aria-current={chosen ? "page" : undefined}
       data-tip={name}
       data-tip-side="right"
     >
-      <view.icon aria-hidden />
+      <page.icon aria-hidden />
       <span>{name}</span>
       {count > 0 && (
         <b>
@@ -59,19 +74,34 @@ function Item({ view, chosen }: { view: View; chosen: boolean }) {
 }
 
 export function Dock() {
-  const place = usePlace();
+  const current = openAt(usePlace()).page;
   const compact = [useCompactDock(), useNarrowWindow()].some(Boolean);
   useAdvanced();
-  const current = place.view || firstView.id;
-  const shown = views.filter(offered);
-  const draw = (view: View) => <Item key={view.id} view={view} chosen={view.id === current} />;
+  const chosen = useDockPages();
+  const all = offeredPages();
+  const more = all.filter((page) => !page.foot && !chosen.includes(page));
+  const draw = (page: Page) => <Item key={page.id} page={page} chosen={page === current} />;
   return (
     <nav className={css.dock} data-compact={compact || undefined} aria-label={t("Pages", "Stránky")}>
       <Menu items={mainMenu()}>
         <MenuButton />
       </Menu>
-      <div className={css.items}>{shown.filter(({ foot }) => !foot).map(draw)}</div>
-      {shown.filter(({ foot }) => foot).map(draw)}
+      <div className={css.items}>
+        {all.filter((page) => chosen.includes(page) || (page === current && !page.foot)).map(draw)}
+        {more.length > 0 && (
+          <Menu
+            placement="right-start"
+            items={[
+              ...more.map((page) => ({ label: page.name(), icon: page.icon, onChoose: () => go(...wayTo(page)) })),
+              null,
+              { label: t("Choose the pages…", "Vybrat stránky…"), onChoose: () => go("settings", "general") },
+            ]}
+          >
+            <MoreButton />
+          </Menu>
+        )}
+      </div>
+      {all.filter(({ foot }) => foot).map(draw)}
     </nav>
   );
 }

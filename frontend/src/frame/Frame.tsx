@@ -5,52 +5,63 @@ import { useStore } from "../bridge/store";
 import { Working } from "../parts/Progress";
 import { Toasts, report } from "../parts/Toast";
 import { Tooltips } from "../parts/Tooltip";
+import { knowPlaces } from "../parts/Ways";
 import { t } from "../texts";
 import { Dock } from "./Dock";
 import css from "./Frame.module.css";
 import { Guard } from "./Guard";
 import { Palette } from "./Palette";
+import { Parts, namedPlaces } from "./Parts";
 import { Ready } from "./Ready";
 import { TopBar } from "./TopBar";
-import { usePlace } from "./place";
-import { firstView, views } from "./views";
+import { pages } from "./pages";
+import { openAt, usePlace } from "./place";
 
 /** The other pages are fetched while the person looks at the first one, so that each opens at once. */
 const afterStart = 1500;
 
+async function fetchAll() {
+  for (const { view } of pages.flatMap(({ parts }) => Object.values(parts))) await view.fetch().catch(() => undefined);
+}
+
+knowPlaces(namedPlaces);
+
 export function Frame() {
-  const { view: id, rest } = usePlace();
-  const view = views.find((one) => one.id === id) ?? firstView;
+  const place = usePlace();
+  const { page, name, part, rest } = openAt(place);
   const unsaved = useStore(savingProblem);
   useEffect(() => {
     if (unsaved !== undefined) report(unsaved);
   }, [unsaved]);
   useEffect(() => listen("quarn:task-progress", ({ status, error }) => status === "queue-error" && report(error)), []);
   useEffect(() => {
-    const timer = setTimeout(() => views.forEach(({ page }) => void page.fetch().catch(() => undefined)), afterStart);
+    const timer = setTimeout(() => void fetchAll(), afterStart);
     return () => clearTimeout(timer);
   }, []);
   // Whoever goes by keyboard goes on in the page, not at the first entry of the dock.
   useEffect(() => {
     if (document.activeElement === document.body) document.querySelector<HTMLElement>("main")?.focus();
-  }, [id, rest]);
+  }, [place]);
   return (
     <div className={css.frame}>
       <Dock />
       <div className={css.side}>
         <TopBar />
         <main className={css.pane} tabIndex={-1}>
-          <Guard key={view.id}>
-            <Suspense fallback={<Working label={t("Opening…", "Otevírá se…")} />}>
-              {view.alone ? (
-                <view.page rest={rest} />
-              ) : (
-                <Ready>
-                  <view.page rest={rest} />
-                </Ready>
-              )}
-            </Suspense>
-          </Guard>
+          <Parts page={page} chosen={part} />
+          <div className={css.view}>
+            <Guard key={`${page.id}/${name}`}>
+              <Suspense fallback={<Working label={t("Opening…", "Otevírá se…")} />}>
+                {page.alone ? (
+                  <part.view rest={rest} />
+                ) : (
+                  <Ready>
+                    <part.view rest={rest} />
+                  </Ready>
+                )}
+              </Suspense>
+            </Guard>
+          </div>
         </main>
       </div>
       <Palette />

@@ -8,8 +8,7 @@ import { counted, t } from "../texts";
 import css from "./TopBar.module.css";
 import { paletteOpen } from "./actions";
 import { togglePin, usePins } from "./modes";
-import { address, usePlace } from "./place";
-import { firstView, views, wayTo } from "./views";
+import { address, openAt, usePlace, wayTo } from "./place";
 
 function Running() {
   const running = useWorkspace(
@@ -31,25 +30,24 @@ function Running() {
 }
 
 export function TopBar() {
-  const place = usePlace();
+  const current = openAt(usePlace()).page;
   const pins = usePins();
-  const current = views.find(({ id }) => id === place.view) ?? firstView;
   const pinned = pins.includes(current);
   const name = current.name();
   return (
     <header className={css.bar}>
       <nav aria-label={t("Pinned pages", "Připnuté stránky")}>
-        {(pinned ? pins : [...pins, current]).map((view) => (
-          <a key={view.id} href={address(...wayTo(view))} aria-current={view === current ? "page" : undefined}>
-            <view.icon aria-hidden />
-            <span>{view.name()}</span>
+        {(pinned ? pins : [...pins, current]).map((page) => (
+          <a key={page.id} href={address(...wayTo(page))} aria-current={page === current ? "page" : undefined}>
+            <page.icon aria-hidden />
+            <span>{page.name()}</span>
           </a>
         ))}
         <IconButton
           size="small"
           icon={pinned ? PinOff : Pin}
           label={pinned ? t("Unpin {0}", "Odepnout {0}", name) : t("Pin {0}", "Připnout {0}", name)}
-          onPress={() => togglePin(current.id)}
+          onPress={() => togglePin(current)}
         />
       </nav>
       <Running />

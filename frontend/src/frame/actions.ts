@@ -15,9 +15,19 @@ import { savePlain } from "../bridge/interfaceState";
 import { createStore } from "../bridge/store";
 import { report } from "../parts/Toast";
 import { t } from "../texts";
-import { isAdvanced, isCompactDock, offered, setAdvanced, setCompactDock, togglePin } from "./modes";
-import { currentPlace, go } from "./place";
-import { firstView, views, wayTo } from "./views";
+import {
+  dockPages,
+  isAdvanced,
+  isCompactDock,
+  offeredPages,
+  partsOf,
+  setAdvanced,
+  setCompactDock,
+  toggleInDock,
+  togglePin,
+} from "./modes";
+import { partName } from "./pages";
+import { currentPlace, go, openAt, wayTo } from "./place";
 
 /** Something the person can do from anywhere. The main menu, the shortcuts and the command palette are built from these. */
 export interface Action {
@@ -44,18 +54,6 @@ const everywhere: Action[] = [
     menu: true,
     run: () => paletteOpen.set((open) => !open),
   },
-  ...views.map((view, index): Action => ({
-    id: `go-${view.id}`,
-    label: () => t("Go to {0}", "Přejít na {0}", view.name()),
-    icon: view.icon,
-    shortcut: view.id === "settings" ? "Mod+," : view.id === "help" ? "F1" : index < 9 ? `Mod+${index + 1}` : undefined,
-    available: () => offered(view),
-    run: () => {
-      go(...wayTo(view));
-      // Whoever comes by keyboard goes on inside the page.
-      requestAnimationFrame(() => document.querySelector<HTMLElement>("main")?.focus());
-    },
-  })),
   {
     id: "new-chat",
     label: () => t("New chat", "Nový chat"),
@@ -81,7 +79,14 @@ const everywhere: Action[] = [
     id: "pin",
     label: () => t("Pin this page to the top bar", "Připnout tuto stránku na horní lištu"),
     icon: Pin,
-    run: () => togglePin(currentPlace().view || firstView.id),
+    run: () => togglePin(openAt(currentPlace()).page),
+  },
+  {
+    id: "in-dock",
+    label: () => t("Keep this page in the dock, or take it out", "Nechat tuto stránku v doku, nebo ji odebrat"),
+    icon: PanelLeft,
+    available: () => !openAt(currentPlace()).page.foot,
+    run: () => toggleInDock(openAt(currentPlace()).page),
   },
   {
     id: "compact-dock",
@@ -112,7 +117,41 @@ const everywhere: Action[] = [
 
 const ofTheView = createStore<Action[]>([]);
 
-export const allActions = () => [...ofTheView.get(), ...everywhere].filter(({ available }) => available?.() ?? true);
+/** Whoever comes by keyboard goes on inside the page. */
+function goByKeyboard(...place: Parameters<typeof go>) {
+  go(...place);
+  requestAnimationFrame(() => document.querySelector<HTMLElement>("main")?.focus());
+}
+
+const fixedKeys: Record<string, string> = { settings: "Mod+,", help: "F1" };
+
+/** The ways to all pages and their parts. Those in the dock have their number there as a shortcut. */
+function ways(): Action[] {
+  const dock = dockPages().slice(0, 9);
+  return offeredPages().flatMap((page) => {
+    const { id, icon, name } = page;
+    const parts = partsOf(page);
+    const number = dock.indexOf(page) + 1;
+    return [
+      {
+        id: `go-${id}`,
+        label: () => t("Go to {0}", "Přejít na {0}", name()),
+        icon,
+        shortcut: fixedKeys[id] ?? (number ? `Mod+${number}` : undefined),
+        run: () => goByKeyboard(...wayTo(page)),
+      },
+      ...(parts.length > 1 ? parts : []).map(([inside, part]) => ({
+        id: `go-${id}-${inside}`,
+        label: () => t("Go to {0}", "Přejít na {0}", `${name()} › ${partName(page, part)}`),
+        icon,
+        run: () => goByKeyboard(id, inside),
+      })),
+    ];
+  });
+}
+
+export const allActions = () =>
+  [...ofTheView.get(), ...ways(), ...everywhere].filter(({ available }) => available?.() ?? true);
 
 /** Adds actions for as long as the calling component is shown. Keep the list outside the component or memoise it. */
 export function useActions(actions: Action[]) {

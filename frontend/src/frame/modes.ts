@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from "react";
 import { interfaceState, savePlain, usePlain } from "../bridge/interfaceState";
-import { type View, views } from "./views";
+import { type Page, type Part, pages } from "./pages";
+import { pageOf } from "./place";
 
 export const useAdvanced = () => usePlain("advancedMode") === "1";
 export const isAdvanced = () => interfaceState.get().advancedMode === "1";
@@ -17,17 +18,42 @@ const followWidth = (change: () => void) => {
 };
 export const useNarrowWindow = () => useSyncExternalStore(followWidth, () => narrowWindow.matches);
 
-export const offered = (view: View) => !view.advanced || isAdvanced();
+/** The parts of a page that are shown at the moment, by their names in the address. */
+export const partsOf = (page: Page): [name: string, part: Part][] =>
+  Object.entries(page.parts).filter(([, { advanced }]) => !advanced || isAdvanced());
+
+export const offeredPages = () => pages.filter((page) => partsOf(page).length > 0);
 
 const split = (text: string | undefined) => (text ? text.split(",") : []);
 
 /** The pages that stand in the top bar, in the order in which they were pinned. */
-export function usePins(): View[] {
-  const pins = split(usePlain("topBarPins"));
-  return pins.map((id) => views.find((view) => view.id === id)).filter((view) => view !== undefined);
+export function usePins(): Page[] {
+  const pins = split(usePlain("topBarPins")).map(pageOf);
+  return [...new Set(pins)].filter((page) => page !== undefined);
 }
 
-export function togglePin(id: string) {
-  const pins = split(interfaceState.get().topBarPins);
-  savePlain("topBarPins", (pins.includes(id) ? pins.filter((pin) => pin !== id) : [...pins, id]).join(","));
+/** Names that lead to no page today stay in the list: another version may know them. */
+const toggled = (list: string[], page: Page) => {
+  const others = list.filter((id) => pageOf(id) !== page);
+  return (others.length < list.length ? others : [...list, page.id]).join(",");
+};
+
+export const togglePin = (page: Page) => savePlain("topBarPins", toggled(split(interfaceState.get().topBarPins), page));
+
+/** The pages that the person has in the dock, in the order of the map; without a choice those with a star. */
+function chosen(stored: string | undefined): Page[] {
+  const ids = split(stored);
+  const known = ids.map(pageOf);
+  const isChoice = stored !== undefined && (ids.length === 0 || known.some(Boolean));
+  return offeredPages().filter((page) => !page.foot && (isChoice ? known.includes(page) : page.starred));
+}
+
+export const dockPages = () => chosen(interfaceState.get().dockScreens);
+export const useDockPages = () => chosen(usePlain("dockScreens"));
+
+export function toggleInDock(page: Page) {
+  const stored = split(interfaceState.get().dockScreens);
+  const list = stored.some(pageOf) ? stored : [...stored, ...dockPages().map(({ id }) => id)];
+  savePlain("dockScreens", toggled(list, page));
+  savePlain("dockScreensVersion", "2");
 }

@@ -3,7 +3,7 @@ import { go } from "./place";
 
 declare module "../bridge/commands" {
   interface Results {
-    notification_target: { conversationId?: string | null } | null;
+    notification_target: { conversationId?: string | null; screen?: string; tab?: string } | null;
   }
 }
 
@@ -12,6 +12,7 @@ export function followNotifications(): () => void {
   const look = async () => {
     const target = await call("notification_target").catch(() => null);
     if (target?.conversationId) go("chat", target.conversationId);
+    else if (target?.screen) go(target.screen, ...(target.tab ? [target.tab] : []));
   };
   window.addEventListener("focus", look);
   return () => window.removeEventListener("focus", look);

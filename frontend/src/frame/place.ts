@@ -1,33 +1,61 @@
 import { createStore, useStore } from "../bridge/store";
+import { type Page, type Part, firstPage, pages } from "./pages";
 
-/** Where the person is: a view and what it shows, `#/chat/42` in the address. */
+/** Where the person is: a page and what it shows, `#/chat/42` or `#/settings/folders` in the address. */
 export interface Place {
-  view: string;
+  page: string;
   rest: string[];
 }
 
+/** What notifications, stored choices and earlier addresses call a place that has another name today. */
+const moved = new Map([
+  ["accounts", ["connections", "accounts"]],
+  ["library", ["catalog"]],
+  ["promo", ["promotion"]],
+]);
+
+export function placeOf(name: string, ...rest: string[]): Place {
+  const [page = name, ...further] = moved.get(name) ?? [];
+  return { page, rest: [...further, ...rest] };
+}
+
 const read = (): Place => {
-  const [view = "", ...rest] = location.hash.replace(/^#\/?/, "").split("/").map(decodeURIComponent);
-  return { view, rest };
+  const [name = "", ...rest] = location.hash.replace(/^#\/?/, "").split("/").map(decodeURIComponent);
+  return placeOf(name, ...rest);
 };
 
 const place = createStore<Place>(read());
 
 window.addEventListener("hashchange", () => place.set(read()));
 
-/** Where the person last was in each view. */
+/** Where the person last was in each page. */
 const left = new Map<string, string[]>();
-place.subscribe(() => left.set(place.get().view, place.get().rest));
+place.subscribe(() => left.set(place.get().page, place.get().rest));
 
 export const usePlace = () => useStore(place);
 export const currentPlace = () => place.get();
 
-export const address = (view: string, ...rest: string[]) => `#/${[view, ...rest].map(encodeURIComponent).join("/")}`;
+export const address = (page: string, ...rest: string[]) => `#/${[page, ...rest].map(encodeURIComponent).join("/")}`;
 
-/** The way back into a view; from inside the view it leads to its start. */
-export const wayBack = (view: string): string[] => (place.get().view === view ? [] : (left.get(view) ?? []));
+export function go(name: string, ...rest: string[]) {
+  const next = placeOf(name, ...rest);
+  location.hash = address(next.page, ...next.rest);
+  place.set(next);
+}
 
-export function go(view: string, ...rest: string[]) {
-  location.hash = address(view, ...rest);
-  place.set({ view, rest });
+export const pageOf = (name: string): Page | undefined => pages.find(({ id }) => id === placeOf(name).page);
+
+/** Where the dock, the pins and the shortcuts of a page lead: back to what the person left there, or to its start. */
+export const wayTo = ({ id, anew }: Page): [page: string, ...rest: string[]] => [
+  id,
+  ...(anew || place.get().page === id ? [] : (left.get(id) ?? [])),
+];
+
+/** What stands at a place: the page, its part and what that has to show. */
+export function openAt({ page: id, rest }: Place): { page: Page; name: string; part: Part; rest: string[] } {
+  const page = pageOf(id) ?? firstPage;
+  const [wanted = "", ...further] = rest;
+  if (Object.hasOwn(page.parts, wanted)) return { page, name: wanted, part: page.parts[wanted]!, rest: further };
+  const [name, part] = Object.entries(page.parts)[0]!;
+  return { page, name, part, rest };
 }

@@ -7,6 +7,7 @@ import css from "./Markdown.module.css";
 import type { MarkdownProps } from "./Markdown";
 import { type Block, type ReadText, readBlocks } from "./blocks";
 import { report } from "./Toast";
+import { Ways } from "./Ways";
 
 const entity = /&(?:#\d+|#x[\da-f]+|\w+);/gi;
 
@@ -72,9 +73,8 @@ function drawInline(token: Token): ReactNode {
     case "checkbox":
       return <input type="checkbox" checked={token.checked} readOnly disabled />;
     default:
-      return "tokens" in token && token.tokens
-        ? inline(token.tokens)
-        : decode("text" in token ? String(token.text) : token.raw);
+      if ("tokens" in token && token.tokens) return inline(token.tokens);
+      return <Ways text={decode("text" in token ? String(token.text) : token.raw)} />;
   }
 }
 

@@ -4,6 +4,7 @@ import { t } from "../texts";
 import { explain } from "../texts/problems";
 import { Button } from "./Button";
 import css from "./Page.module.css";
+import { Ways } from "./Ways";
 
 interface PageProps {
   title: string;
@@ -91,7 +92,9 @@ export function Problem({ problem, onRetry }: { problem: unknown; onRetry?: () =
   return (
     <div role="alert" className={css.problem}>
       <CircleAlert aria-hidden />
-      <p>{explain(problem)}</p>
+      <p>
+        <Ways text={explain(problem)} />
+      </p>
       {onRetry && (
         <Button size="small" onPress={onRetry}>
           {t("Try again", "Zkusit znovu")}

@@ -5,6 +5,7 @@ import { t } from "../texts";
 import { explain } from "../texts/problems";
 import { Button, IconButton } from "./Button";
 import css from "./Toast.module.css";
+import { Ways } from "./Ways";
 
 interface Toast {
   id: number;
@@ -42,7 +43,9 @@ function Item({ id, text, tone, action }: Toast) {
   return (
     <li className={css.toast} data-tone={tone}>
       <Icon aria-hidden />
-      <p>{text}</p>
+      <p>
+        <Ways text={text} />
+      </p>
       {action && (
         <Button size="small" onPress={() => (close(id), action.run())}>
           {action.label}

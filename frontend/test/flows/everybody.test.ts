@@ -8,9 +8,22 @@ import { open, page } from "./pages";
 
 test("every page can be read and used by everybody, in light and dark", async () => {
   await open(sample(5));
-  const places = [...readFileSync("src/frame/views.ts", "utf8").matchAll(/id: "([a-z]+)"/g)].map(([, id]) => id);
-  expect(places).toContain("settings");
-  places.push("chat/chat-0");
+  const ways = (within: string) =>
+    page.locator(`${within} a`).evaluateAll((links) => links.map((link) => link.getAttribute("href")!));
+  const show = async (place: string) => {
+    await page.evaluate((hash) => (location.hash = hash), place);
+    await page
+      .locator(`nav a[href="${place.split("/", 2).join("/")}"][aria-current=page]`)
+      .first()
+      .waitFor();
+    await page.locator("main").getByRole("heading").first().waitFor();
+  };
+  const places = new Set(["#/chat/chat-0"]);
+  for (const place of await ways("nav")) {
+    await show(place);
+    for (const part of [place, ...(await ways("main nav"))]) places.add(part);
+  }
+  expect(places).toContain("#/settings/folders");
   await page.emulateMedia({ reducedMotion: "reduce" }); // half faded in, nothing can be read
   const found: string[] = [];
   for (const theme of ["light", "dark"]) {
@@ -18,12 +31,7 @@ test("every page can be read and used by everybody, in light and dark", async ()
     await page.reload();
     await page.evaluate(axe.source);
     for (const place of places) {
-      await page.evaluate((id) => (location.hash = `#/${id}`), place);
-      await page
-        .locator(`nav a[href="#/${place!.split("/")[0]}"][aria-current=page]`)
-        .first()
-        .waitFor();
-      await page.locator("main").getByRole("heading").first().waitFor();
+      await show(place);
       const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run());
       for (const { id, nodes } of violations) found.push(`${theme} ${place}: ${id} ${nodes[0]?.html}`);
     }

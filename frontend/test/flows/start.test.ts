@@ -47,12 +47,12 @@ test("the palette leads to the settings, where language and colours change at on
   await page.keyboard.type("sett");
   await page.keyboard.press("Enter");
   await page.getByRole("radio", { name: "Ocean" }).check({ force: true });
-  await page.getByRole("tab", { name: "Language and pages" }).click();
+  await page.getByRole("link", { name: "Language and pages" }).click();
   await page.getByRole("button", { name: "Language English" }).press("ArrowDown");
   await page.getByRole("option", { name: "Deutsch" }).press("Enter");
-  await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
+  await page.getByRole("heading", { name: "Sprache und Seiten" }).waitFor();
   await page.reload();
-  await page.getByRole("heading", { name: "Einstellungen" }).waitFor();
+  await page.getByRole("heading", { name: "Sprache und Seiten" }).waitFor();
   expect(await page.locator("html").getAttribute("data-theme")).toBe("ocean");
   expect(faults).toEqual([]);
 });
@@ -119,4 +119,24 @@ test("whoever comes back because of a notification finds its chat", async () => 
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByRole("heading", { name: "A letter to the landlord about the heating" }).waitFor();
+});
+
+test("the dock holds the pages that the person chose; the others, former names and numbers lead there too", async () => {
+  await open(connected());
+  const dock = page.getByRole("navigation", { name: "Pages" });
+  await page.evaluate(() => (location.hash = "#/settings/general"));
+  await page.getByRole("switch", { name: "Projects in the dock" }).press("Space");
+  await dock.getByRole("link", { name: "Projects" }).waitFor({ state: "detached" });
+  await page.reload();
+  await dock.getByRole("button", { name: "More pages" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Projects" }).press("Enter");
+  await page.getByRole("heading", { name: "No project yet" }).waitFor();
+
+  await page.evaluate(() => (location.hash = "#/accounts"));
+  await page.getByRole("heading", { name: "Accounts & Providers" }).waitFor();
+  await page.keyboard.press("Control+1");
+  await page.getByRole("textbox", { name: "Your question" }).waitFor();
+  await page.keyboard.press("Control+5");
+  await page.getByRole("heading", { name: "Accounts & Providers" }).waitFor();
+  expect(faults).toEqual([]);
 });

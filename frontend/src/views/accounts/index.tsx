@@ -102,7 +102,7 @@ export default function Accounts() {
         </Empty>
       ) : (
         <Page
-          title={t("Accounts", "Účty")}
+          title={t("Accounts & Providers", "Účty a poskytovatelé")}
           lead={t("The AIs that work for you.", "AI, které pro vás pracují.")}
           actions={add}
         >

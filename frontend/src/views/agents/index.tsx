@@ -4,7 +4,7 @@ import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { RemoveRecord } from "../../frame/RemoveRecord";
 import { address, go } from "../../frame/place";
-import type { ViewProps } from "../../frame/views";
+import type { ViewProps } from "../../frame/pages";
 import { Avatar } from "../../parts/Avatar";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";

@@ -129,7 +129,7 @@ function Ending({
       )}
       <div className={css.ways} data-past={!latest || undefined}>
         {refused.test(task.error ?? "") && (
-          <Button size="small" tone="main" onPress={() => go("accounts")}>
+          <Button size="small" tone="main" onPress={() => go("connections", "accounts")}>
             {t("To the accounts", "K účtům")}
           </Button>
         )}

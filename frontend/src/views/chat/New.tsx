@@ -78,7 +78,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
             : t("Connect an AI first", "Nejdřív připojte umělou inteligenci")
         }
         action={
-          <Button tone="main" onPress={() => go("accounts")}>
+          <Button tone="main" onPress={() => go("connections", "accounts")}>
             {t("To the accounts", "K účtům")}
           </Button>
         }

@@ -1,5 +1,5 @@
 import { Search } from "lucide-react";
-import type { ViewProps } from "../../frame/views";
+import type { ViewProps } from "../../frame/pages";
 import { type Action, useActions } from "../../frame/actions";
 import { go } from "../../frame/place";
 import { SplitPanes } from "../../parts/SplitPanes";

@@ -1,3 +1,4 @@
+import { address } from "../../frame/place";
 import type { Language } from "../../texts";
 import { t } from "../../texts";
 
@@ -34,7 +35,7 @@ export const loadGuide = async (language: Language) => (await guides[language]()
 
 /** What the steps call things, in the words that stand on the buttons. */
 const names: Record<string, () => string> = {
-  accounts: () => t("Accounts", "Účty"),
+  accounts: () => `${t("Connections", "Propojení")} › ${t("Accounts & Providers", "Účty a poskytovatelé")}`,
   addAccount: () => t("Add an account", "Přidat účet"),
   advanced: () => t("Advanced mode", "Pokročilý režim"),
   agents: () => t("Agents", "Agenti"),
@@ -72,6 +73,23 @@ const names: Record<string, () => string> = {
   worksInFolder: () => t("Works in its folder", "Pracuje ve své složce"),
 };
 
-/** A step in pieces; every second one is the name of something in the window. */
-export const readStep = (step: string) =>
-  step.split(/\{(\w+)\}/).map((piece, index) => (index % 2 ? (names[piece]?.() ?? piece) : piece));
+/** Those of them that are places, and the ways there. */
+const places: Record<string, Parameters<typeof address>> = {
+  accounts: ["connections", "accounts"],
+  agents: ["agents"],
+  appearance: ["settings", "look"],
+  chats: ["chat"],
+  folders: ["settings", "folders"],
+  languagePages: ["settings", "general"],
+  projects: ["projects"],
+  reception: ["reception"],
+  settings: ["settings"],
+  work: ["work"],
+};
+
+/** A step in pieces; every second one is something in the window, with its address if it is a place. */
+export const readStep = (step: string): { text: string; href?: string }[] =>
+  step.split(/\{(\w+)\}/).map((piece, index) => {
+    if (index % 2 === 0) return { text: piece };
+    return { text: names[piece]?.() ?? piece, href: places[piece] && address(...places[piece]) };
+  });

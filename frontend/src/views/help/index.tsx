@@ -2,7 +2,7 @@ import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
 import { useAnswer } from "../../bridge/useAnswer";
 import { address, go } from "../../frame/place";
-import type { ViewProps } from "../../frame/views";
+import type { ViewProps } from "../../frame/pages";
 import { Button } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
 import { Page, Problem, Section } from "../../parts/Page";
@@ -11,7 +11,10 @@ import { type Guide, type Topic, loadGuide, readStep } from "./guide";
 import css from "./help.module.css";
 
 function Step({ text }: { text: string }) {
-  return readStep(text).map((piece, index) => (index % 2 ? <strong key={index}>{piece}</strong> : piece));
+  return readStep(text).map(({ text, href }, index) => {
+    if (index % 2 === 0) return text;
+    return <strong key={index}>{href ? <a href={href}>{text}</a> : text}</strong>;
+  });
 }
 
 function Steps({ topic, category }: { topic: Topic; category?: string }) {

@@ -4,7 +4,7 @@ import type { Project } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { RemoveRecord } from "../../frame/RemoveRecord";
 import { address, go } from "../../frame/place";
-import type { ViewProps } from "../../frame/views";
+import type { ViewProps } from "../../frame/pages";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";

@@ -8,7 +8,6 @@ import { isOver, isShown, stopRun } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
-import { views } from "../../frame/views";
 import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Composer } from "../../parts/Composer";
@@ -63,11 +62,9 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
             <Button icon={Plus} tone="main" onPress={onAgain}>
               {t("Ask something else", "Zeptat se na něco jiného")}
             </Button>
-            {views.some(({ id }) => id === "chat") && (
-              <Button icon={MessageCircle} onPress={() => go("chat", task.conversationId)}>
-                {t("Go on in the chat", "Pokračovat v chatu")}
-              </Button>
-            )}
+            <Button icon={MessageCircle} onPress={() => go("chat", task.conversationId)}>
+              {t("Go on in the chat", "Pokračovat v chatu")}
+            </Button>
             {text && <CopyButton text={text} />}
           </>
         )}

@@ -1,7 +1,7 @@
 import { savePlain, usePlain } from "../../bridge/interfaceState";
 import { type Look, type Theme, defaultLook, defaultTheme, looks, shownTheme, themes } from "../../design/appearance";
 import { Choices } from "../../parts/Choice";
-import { Section } from "../../parts/Page";
+import { Page, Section } from "../../parts/Page";
 import { t } from "../../texts";
 import css from "./Appearance.module.css";
 
@@ -25,11 +25,11 @@ function Miniature({ theme, look }: { theme: string; look: string }) {
 
 const keys = <Key extends string>(table: Record<Key, unknown>) => Object.keys(table) as Key[];
 
-export function Appearance() {
+export default function Appearance() {
   const theme = (usePlain("theme") ?? defaultTheme) as Theme;
   const look = (usePlain("look") ?? defaultLook) as Look;
   return (
-    <>
+    <Page title={t("Appearance", "Vzhled")}>
       <Section title={t("Colours", "Barvy")}>
         <Choices
           shape="cards"
@@ -62,6 +62,6 @@ export function Appearance() {
           onChange={(value) => savePlain("look", value)}
         />
       </Section>
-    </>
+    </Page>
   );
 }

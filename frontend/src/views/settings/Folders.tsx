@@ -7,7 +7,7 @@ import { useAdvanced } from "../../frame/modes";
 import { Button, IconButton } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Dialog } from "../../parts/Dialog";
-import { Card, Entry, Problem, Section } from "../../parts/Page";
+import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { notify } from "../../parts/Toast";
 import { formatAgo, t } from "../../texts";
@@ -189,9 +189,9 @@ function SourceFolders() {
   );
 }
 
-export function Folders() {
+export default function Folders() {
   return (
-    <>
+    <Page title={t("Folders", "Složky")}>
       <Section
         title={t("Working folder", "Pracovní složka")}
         lead={t(
@@ -202,6 +202,6 @@ export function Folders() {
         <WorkFolder />
       </Section>
       <SourceFolders />
-    </>
+    </Page>
   );
 }

@@ -2,28 +2,74 @@ import { call } from "../../bridge/call";
 import { chooseLanguage } from "../../frame/language";
 import {
   isAdvanced,
+  offeredPages,
   setAdvanced,
   setCompactDock,
+  toggleInDock,
   togglePin,
   useAdvanced,
   useCompactDock,
+  useDockPages,
   usePins,
 } from "../../frame/modes";
-import { views } from "../../frame/views";
 import { Toggle } from "../../parts/Choice";
 import { Select } from "../../parts/Menu";
-import { Card, Entry, Section } from "../../parts/Page";
+import { Card, Entry, Page, Section } from "../../parts/Page";
 import { type Language, languages, t, useLanguage } from "../../texts";
 import { useAnswer } from "../../bridge/useAnswer";
+import css from "./General.module.css";
 
-export function General() {
+/** Which pages are always one click away, and where. */
+function Places() {
+  const dock = useDockPages();
+  const pins = usePins();
+  return (
+    <table className={css.places}>
+      <thead>
+        <tr>
+          <td />
+          <th scope="col">{t("Dock", "Dok")}</th>
+          <th scope="col">{t("Top bar", "Horní lišta")}</th>
+        </tr>
+      </thead>
+      <tbody>
+        {offeredPages().map((page) => (
+          <tr key={page.id}>
+            <th scope="row">
+              <page.icon aria-hidden />
+              {page.name()}
+            </th>
+            <td>
+              <Toggle
+                quiet
+                label={t("{0} in the dock", "{0} v doku", page.name())}
+                checked={page.foot || dock.includes(page)}
+                disabled={page.foot}
+                onChange={() => toggleInDock(page)}
+              />
+            </td>
+            <td>
+              <Toggle
+                quiet
+                label={t("{0} in the top bar", "{0} v horní liště", page.name())}
+                checked={pins.includes(page)}
+                onChange={() => togglePin(page)}
+              />
+            </td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+export default function General() {
   const language = useLanguage();
   const compact = useCompactDock();
   const advanced = useAdvanced();
-  const pins = usePins();
   const version = useAnswer(() => call("app_version"), []);
   return (
-    <>
+    <Page title={t("Language and pages", "Jazyk a stránky")}>
       <Section title={t("Language", "Jazyk")}>
         <Card>
           <Entry
@@ -59,21 +105,7 @@ export function General() {
             checked={compact}
             onChange={setCompactDock}
           />
-        </Card>
-      </Section>
-      <Section
-        title={t("Top bar", "Horní lišta")}
-        lead={t("These pages are always one click away.", "Tyto stránky máte vždy na jedno kliknutí.")}
-      >
-        <Card>
-          {views.map((view) => (
-            <Toggle
-              key={view.id}
-              label={view.name()}
-              checked={pins.includes(view)}
-              onChange={() => togglePin(view.id)}
-            />
-          ))}
+          <Places />
         </Card>
       </Section>
       <Section title={t("About", "O aplikaci")}>
@@ -81,6 +113,6 @@ export function General() {
           <Entry title="Tavrel" detail={version.value && t("Version {0}", "Verze {0}", version.value)} />
         </Card>
       </Section>
-    </>
+    </Page>
   );
 }

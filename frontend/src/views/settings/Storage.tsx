@@ -1,7 +1,7 @@
 import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { Button } from "../../parts/Button";
-import { Card, Entry, Problem, Section } from "../../parts/Page";
+import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { notify } from "../../parts/Toast";
 import { formatBytes, t } from "../../texts";
@@ -64,11 +64,11 @@ function Space() {
   );
 }
 
-export function Storage() {
+export default function Storage() {
   return (
-    <>
+    <Page title={t("Storage", "Úložiště")}>
       <Backups />
       <Space />
-    </>
+    </Page>
   );
 }

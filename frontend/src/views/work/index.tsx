@@ -1,4 +1,4 @@
-import type { ViewProps } from "../../frame/views";
+import type { ViewProps } from "../../frame/pages";
 import { SplitPanes } from "../../parts/SplitPanes";
 import { t } from "../../texts";
 import { Finished } from "./Finished";

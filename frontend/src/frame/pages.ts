@@ -1,0 +1,176 @@
+import {
+  BookUser,
+  CalendarCheck,
+  CircleQuestionMark,
+  ConciergeBell,
+  FolderKanban,
+  LayoutGrid,
+  ListChecks,
+  type LucideIcon,
+  Megaphone,
+  MessagesSquare,
+  Plug,
+  SlidersHorizontal,
+  UsersRound,
+} from "lucide-react";
+import { useWaitingRuns } from "../bridge/waiting";
+import { later } from "../parts/later";
+import { t } from "../texts";
+
+export interface ViewProps {
+  /** What follows the part's name in the address, such as the id of a chat. */
+  rest: string[];
+}
+
+export interface Part {
+  view: ReturnType<typeof later<ViewProps>>;
+  /** As fixed texts call it, "Settings › Phone". Without one it has the page's. */
+  name?: () => string;
+  /** How many things there wait for the person; the dock shows it. */
+  useCount?: () => number;
+  /** Shown in advanced mode only. */
+  advanced?: boolean;
+  /** Another page on which people look for it, because fixed texts name it there. A way leads here from it. */
+  alsoOn?: string;
+}
+
+export interface Page {
+  /** Lower-case letters only: the person's choices are stored by it. */
+  id: string;
+  name: () => string;
+  icon: LucideIcon;
+  /** By their names in the address, where the first one may be left out. */
+  parts: Record<string, Part>;
+  /** Stands in the dock until the person chooses. */
+  starred?: boolean;
+  /** Always stands at the foot of the dock. */
+  foot?: boolean;
+  /** Needs nothing from the workspace, so it opens even when that does not. */
+  alone?: boolean;
+  /** Opens at what is new, not where the person left it. */
+  anew?: boolean;
+}
+
+/**
+ * The map of the window: what has its home where. A new part is a folder in `views` and one line here; a page is shown
+ * once it has a part.
+ */
+const map: Page[] = [
+  {
+    id: "reception",
+    name: () => t("Reception", "Recepce"),
+    icon: ConciergeBell,
+    starred: true,
+    parts: {
+      ask: { view: later(() => import("../views/reception")) },
+    },
+  },
+  {
+    id: "chat",
+    name: () => t("Chats", "Chaty"),
+    icon: MessagesSquare,
+    starred: true,
+    parts: {
+      chats: { view: later(() => import("../views/chat")) },
+    },
+  },
+  {
+    id: "work",
+    name: () => t("Work", "Práce"),
+    icon: ListChecks,
+    starred: true,
+    anew: true,
+    parts: {
+      runs: { view: later(() => import("../views/work")), useCount: () => useWaitingRuns().length },
+    },
+  },
+  {
+    id: "agents",
+    name: () => t("Agents", "Agenti"),
+    icon: UsersRound,
+    starred: true,
+    parts: {
+      members: { view: later(() => import("../views/agents")) },
+    },
+  },
+  {
+    id: "projects",
+    name: () => t("Projects", "Projekty"),
+    icon: FolderKanban,
+    starred: true,
+    parts: {
+      projects: { view: later(() => import("../views/projects")) },
+    },
+  },
+  {
+    id: "plan",
+    name: () => t("Plan", "Plán"),
+    icon: CalendarCheck,
+    starred: true,
+    parts: {},
+  },
+  {
+    id: "catalog",
+    name: () => t("Catalog", "Katalog"),
+    icon: LayoutGrid,
+    parts: {},
+  },
+  {
+    id: "promotion",
+    name: () => t("Promotion", "Propagace"),
+    icon: Megaphone,
+    parts: {},
+  },
+  {
+    id: "contacts",
+    name: () => t("Contacts", "Kontakty"),
+    icon: BookUser,
+    parts: {},
+  },
+  {
+    id: "connections",
+    name: () => t("Connections", "Propojení"),
+    icon: Plug,
+    starred: true,
+    parts: {
+      accounts: {
+        name: () => t("Accounts & Providers", "Účty a poskytovatelé"),
+        view: later(() => import("../views/accounts")),
+        alsoOn: "settings",
+      },
+    },
+  },
+  {
+    id: "help",
+    name: () => t("Help", "Nápověda"),
+    icon: CircleQuestionMark,
+    foot: true,
+    alone: true,
+    parts: {
+      guide: { view: later(() => import("../views/help")) },
+    },
+  },
+  {
+    id: "settings",
+    name: () => t("Settings", "Nastavení"),
+    icon: SlidersHorizontal,
+    foot: true,
+    alone: true,
+    parts: {
+      look: { name: () => t("Appearance", "Vzhled"), view: later(() => import("../views/settings/Appearance")) },
+      general: {
+        name: () => t("Language and pages", "Jazyk a stránky"),
+        view: later(() => import("../views/settings/General")),
+      },
+      folders: { name: () => t("Folders", "Složky"), view: later(() => import("../views/settings/Folders")) },
+      storage: { name: () => t("Storage", "Úložiště"), view: later(() => import("../views/settings/Storage")) },
+    },
+  },
+];
+
+export const partName = (page: Page, part: Part) => (part.name ?? page.name)();
+
+export const pages = map.filter((page) => Object.keys(page.parts).length > 0);
+
+/** Opens at the start, and when an address leads nowhere. */
+export const firstPage = pages[0]!;
