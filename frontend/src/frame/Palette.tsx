@@ -1,6 +1,7 @@
 import { Search } from "lucide-react";
 import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
+import { showModal } from "../parts/Dialog";
 import { Keys } from "../parts/Keys";
 import { t } from "../texts";
 import css from "./Palette.module.css";
@@ -40,11 +41,7 @@ function Open() {
   };
 
   // Before the next key arrives, so that a quick hand writes into the search.
-  useLayoutEffect(() => {
-    const element = dialog.current!;
-    element.showModal();
-    return () => element.close();
-  }, []);
+  useLayoutEffect(() => showModal(dialog.current!), []);
   useEffect(() => {
     document.getElementById(`${id}-${at}`)?.scrollIntoView({ block: "nearest" });
   }, [id, at]);

@@ -17,6 +17,16 @@ interface Props {
   children?: ReactNode;
 }
 
+/** Returns what closes it and hands the focus back, also when the dialogs around it close at the same moment. */
+export function showModal(dialog: HTMLDialogElement): () => void {
+  const opener = document.activeElement as HTMLElement | null;
+  dialog.showModal();
+  return () => {
+    dialog.close();
+    queueMicrotask(() => document.activeElement === document.body && opener?.focus());
+  };
+}
+
 /** Where the keyboard begins: what is marked, else the first field, the main button or the first one. */
 const firstStops = [
   "[data-first]",
@@ -31,12 +41,12 @@ export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children 
   const id = useId();
   useLayoutEffect(() => {
     const element = dialog.current!;
-    element.showModal();
+    const close = showModal(element);
     firstStops
       .map((stop) => element.querySelector<HTMLElement>(stop))
       .find(Boolean)
       ?.focus();
-    return () => element.close(); // hands the focus back; what is only taken away does not
+    return close;
   }, []);
   // A form inside another one is never sent, and a dialog may open a further one: each stands by itself on the page.
   return createPortal(

@@ -32,11 +32,11 @@ walk("a second and a third account are added by keyboard from the page of accoun
   await page.keyboard.press("Enter");
   const { port } = service.address() as AddressInfo;
   await page.getByRole("textbox", { name: "Address" }).fill(`http://127.0.0.1:${port}/v1`);
-  await page.getByRole("textbox", { name: "API key" }).fill("a key");
+  await page.getByRole("textbox", { name: "API key" }).fill("key-of-mine");
   await page.keyboard.press("Enter");
   await page.getByText(/A service on this computer · 2 models/).waitFor();
-  expect(asked).toContain("Bearer a key");
-  expect(await focused()).toBe("Add an account");
+  expect(asked).toContain("Bearer key-of-mine");
+  await expect.poll(focused).toBe("Add an account");
 
   play(
     "[auth login]",
@@ -52,5 +52,5 @@ walk("a second and a third account are added by keyboard from the page of accoun
   play("[auth status]", `print {"loggedIn": true, "email": "adam@example.org"}`);
   await press("Continue");
   await page.getByText("connected", { exact: true }).nth(2).waitFor();
-  expect(await focused()).toBe("Add an account");
+  await expect.poll(focused).toBe("Add an account");
 });
