@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "store/purposes.h"
 #include "store/records.h"
 
 namespace memory {
@@ -95,7 +96,7 @@ void remember_run(store::Connection& db, const Json& task, std::string_view requ
                   std::string_view answer) {
     const std::string_view id = base::text(task, "id");
     if (!base::is_text(task, "status", "completed") || id.empty() || base::trim(answer).empty() ||
-        base::member(task, "memorySummary").is_string() || is_refusal_answer(answer))
+        !store::purpose_of(task).answers_in_chat || is_refusal_answer(answer))
         return;
     const std::string_view project = base::text(task, "projectId");
     const Record agent = store::load_record(db, Table::agents, base::text(task, "agentId"));

@@ -24,10 +24,10 @@ const char* media_type(const std::filesystem::path& picture) {
     throw Failure{"Unsupported image"};
 }
 
-std::vector<std::string> pictures_of(const Json& task) {
+std::vector<std::string> pictures_of(const AgentRun& agent) {
     std::vector<std::string> paths;
-    if (base::member(task, "memorySummary").is_string()) return paths;
-    for (const Json& attachment : base::array(task, "attachments")) {
+    if (!agent.purpose.has_tools) return paths;
+    for (const Json& attachment : base::array(agent.task(), "attachments")) {
         const auto path = base::optional_text(attachment, "path");
         if (path && !base::is_text(attachment, "kind", "file")) paths.push_back(*path);
     }
@@ -137,9 +137,8 @@ std::string message_line(std::string_view text, const std::vector<std::string>& 
 AgentInput prepare_input(AgentRun& agent, const std::string& additions) {
     const Json& task = agent.task();
     AgentInput input;
-    input.pictures = pictures_of(task);
-    input.may_follow =
-        agent.program.takes_messages && !agent.is_summary && !base::member(task, "reviewOf").is_string();
+    input.pictures = pictures_of(agent);
+    input.may_follow = agent.program.takes_messages && agent.purpose.is_chat;
     input.is_stream = agent.program.takes_messages && (input.may_follow || !input.pictures.empty());
 
     Json messages = base::array(task, "requestMessages");

@@ -27,10 +27,12 @@ fs::path canonical(const fs::path& folder, const char* failure) {
 
 AgentRun settle(Run& run, const Json& account, std::filesystem::path file) {
     const Json& task = run.task();
-    AgentRun agent{
-        .run = run, .account = account, .program = agent_program_of(account), .file = std::move(file)};
-    agent.is_summary = base::member(task, "memorySummary").is_string();
-    if (agent.is_summary) return agent;
+    AgentRun agent{.run = run,
+                   .account = account,
+                   .program = agent_program_of(account),
+                   .purpose = store::purpose_of(task),
+                   .file = std::move(file)};
+    if (!agent.purpose.has_tools) return agent;
     agent.is_work = base::is_text(task, "executionMode", "work");
     agent.access = base::text(task, "access", "folder");
     if (!base::flag(task, "quick")) agent.history_scope = base::optional_text(task, "historyScope");
@@ -122,7 +124,7 @@ void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
 }  // namespace
 
 bool reads_project(const AgentRun& agent) {
-    return !agent.is_summary && base::is_text(agent.task(), "executionMode", "project-read");
+    return agent.purpose.has_tools && base::is_text(agent.task(), "executionMode", "project-read");
 }
 
 Turn run_agent_program(Run& run, const Json& account) {

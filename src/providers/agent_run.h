@@ -9,6 +9,7 @@
 #include "providers/agent_session.h"
 #include "providers/run.h"
 #include "providers/turn.h"
+#include "store/purposes.h"
 
 namespace providers {
 
@@ -22,9 +23,9 @@ struct AgentRun {
     Run& run;
     const Json& account;
     const AgentProgram& program;
+    const store::Purpose& purpose;
     const std::filesystem::path file;  // the program itself
 
-    bool is_summary = false;                   // the app's own request for a summary: no tools, no session
     bool is_work = false;                      // it may change files, as `access` says
     std::string access = "folder";             // "folder", "full"; every other word asks before it acts
     std::optional<std::string> history_scope;  // earlier chats that it may search

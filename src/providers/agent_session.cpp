@@ -10,6 +10,7 @@
 #include "providers/agent_programs.h"
 #include "providers/sessions.h"
 #include "store/messages.h"
+#include "store/purposes.h"
 #include "store/records.h"
 
 namespace providers {
@@ -22,13 +23,11 @@ constexpr std::string_view earlier_messages = "\n\nEARLIER IN THIS CONVERSATION:
 bool keeps_session(const Json& task, const Json& account) {
     if (agent_program_of(account).session_folder.empty()) return false;
     if (base::is_text(account, "profile", "default")) return false;  // its sessions are the user's own
-    if (base::text(task, "conversationId").empty() || base::member(task, "memorySummary").is_string())
-        return false;
+    if (base::text(task, "conversationId").empty() || !store::purpose_of(task).goes_on) return false;
     for (const char* const name : {"quick", "isolated", "noResume", "switchedForTask", "continued"}) {
         if (base::flag(task, name)) return false;
     }
-    return base::member(task, "reviewOf").is_null() && base::member(task, "teamStage").is_null() &&
-           base::array(task, "triedAccounts").empty() && base::array(task, "nativeSkills").empty();
+    return base::array(task, "triedAccounts").empty() && base::array(task, "nativeSkills").empty();
 }
 
 std::string sign(const Json& task, const Json& account, const std::filesystem::path& folder) {

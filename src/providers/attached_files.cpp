@@ -41,10 +41,8 @@ bool is_among(const fs::path& file, const std::vector<fs::path>& paths) {
 // The files of this message when it brought some; the older ones are then only counted.
 Attached find_attached(const AgentRun& agent) {
     const Json& task = agent.task();
-    const auto other = base::optional_text(task, "filesConversation");
-    if (agent.is_summary || (!base::member(task, "teamStage").is_null() && !other)) return {};
-    const std::string conversation = other.value_or(std::string{base::text(task, "conversationId")});
-    if (conversation.empty()) return {};
+    const std::string conversation{base::text(task, "filesConversation", base::text(task, "conversationId"))};
+    if (!agent.purpose.has_tools || conversation.empty()) return {};
     Attached attached{attachments::conversation_folder(agent.profile_folder(), conversation)};
     attachments::list_files(attached.folder, "", attached.files, most_listed);
     const std::vector<fs::path> paths = new_paths(task, attached.folder);

@@ -27,16 +27,14 @@ std::string asked_by_agent(const AgentRun& agent) {
 }
 
 std::string learned_skills(const AgentRun& agent) {
-    const Json& task = agent.task();
-    if (!base::member(task, "memorySummary").is_null() || !base::member(task, "reviewOf").is_null())
-        return {};
+    if (!agent.purpose.is_chat) return {};
     const auto db = agent.run.profile().workspace.lock();
     std::string text;
     std::size_t count = 0;
     for (const auto& skill :
          store::find_records(*db, store::Table::settings, {.id_prefix = "skill-proposal:"})) {
         if (!base::is_text(*skill, "status", "approved") ||
-            base::text(*skill, "agentId") != base::text(task, "agentId"))
+            base::text(*skill, "agentId") != base::text(agent.task(), "agentId"))
             continue;
         if (++count > most_skills) break;
         text.append("\n\nSkill you learned, approved by the user (")
@@ -70,15 +68,13 @@ std::string drawn_pictures(const AgentRun& agent) {
 
 std::string missing_setup(const AgentRun& agent) {
     const Json& task = agent.task();
-    const bool could_have_it = !agent.is_summary && !base::flag(task, "quick") &&
-                               base::member(task, "teamStage").is_null() &&
-                               base::member(task, "reviewOf").is_null();
+    const bool could_have_it = agent.purpose.goes_on && !base::flag(task, "quick");
     if (!agent.program.setup_note || !could_have_it || base::flag(task, "personalSetup")) return {};
     return agent.program.setup_note(agent);
 }
 
 std::string chat_formatting(const AgentRun& agent) {
-    if (!base::member(agent.task(), "memorySummary").is_null()) return {};
+    if (!agent.purpose.answers_in_chat) return {};
     return "\nThe chat renders Markdown like the Claude and Codex apps: headings, lists (also nested and - [ "
            "] task lists), tables, links, bold and code blocks with a Copy button. Write plain sentences, no "
            "whole paragraphs in asterisks; use a table when you compare things. Put anything the user will "

@@ -39,18 +39,18 @@ Entry history(const AgentRun& agent) {
 }
 
 Entry media(const AgentRun& agent) {
-    if (agent.is_summary || !base::flag(agent.task(), "mediaPreparation")) return std::nullopt;
+    if (!agent.purpose.has_tools || !base::flag(agent.task(), "mediaPreparation")) return std::nullopt;
     return own_server("tavrel_media", {"--promotion-media-mcp", database_of(agent), agent.run.id()});
 }
 
 Entry marketing(const AgentRun& agent) {
-    if (agent.is_summary || base::member(agent.task(), "promotionKit").is_null()) return std::nullopt;
+    if (!agent.purpose.has_tools || base::member(agent.task(), "promotionKit").is_null()) return std::nullopt;
     return own_server("tavrel_marketing", {"--marketing-playbook-mcp"});
 }
 
 Entry skills(const AgentRun& agent) {
     const Json& task = agent.task();
-    if (agent.is_summary || base::flag(task, "quick") || base::array(task, "tavrelSkills").empty())
+    if (!agent.purpose.has_tools || base::flag(task, "quick") || base::array(task, "tavrelSkills").empty())
         return std::nullopt;
     return own_server("tavrel_skills", {"--tavrel-skills-mcp"});
 }
@@ -62,7 +62,7 @@ Entry work_folder(const AgentRun& agent) {
         return own_server("tavrel_folder", {"--work-folder-mcp", agent.folder.string()});
     }
     const auto folder = base::optional_text(agent.task(), "teamFolder");
-    if (agent.is_summary || !folder) return std::nullopt;
+    if (!agent.purpose.has_tools || !folder) return std::nullopt;
     return own_server("tavrel_folder", {"--work-folder-mcp", *folder});
 }
 
@@ -72,14 +72,14 @@ Entry projects(const AgentRun& agent) {
     std::vector<std::string> allowed = base::texts(sources, "allowed");
     // The mode takes all names in one argument.
     std::erase_if(allowed, [](const std::string& name) { return name.find_first_of("\"|'") != name.npos; });
-    if (agent.is_summary || base.empty() || allowed.empty()) return std::nullopt;
+    if (!agent.purpose.has_tools || base.empty() || allowed.empty()) return std::nullopt;
     return own_server("tavrel_projects", {"--projects-mcp", base, base::join(allowed, "|"),
                                           agent.is_work ? agent.folder.string() : "-"});
 }
 
 // The agent's first mailbox that is switched on.
 Entry mail(const AgentRun& agent) {
-    if (agent.is_summary) return std::nullopt;
+    if (!agent.purpose.has_tools) return std::nullopt;
     const auto db = agent.run.profile().workspace.lock();
     const Record record = store::load_record(*db, Table::agents, base::text(agent.task(), "agentId"));
     if (!record) return std::nullopt;

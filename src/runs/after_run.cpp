@@ -54,7 +54,7 @@ void say_that_it_is_stuck(const Finished& run) {
 // What the agent asked for at the end of its answer: another part, or the same again with more tools.
 void do_what_the_answer_asks(Finished& run) {
     const Json& task = run.task;
-    const auto wish = base::member(task, "teamStage").is_string() ? std::nullopt : read_follow_up(task);
+    const auto wish = read_follow_up(task);
     if (!wish) return;
     const bool goes_on = wish->kind == FollowUp::go_on;
     std::string prompt{base::text(task, "prompt")};

@@ -5,6 +5,7 @@
 #include "runs/request_text.h"
 #include "store/conversations.h"
 #include "store/messages.h"
+#include "store/purposes.h"
 #include "store/records.h"
 
 namespace runs {
@@ -47,11 +48,6 @@ void check_folder(store::Connection& db, const Json& task, const std::string& pr
     }
 }
 
-// What the app asks for by itself is nobody's message.
-bool is_written_by_the_person(const Json& task) {
-    return !base::member(task, "memorySummary").is_string() && !base::member(task, "reviewOf").is_string();
-}
-
 // The same request also runs again: on another account, with more tools, without its session.
 bool has_its_message(const Json& task) {
     return !base::array(task, "triedAccounts").empty() || base::flag(task, "switchedForTask") ||
@@ -61,7 +57,7 @@ bool has_its_message(const Json& task) {
 
 // Together with the mark in the task, so that a crash in between doubles no message.
 void record_message(store::Connection& db, Json& task) {
-    if (!is_written_by_the_person(task) || has_its_message(task)) return;
+    if (!store::purpose_of(task).is_chat || has_its_message(task)) return;
     Json marked = task;
     marked["userMessageFor"] = base::member(task, "id");
     store::Savepoint savepoint{db, "request_message"};

@@ -3,6 +3,7 @@
 #include "base/failure.h"
 #include "base/time.h"
 #include "runs/new_status.h"
+#include "store/purposes.h"
 #include "store/records.h"
 
 namespace runs {
@@ -29,9 +30,8 @@ void save_decision(Connection& db, const Json& task, const char* status, const c
 const char* reason_to_start(Connection& db, const Json& task) {
     const std::string_view agent_id = base::text(task, "agentId");
     if (agent_id.empty()) {
-        const bool asked_by_agent =
-            base::integer(task, "askDepth") > 0 || !base::member(task, "askedBy").is_null();
-        const bool answer_only = base::is_text(task, "executionMode", "chat") && !asked_by_agent;
+        const bool answer_only =
+            base::is_text(task, "executionMode", "chat") && store::purpose_of(task).starts_unasked;
         return answer_only ? "A message without an agent: an answer only, started without a separate approval"
                            : nullptr;
     }

@@ -11,6 +11,7 @@
 #include "runs/decision.h"
 #include "runs/handoff.h"
 #include "store/messages.h"
+#include "store/purposes.h"
 #include "store/records.h"
 #include "store/tasks.h"
 
@@ -69,8 +70,7 @@ Record find_running_chat(Connection& db, const Request& request) {
     const bool any_account = request.account.empty() || request.account == "auto";
     const auto found = std::find_if(running.rbegin(), running.rend(), [&](const Record& task) {
         return (any_account || base::is_text(*task, "accountId", request.account)) &&
-               !base::member(*task, "memorySummary").is_string() &&
-               !base::member(*task, "reviewOf").is_string();
+               store::purpose_of(*task).is_chat;
     });
     return found == running.rend() ? nullptr : *found;
 }

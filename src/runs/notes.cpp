@@ -2,12 +2,13 @@
 
 #include "base/failure.h"
 #include "store/messages.h"
+#include "store/purposes.h"
 
 namespace runs {
 
 void post_note(store::Profile& profile, const Json& task, const std::string& text, const Json& more) {
     const std::string_view conversation = base::text(task, "conversationId");
-    if (conversation.empty() || base::member(task, "memorySummary").is_string()) return;
+    if (conversation.empty() || !store::purpose_of(task).answers_in_chat) return;
     Json metadata = {
         {"taskId", base::member(task, "id")}, {"model", base::member(task, "model")}, {"tavrelNote", true}};
     if (more.is_object()) metadata.update(more);

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "runs/request_text.h"
 #include "runs/title.h"
+#include "store/purposes.h"
 #include "store/records.h"
 #include "store/settings.h"
 
@@ -66,7 +67,8 @@ std::string plain_beginning(std::string_view markdown) {
 std::string title_of(store::Connection& db, std::string_view language, const Json& task) {
     const std::string agent = name_in(db, Table::agents, base::text(task, "agentId"), "Tavrel");
     const std::string schedule = name_in(db, Table::settings, base::text(task, "scheduleId"), "");
-    if (base::member(task, "reviewOf").is_string()) return base::localize_text(language, "review", {agent});
+    if (const char* const title = store::purpose_of(task).title)
+        return base::localize_text(language, title, {agent});
     if (!base::is_text(task, "status", "completed")) return base::localize_text(language, "failed", {agent});
     if (!schedule.empty()) return base::localize_text(language, "plan-done", {schedule});
     return base::localize_text(language, "done", {agent});
@@ -131,9 +133,7 @@ void notify(store::Profile& profile, const std::string& title, const std::string
 
 void announce_end(store::Profile& profile, const Json& task) {
     const std::string_view status = base::text(task, "status");
-    if (base::member(task, "memorySummary").is_string() || base::flag(task, "quiet") ||
-        (status != "failed" && status != "completed"))
-        return;
+    if (!store::purpose_of(task).is_announced || (status != "failed" && status != "completed")) return;
     std::string title;
     std::string body;
     {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "store/purposes.h"
 
 namespace runs {
 
@@ -81,9 +82,7 @@ bool needs_browser(const Json& task) {
 }
 
 std::optional<FollowUp> read_follow_up(const Json& task) {
-    if (!base::is_text(task, "status", "completed") || base::member(task, "memorySummary").is_string() ||
-        base::member(task, "reviewOf").is_string())
-        return std::nullopt;
+    if (!base::is_text(task, "status", "completed") || !store::purpose_of(task).goes_on) return std::nullopt;
     const std::string_view output = base::text(task, "output");
     const std::string tail = last_lines(output, 3);
     // A model without tools that calls one anyway writes the call into its answer.

@@ -7,6 +7,7 @@
 #include "runs/background_task.h"
 #include "runs/preparation.h"
 #include "runs/request_text.h"
+#include "store/purposes.h"
 #include "store/records.h"
 
 namespace runs {
@@ -21,11 +22,6 @@ constexpr std::size_t most_request = 4000;
 constexpr std::size_t most_answer = 9000;
 constexpr std::size_t most_check_output = 3000;
 constexpr std::size_t heading_of_changes = 80;
-
-bool needs_review(const Json& task) {
-    return base::is_text(task, "status", "completed") && !base::member(task, "reviewOf").is_string() &&
-           !base::member(task, "memorySummary").is_string() && !base::flag(task, "quiet");
-}
 
 // Only one that cannot change anything may start by itself.
 Record find_advisor(store::Connection& db, const Json& agent) {
@@ -76,7 +72,7 @@ std::string review_prompt(std::string_view name, const Json& task) {
 }  // namespace
 
 bool start_review(store::Profile& profile, const Json& task) {
-    if (!needs_review(task)) return false;
+    if (!base::is_text(task, "status", "completed") || !store::purpose_of(task).is_followed_up) return false;
     const auto db = profile.workspace.lock();
     const Record agent = store::load_record(*db, Table::agents, base::text(task, "agentId"));
     const Record advisor = agent ? find_advisor(*db, *agent) : nullptr;

@@ -10,6 +10,7 @@
 #include "runs/background_task.h"
 #include "runs/preparation.h"
 #include "store/messages.h"
+#include "store/purposes.h"
 #include "store/records.h"
 
 namespace runs {
@@ -157,8 +158,7 @@ void queue_summary(store::Profile& profile, Connection& db, const Json& task, st
 }
 
 bool is_ordinary(const Json& task) {
-    return base::is_text(task, "status", "completed") && !base::member(task, "reviewOf").is_string() &&
-           !base::member(task, "memorySummary").is_string() && !base::flag(task, "quiet");
+    return base::is_text(task, "status", "completed") && store::purpose_of(task).is_followed_up;
 }
 
 }  // namespace

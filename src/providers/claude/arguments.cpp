@@ -79,7 +79,7 @@ class Arguments {
         add({"-p", "--output-format", "stream-json", "--verbose"});
         if (!agent_.session.is_kept) add({"--no-session-persistence"});
         constexpr const char* growing_text = "--include-partial-messages";
-        if (!agent_.is_summary && knows_option(agent_.file, growing_text)) add({growing_text});
+        if (agent_.purpose.answers_in_chat && knows_option(agent_.file, growing_text)) add({growing_text});
         if (!agent_.is_work) {
             read_only();
         } else if (agent_.access == "folder") {

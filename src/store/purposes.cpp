@@ -1,0 +1,44 @@
+#include "store/purposes.h"
+
+#include <algorithm>
+
+namespace store {
+
+namespace {
+
+// A task with more than one mark has the purpose that comes first.
+constexpr Purpose purposes[] = {
+    // The summary of a conversation, for the shared memory.
+    {.mark = "memorySummary",
+     .is_chat = false,
+     .answers_in_chat = false,
+     .has_tools = false,
+     .goes_on = false,
+     .is_followed_up = false,
+     .is_announced = false},
+    // An advisor's look at another run's answer.
+    {.mark = "reviewOf", .is_chat = false, .goes_on = false, .is_followed_up = false, .title = "review"},
+    // One member's part of a team's work.
+    {.mark = "teamStage", .goes_on = false},
+    // What one agent asks of another, and the answer to that.
+    {.mark = "askDepth", .starts_unasked = false},
+    {.mark = "askedBy", .starts_unasked = false},
+    // A regular check that found nothing new.
+    {.mark = "quiet", .is_followed_up = false, .is_announced = false},
+};
+
+constexpr Purpose message;
+
+bool is_set(const Json& mark) {
+    return !mark.is_null() && mark != false && mark != 0;
+}
+
+}  // namespace
+
+const Purpose& purpose_of(const Json& task) {
+    const Purpose* const found = std::ranges::find_if(
+        purposes, [&](const Purpose& purpose) { return is_set(base::member(task, purpose.mark)); });
+    return found == std::end(purposes) ? message : *found;
+}
+
+}  // namespace store

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "base/json.h"
+
+namespace store {
+
+// Why a run takes place. Most runs answer a message in a chat; each other purpose is a row of purposes.cpp
+// that says in what its runs differ from those.
+struct Purpose {
+    const char* mark = nullptr;  // the member of a task's record that tells it
+
+    bool is_chat = true;  // its request is a message in the chat, to which the person can add while it runs
+    bool answers_in_chat = true;  // else its answer is kept elsewhere, and nobody watches it grow
+    bool has_tools = true;        // else it gets its messages and nothing more: no folder, tools or files
+    bool goes_on = true;  // its agent may go on from it: in its session, with another part, with more tools
+    bool is_followed_up = true;   // an advisor may look at it, and the summary of its conversation is due
+    bool is_announced = true;     // the desktop tells of its end
+    const char* title = nullptr;  // under which it does so, however the run ended
+    bool starts_unasked = true;   // without an agent, when it only answers, it needs no approval
+};
+
+const Purpose& purpose_of(const Json& task);
+
+}  // namespace store
