@@ -1,5 +1,6 @@
 // The one file that knows everybody: what two subsystems need of each other is handed over here.
 #include "accounts/services.h"
+#include "app/life_of_a_run.h"
 #include "app/services.h"
 #include "app/session.h"
 #include "base/failure.h"
@@ -53,6 +54,7 @@ Services::Services(Session& session)
               // The next start tries again.
           }
       }) {
+    set_life_of_a_run();
     const accounts::Discover ask_program = [folder = session.folder()](const Json& account, const auto&) {
         return providers::discover_sign_in(folder, account);
     };

@@ -15,7 +15,8 @@ namespace providers {
 
 struct ToolServer {
     std::string name;
-    Json entry;  // {command, args}, and `env` where it has one
+    Json entry;                           // {command, args}, and `env` where it has one
+    std::vector<const char*> tools = {};  // of the app's own servers
 };
 
 // What is settled about one run of an agent program before the program starts.

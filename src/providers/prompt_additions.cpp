@@ -1,19 +1,19 @@
 #include "providers/prompt_additions.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "providers/agent_process.h"
-#include "store/records.h"
 
 namespace providers {
 
 namespace {
 
 constexpr std::size_t longest_name = 120;
-constexpr std::size_t most_skills = 8;
 
-std::string asked_by_agent(const AgentRun& agent) {
+std::span<const Paragraph> paragraphs;
+
+}  // namespace
+
+std::string tell_asked_by_agent(const AgentRun& agent) {
     const auto given = base::optional_text(base::member(agent.task(), "askedBy"), "agentName");
     if (!given) return {};
     std::string name;
@@ -26,28 +26,7 @@ std::string asked_by_agent(const AgentRun& agent) {
            "; your answer is passed on to them. Never pass on passwords, tokens or .env contents.";
 }
 
-std::string learned_skills(const AgentRun& agent) {
-    if (!agent.purpose.is_chat) return {};
-    const auto db = agent.run.profile().workspace.lock();
-    std::string text;
-    std::size_t count = 0;
-    for (const auto& skill :
-         store::find_records(*db, store::Table::settings, {.id_prefix = "skill-proposal:"})) {
-        if (!base::is_text(*skill, "status", "approved") ||
-            base::text(*skill, "agentId") != base::text(agent.task(), "agentId"))
-            continue;
-        if (++count > most_skills) break;
-        text.append("\n\nSkill you learned, approved by the user (")
-            .append(base::text(*skill, "name"))
-            .append("): ")
-            .append(base::text(*skill, "description"))
-            .append("\n")
-            .append(base::text(*skill, "instructions"));
-    }
-    return text;
-}
-
-std::string switched_on(const AgentRun& agent) {
+std::string tell_switched_on(const AgentRun& agent) {
     if (!base::flag(agent.task(), "switchedForTask")) return {};
     if (base::flag(agent.task(), "pluginsForTask")) {
         return "\nYou switched the plugin(s) of this run on for this task only. When the task is done, end "
@@ -58,7 +37,7 @@ std::string switched_on(const AgentRun& agent) {
            "sentence that you are switching them off again so the next messages cost fewer tokens.";
 }
 
-std::string drawn_pictures(const AgentRun& agent) {
+std::string tell_drawn_pictures(const AgentRun& agent) {
     if (!agent.program.draws_pictures || !agent.is_work || agent.access == "folder") return {};
     const auto folder = agent_home(agent.profile_folder(), agent.account) / "generated_images";
     return "\nA picture you make with your image generation tool is saved as a .png in " + folder.string() +
@@ -66,14 +45,14 @@ std::string drawn_pictures(const AgentRun& agent) {
            "convert or resize it there if needed. Never write a picture out as base64 text.";
 }
 
-std::string missing_setup(const AgentRun& agent) {
+std::string tell_missing_setup(const AgentRun& agent) {
     const Json& task = agent.task();
     const bool could_have_it = agent.purpose.goes_on && !base::flag(task, "quick");
     if (!agent.program.setup_note || !could_have_it || base::flag(task, "personalSetup")) return {};
     return agent.program.setup_note(agent);
 }
 
-std::string chat_formatting(const AgentRun& agent) {
+std::string tell_chat_formatting(const AgentRun& agent) {
     if (!agent.purpose.answers_in_chat) return {};
     return "\nThe chat renders Markdown like the Claude and Codex apps: headings, lists (also nested and - [ "
            "] task lists), tables, links, bold and code blocks with a Copy button. Write plain sentences, no "
@@ -85,15 +64,13 @@ std::string chat_formatting(const AgentRun& agent) {
            "chat shows it as a card that opens it.";
 }
 
-// Their order is the order in the prompt.
-constexpr std::string (*paragraphs[])(const AgentRun&) = {asked_by_agent, learned_skills, switched_on,
-                                                          drawn_pictures, missing_setup,  chat_formatting};
-
-}  // namespace
+void set_paragraphs(std::span<const Paragraph> all) {
+    paragraphs = all;
+}
 
 std::string build_prompt_additions(const AgentRun& agent) {
     std::string text;
-    for (const auto& paragraph : paragraphs)
+    for (const Paragraph paragraph : paragraphs)
         text += paragraph(agent);
     return text;
 }

@@ -1,11 +1,11 @@
 #include "providers/tool_servers.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 #include "base/text.h"
 #include "platform/folders.h"
 #include "providers/attached_files.h"
-#include "providers/tool_names.h"
 #include "store/records.h"
 
 namespace providers {
@@ -17,89 +17,18 @@ using store::Table;
 
 constexpr std::size_t longest_command = 399;
 constexpr std::size_t longest_server_name = 30;
+constexpr const char* copy_project = "copy_project";
 
-using Entry = std::optional<ToolServer>;
+std::span<const OfferToolServer> offers;
 
 std::string database_of(const AgentRun& agent) {
     return agent.run.profile().workspace.file().string();
 }
 
-// The app itself, started with a mode argument.
-Entry own_server(const char* name, std::vector<std::string> arguments) {
-    return ToolServer{name, {{"command", platform::own_program().string()}, {"args", std::move(arguments)}}};
+ToolServer folder_server(std::string folder) {
+    return own_server("tavrel_folder", {"list_files", "read_file", "search_files"},
+                      {"--work-folder-mcp", std::move(folder)});
 }
-
-Entry history(const AgentRun& agent) {
-    if (!agent.history_scope) return std::nullopt;
-    const std::string_view conversation = base::text(agent.task(), "conversationId");
-    const bool is_plain = std::ranges::all_of(
-        conversation, [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-'; });
-    return own_server("tavrel_history", {"--history-mcp", database_of(agent), *agent.history_scope,
-                                         is_plain ? std::string{conversation} : ""});
-}
-
-Entry media(const AgentRun& agent) {
-    if (!agent.purpose.has_tools || !base::flag(agent.task(), "mediaPreparation")) return std::nullopt;
-    return own_server("tavrel_media", {"--promotion-media-mcp", database_of(agent), agent.run.id()});
-}
-
-Entry marketing(const AgentRun& agent) {
-    if (!agent.purpose.has_tools || base::member(agent.task(), "promotionKit").is_null()) return std::nullopt;
-    return own_server("tavrel_marketing", {"--marketing-playbook-mcp"});
-}
-
-Entry skills(const AgentRun& agent) {
-    const Json& task = agent.task();
-    if (!agent.purpose.has_tools || base::flag(task, "quick") || base::array(task, "tavrelSkills").empty())
-        return std::nullopt;
-    return own_server("tavrel_skills", {"--tavrel-skills-mcp"});
-}
-
-// The files that the agent's program could not look at otherwise.
-Entry work_folder(const AgentRun& agent) {
-    if (agent.is_work) {
-        if (agent.access != "folder" || !agent.program.needs_file_tools) return std::nullopt;
-        return own_server("tavrel_folder", {"--work-folder-mcp", agent.folder.string()});
-    }
-    const auto folder = base::optional_text(agent.task(), "teamFolder");
-    if (!agent.purpose.has_tools || !folder) return std::nullopt;
-    return own_server("tavrel_folder", {"--work-folder-mcp", *folder});
-}
-
-Entry projects(const AgentRun& agent) {
-    const Json& sources = base::member(agent.task(), "projectSources");
-    const std::string base{base::text(sources, "base")};
-    std::vector<std::string> allowed = base::texts(sources, "allowed");
-    // The mode takes all names in one argument.
-    std::erase_if(allowed, [](const std::string& name) { return name.find_first_of("\"|'") != name.npos; });
-    if (!agent.purpose.has_tools || base.empty() || allowed.empty()) return std::nullopt;
-    return own_server("tavrel_projects", {"--projects-mcp", base, base::join(allowed, "|"),
-                                          agent.is_work ? agent.folder.string() : "-"});
-}
-
-// The agent's first mailbox that is switched on.
-Entry mail(const AgentRun& agent) {
-    if (!agent.purpose.has_tools) return std::nullopt;
-    const auto db = agent.run.profile().workspace.lock();
-    const Record record = store::load_record(*db, Table::agents, base::text(agent.task(), "agentId"));
-    if (!record) return std::nullopt;
-    for (const std::string& id : base::texts(*record, "publishChannels")) {
-        const Record channel = store::load_record(*db, Table::settings, id);
-        if (channel && base::is_text(*channel, "platform", "email") && base::flag(*channel, "enabled"))
-            return own_server("tavrel_mail", {"--mail-mcp", database_of(agent), id});
-    }
-    return std::nullopt;
-}
-
-Entry files(const AgentRun& agent) {
-    const std::filesystem::path folder = attached_files_folder(agent);
-    if (folder.empty()) return std::nullopt;
-    return own_server("tavrel_files", {"--files-mcp", folder.string()});
-}
-
-// The app's own servers, in the order in which agents see them.
-constexpr Entry (*own_servers[])(const AgentRun&) = {history,     media,    marketing, skills,
-                                                     work_folder, projects, mail,      files};
 
 std::string server_name(std::string_view chosen) {
     std::string name = base::lower(chosen);
@@ -148,10 +77,61 @@ void add_user_servers(std::vector<ToolServer>& servers, const AgentRun& agent) {
 
 }  // namespace
 
+void set_tool_servers(std::span<const OfferToolServer> all) {
+    offers = all;
+}
+
+ToolServer own_server(const char* name, std::vector<const char*> tools, std::vector<std::string> arguments) {
+    return {name,
+            {{"command", platform::own_program().string()}, {"args", std::move(arguments)}},
+            std::move(tools)};
+}
+
+std::optional<ToolServer> offer_history(const AgentRun& agent) {
+    if (!agent.history_scope) return std::nullopt;
+    const std::string_view conversation = base::text(agent.task(), "conversationId");
+    const bool is_plain = std::ranges::all_of(
+        conversation, [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-'; });
+    return own_server("tavrel_history", {"search_history", "read_conversation"},
+                      {"--history-mcp", database_of(agent), *agent.history_scope,
+                       is_plain ? std::string{conversation} : ""});
+}
+
+// The files that the agent's program could not look at otherwise.
+std::optional<ToolServer> offer_work_folder(const AgentRun& agent) {
+    if (agent.is_work) {
+        if (agent.access != "folder" || !agent.program.needs_file_tools) return std::nullopt;
+        return folder_server(agent.folder.string());
+    }
+    const auto folder = base::optional_text(agent.task(), "teamFolder");
+    if (!folder) return std::nullopt;
+    return folder_server(*folder);
+}
+
+std::optional<ToolServer> offer_projects(const AgentRun& agent) {
+    const Json& sources = base::member(agent.task(), "projectSources");
+    const std::string base{base::text(sources, "base")};
+    std::vector<std::string> allowed = base::texts(sources, "allowed");
+    // The mode takes all names in one argument.
+    std::erase_if(allowed, [](const std::string& name) { return name.find_first_of("\"|'") != name.npos; });
+    if (base.empty() || allowed.empty()) return std::nullopt;
+    return own_server(
+        "tavrel_projects", {"list_projects", "list_files", "read_file", "search_files", copy_project},
+        {"--projects-mcp", base, base::join(allowed, "|"), agent.is_work ? agent.folder.string() : "-"});
+}
+
+std::optional<ToolServer> offer_attached_files(const AgentRun& agent) {
+    const std::filesystem::path folder = attached_files_folder(agent);
+    if (folder.empty()) return std::nullopt;
+    return own_server("tavrel_files", {"list_attachments", "read_attachment"},
+                      {"--files-mcp", folder.string()});
+}
+
 std::vector<ToolServer> list_tool_servers(const AgentRun& agent) {
     std::vector<ToolServer> servers;
-    for (const auto& server : own_servers) {
-        if (Entry entry = server(agent)) servers.push_back(std::move(*entry));
+    if (!agent.purpose.has_tools) return servers;
+    for (const OfferToolServer offer : offers) {
+        if (auto server = offer(agent)) servers.push_back(std::move(*server));
     }
     add_user_servers(servers, agent);
     return servers;
@@ -159,9 +139,15 @@ std::vector<ToolServer> list_tool_servers(const AgentRun& agent) {
 
 std::vector<std::string> list_tools(const std::vector<ToolServer>& servers, bool read_only) {
     std::vector<std::string> names;
-    for (const ToolServer& server : servers)
-        names.push_back(server.name);
-    return list_tool_names(names, read_only);
+    for (const ToolServer& server : servers) {
+        // Without a tool's name it allows all of a server that the user added.
+        if (server.name.starts_with("user_")) names.push_back("mcp__" + server.name);
+        for (const std::string_view tool : server.tools) {
+            if (!read_only || tool != copy_project)
+                names.push_back(fmt::format("mcp__{}__{}", server.name, tool));
+        }
+    }
+    return names;
 }
 
 Json describe_tool_servers(const std::vector<ToolServer>& servers) {

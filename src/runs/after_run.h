@@ -1,11 +1,34 @@
 #pragma once
 
+#include <span>
+
 #include "runs/queue.h"
 
 namespace runs {
 
-// All that follows from a finished task beside its own record: a title, a review, a summary, the next part of
-// its work, a notification. None of it can spoil the task.
-void follow_up(store::Profile& profile, Queue& queue, const Json& task);
+struct Finished {
+    store::Profile& profile;
+    Queue& queue;
+    Json& task;
+    bool is_followed = false;  // by a run that has started by itself
+};
+
+// What follows from a finished task beside its own record. A step that fails spoils neither the task nor the
+// others; it is told in the conversation where a sentence for it stands here.
+struct AfterRunStep {
+    void (*take)(Finished& run);
+    const char* failure = nullptr;
+};
+
+// What every room lets follow, in this order. Handed over once, before the first run.
+void set_after_run_steps(std::span<const AfterRunStep> steps);
+void take_after_run_steps(Finished run);
+
+// What this room lets follow.
+void give_title(Finished& run);
+void ask_advisor(Finished& run);
+void bring_summary_up_to_date(Finished& run);
+void do_what_the_answer_asks(Finished& run);
+void tell_the_person(Finished& run);
 
 }  // namespace runs

@@ -27,7 +27,7 @@ bool run_to_end(store::Profile& profile, const Means& means, Json& task, store::
 void carry_out(store::Profile& profile, Queue& queue, const Means& means, Json task,
                store::ActiveWork::Entry work) {
     const bool is_saved = run_to_end(profile, means, task, std::move(work));
-    if (is_saved) follow_up(profile, queue, task);
+    if (is_saved) take_after_run_steps({profile, queue, task});
     profile.events("quarn:task-progress",
                    {{"id", base::member(task, "id")},
                     {"status", is_saved ? base::member(task, "status") : "save-failed"}});

@@ -7,9 +7,7 @@
 
 #include "base/failure.h"
 #include "base/text.h"
-#include "runs/preparation.h"
 #include "runs/request_text.h"
-#include "store/records.h"
 
 namespace runs {
 
@@ -114,16 +112,16 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
     });
 }
 
-void continue_earlier(store::Connection& db, Json& request, const Json& earlier, std::string_view handoff) {
-    if (!is_about(earlier, request)) throw Failure{"The request to continue belongs to another conversation"};
-    std::string written = original_request(request);
-    const std::string_view left = base::text(earlier, "handoff");
-    request["prompt"] =
-        fmt::format("{}\n\n{}", base::text(request, "prompt"), base::trim(left).empty() ? handoff : left);
-    request["continuedFrom"] = base::member(earlier, "id");
-    request["chatPrompt"] = std::move(written);
-    renew_messages(db, request);
-    store::save_record(db, store::Table::tasks, request);
+void continue_earlier(Json& task, const Earlier& earlier) {
+    if (!earlier.task) throw Failure{"The request to continue was removed"};
+    if (!is_about(*earlier.task, task))
+        throw Failure{"The request to continue belongs to another conversation"};
+    std::string written = original_request(task);
+    const std::string_view left = base::text(*earlier.task, "handoff");  // it may have written its own
+    task["prompt"] = fmt::format("{}\n\n{}", base::text(task, "prompt"),
+                                 base::trim(left).empty() ? earlier.handoff : left);
+    task["continuedFrom"] = base::member(*earlier.task, "id");
+    task["chatPrompt"] = std::move(written);
 }
 
 }  // namespace runs

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "store/connection.h"
+#include "runs/preparation.h"
 
 // Work that goes on where an earlier run stopped.
 namespace runs {
@@ -15,8 +15,8 @@ std::optional<std::string> continuation_prompt(std::string_view prompt, std::str
 // Whether the answer quotes an obstacle that the run before had reported already.
 bool reports_same_obstacle(std::string_view prompt, std::string_view output);
 
-// Makes the waiting `request` go on with the earlier task, for which `handoff` tells what is done
-// (handoff.h), and stores it. Fails when that task belongs to another conversation.
-void continue_earlier(store::Connection& db, Json& request, const Json& earlier, std::string_view handoff);
+// Lets the task that is being prepared go on with the earlier one. Fails when that was removed or belongs to
+// another conversation.
+void continue_earlier(Json& task, const Earlier& earlier);
 
 }  // namespace runs

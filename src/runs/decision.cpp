@@ -14,32 +14,19 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-void save_decision(Connection& db, const Json& task, const char* status, const char* permission) {
+Json decision_record(const Json& task, const char* status) {
+    return {{"id", base::member(task, "id")},
+            {"status", status},
+            {"at", base::now_seconds()},
+            {"permission", "read-only"}};
+}
+
+void save_decision(Connection& db, const Json& task, const Json& approval) {
     std::optional<store::Savepoint> savepoint;
     base::or_say("Cannot save task decision", [&] { savepoint.emplace(db, "run_decision"); });
     store::save_record(db, Table::tasks, task);
-    store::save_record(db, Table::approvals,
-                       {{"id", base::text(task, "id")},
-                        {"status", status},
-                        {"at", base::now_seconds()},
-                        {"permission", permission}});
+    store::save_record(db, Table::approvals, approval);
     base::or_say("Cannot finish task decision", [&] { savepoint->release(); });
-}
-
-// Why the request may start by itself; nothing when the user has to be asked.
-const char* reason_to_start(Connection& db, const Json& task) {
-    const std::string_view agent_id = base::text(task, "agentId");
-    if (agent_id.empty()) {
-        const bool answer_only =
-            base::is_text(task, "executionMode", "chat") && store::purpose_of(task).starts_unasked;
-        return answer_only ? "A message without an agent: an answer only, started without a separate approval"
-                           : nullptr;
-    }
-    const Record agent = store::load_record(db, Table::agents, agent_id);
-    if (!agent) return nullptr;
-    if (base::is_text(*agent, "permission", "full"))
-        return "Full auto agent: started without a separate approval";
-    return base::flag(*agent, "autoApprove") ? "Agent set to start without approval" : nullptr;
 }
 
 void cancel_waiting(Connection& db, Json task) {
@@ -58,6 +45,33 @@ void cancel_waiting(Connection& db, Json task) {
 
 }  // namespace
 
+std::optional<Approval> approval_by_rights(Connection& db, const Json& task) {
+    const auto by_setting = [](const char* reason) {
+        return Approval{reason, {{"permission", "agent-setting"}}};
+    };
+    const std::string_view agent_id = base::text(task, "agentId");
+    if (agent_id.empty()) {
+        const bool answer_only =
+            base::is_text(task, "executionMode", "chat") && store::purpose_of(task).starts_unasked;
+        if (!answer_only) return std::nullopt;
+        return by_setting("A message without an agent: an answer only, started without a separate approval");
+    }
+    const Record agent = store::load_record(db, Table::agents, agent_id);
+    if (!agent) return std::nullopt;
+    if (base::is_text(*agent, "permission", "full"))
+        return by_setting("Full auto agent: started without a separate approval");
+    if (!base::flag(*agent, "autoApprove")) return std::nullopt;
+    return by_setting("Agent set to start without approval");
+}
+
+Json approve(Json& task, const Approval& approval) {
+    task["status"] = "queued";
+    task["logs"] = {approval.reason};
+    Json record = decision_record(task, "approved");
+    record.update(approval.record);
+    return record;
+}
+
 Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, bool approve) {
     Json task;
     {
@@ -74,7 +88,7 @@ Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, boo
         task["status"] = approve ? "queued" : "rejected";
         task["logs"] = {approve ? "Approved by user; queued for read-only execution"
                                 : "Rejected by user; no provider executed"};
-        save_decision(*db, task, approve ? "approved" : "rejected", "read-only");
+        save_decision(*db, task, decision_record(task, approve ? "approved" : "rejected"));
     }
     queue.start_next();
     return task;
@@ -93,11 +107,10 @@ Json start_if_allowed(store::Profile& profile, Queue& queue, const Json& request
         if (!stored) throw Failure{"The request was removed"};
         task = *stored;
         if (!base::is_text(task, "status", "waiting-approval")) return task;
-        const char* const reason = reason_to_start(*db, task);
-        if (!reason) return task;
-        task["status"] = "queued";
-        task["logs"] = {reason};
-        save_decision(*db, task, "approved", "agent-setting");
+        const auto approval = approval_by_rights(*db, task);
+        if (!approval) return task;
+        const Json record = approve(task, *approval);
+        save_decision(*db, task, record);
     }
     queue.start_next();
     return task;

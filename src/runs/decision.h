@@ -2,9 +2,16 @@
 
 #include <string_view>
 
+#include "runs/preparation.h"
 #include "runs/queue.h"
 
 namespace runs {
+
+// Why the task may start by itself; nothing when the person has to be asked.
+std::optional<Approval> approval_by_rights(store::Connection& db, const Json& task);
+
+// Lets the task start. Gives the record of its approval, which is to be stored with it.
+Json approve(Json& task, const Approval& approval);
 
 // The user's answer to a request that waits for approval. Gives the task as it is then.
 Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, bool approve);

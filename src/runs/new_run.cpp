@@ -5,11 +5,10 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "providers/steering.h"
-#include "runs/adjustments.h"
 #include "runs/attachments.h"
-#include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/handoff.h"
+#include "store/conversations.h"
 #include "store/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
@@ -23,18 +22,12 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-struct Earlier {
-    Record task;  // null when it was removed
-    std::string handoff;
-};
-
 // Reads the files that the earlier run changed, so before the workspace is locked for the new one.
-Earlier read_earlier(store::Profile& profile, const std::string& id) {
-    if (id.empty()) return {};
+std::optional<Earlier> read_earlier(store::Profile& profile, const std::string& id) {
+    if (id.empty()) return std::nullopt;
     const Record task = store::load_record(*profile.workspace.lock(), Table::tasks, id);
-    if (!task) return {};
-    if (!base::trim(base::text(*task, "handoff")).empty()) return {task, {}};  // it wrote its own
-    return {task, progress_text(*task, changed_files(profile.folder, *task))};
+    if (!task || !base::trim(base::text(*task, "handoff")).empty()) return Earlier{task, {}};
+    return Earlier{task, progress_text(*task, changed_files(profile.folder, *task))};
 }
 
 void remember_language(Connection& db, const std::string& language) {
@@ -76,9 +69,8 @@ Record find_running_chat(Connection& db, const Request& request) {
 }
 
 // The task that took the message; null when it has to run by itself.
-Json steer(Connection& db, const NewRun& run) {
-    const Request& request = run.request;
-    if (!run.attachments.empty() || request.branch || run.has_role || !request.depends_on.empty() ||
+Json steer(Connection& db, const Request& request) {
+    if (!request.files.empty() || request.branch || request.role || !request.depends_on.empty() ||
         request.conversation.empty() || base::trim(request.prompt).empty() ||
         !may_act_alone(store::load_record(db, Table::agents, request.agent)))
         return nullptr;
@@ -96,48 +88,39 @@ Json steer(Connection& db, const NewRun& run) {
     return task;
 }
 
-bool is_new_conversation(Connection& db, const Json& task) {
-    const std::string_view conversation = base::text(task, "conversationId");
-    return conversation.empty() || store::count_messages(db, conversation) == 0;
-}
-
-Json prepare_with_choices(Connection& db, const std::filesystem::path& folder, const NewRun& run,
-                          const Earlier& earlier) {
-    const Json prepared = prepare(db, folder, run.request);
-    Json task = prepared;
-    if (!run.effort.empty()) set_effort(task, run.effort);
-    if (run.quick && is_new_conversation(db, task)) answer_without_tools(task);
-    if (!run.plugins.empty()) choose_plugins(db, task, run.plugins);
-    if (run.for_task) task["switchedForTask"] = true;
-    if (run.continued) task["continued"] = true;
-    if (task != prepared) {
-        renew_messages(db, task);
-        save_waiting(db, task);
-    }
-    if (run.continue_from.empty()) return task;
-    if (!earlier.task) throw Failure{"The request to continue was removed"};
-    continue_earlier(db, task, *earlier.task, earlier.handoff);
-    return task;
+// What follows an imported conversation begins one of its own.
+bool begins_conversation(Connection& db, const std::string& id) {
+    const Record header = store::load_header(db, id);
+    return (header && base::is_text(*header, "type", "imported")) || store::count_messages(db, id) == 0;
 }
 
 }  // namespace
 
 Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
-    const Earlier earlier = read_earlier(profile, run.continue_from);
+    Request request = run.request;
+    request.earlier = read_earlier(profile, run.continue_from);
+    request.starts_if_allowed = true;
     Json task;
     {
         const auto db = profile.workspace.lock();
         store::Savepoint savepoint{*db, "create_run"};
         remember_language(*db, run.language);
-        if (!run.has_role && !run.continued && run.request.depends_on.empty())
-            move_agent_to_front(*db, run.request.agent);
-        task = steer(*db, run);
-        if (task.is_null()) task = prepare_with_choices(*db, profile.folder, run, earlier);
+        if (!request.role && !request.continued && request.depends_on.empty())
+            move_agent_to_front(*db, request.agent);
+        task = steer(*db, request);
+        if (task.is_null()) {
+            request.without_tools = run.quick && begins_conversation(*db, request.conversation);
+            task = prepare(*db, profile.folder, request);
+        }
         savepoint.release();
     }
     if (base::flag(task, "steered")) return task;
-    const Paths files{run.attachments.begin(), run.attachments.end()};
-    return start_if_allowed(profile, queue, prepare_attachments(profile, std::move(task), files));
+    if (!request.files.empty()) {
+        const Paths files{request.files.begin(), request.files.end()};
+        return start_if_allowed(profile, queue, prepare_attachments(profile, std::move(task), files));
+    }
+    if (base::is_text(task, "status", "queued")) queue.start_next();
+    return task;
 }
 
 }  // namespace runs

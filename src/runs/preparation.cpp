@@ -8,16 +8,15 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "folders/work_folder.h"
-#include "memory/shared_memory.h"
 #include "runs/context_snapshot.h"
+#include "runs/decision.h"
 #include "runs/messages.h"
 #include "runs/new_status.h"
-#include "runs/summary.h"
+#include "runs/preparation_steps.h"
 #include "runs/work_settings.h"
 #include "store/conversations.h"
 #include "store/messages.h"
-#include "store/organization.h"
+#include "store/purposes.h"
 #include "store/records.h"
 
 namespace runs {
@@ -28,20 +27,20 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-PreparationSteps from_above;
+std::span<const PreparationStep> steps;
 
 void check_request(const Request& request) {
     constexpr std::string_view roles[] = {"planning", "review", "implementation", "fallback"};
     if (base::trim(request.prompt).empty() || base::count_characters(request.prompt) > 16'000)
         throw Failure{"Message must contain 1–16000 characters"};
-    if (std::ranges::count(roles, request.role) == 0) throw Failure{"Unknown routing role"};
+    if (request.role && std::ranges::count(roles, *request.role) == 0) throw Failure{"Unknown routing role"};
 }
 
 void check_route(const Request& request, const Route& route) {
     const Json& account = *route.account;
     const std::string_view method = base::text(account, "method");
-    if (request.attachments > 20) throw Failure{"Attach at most 20 files in one message"};
-    if (request.attachments > 0 && method != "acp" && method != "claude-code" && method != "codex")
+    if (request.files.size() > 20) throw Failure{"Attach at most 20 files in one message"};
+    if (!request.files.empty() && method != "acp" && method != "claude-code" && method != "codex")
         throw Failure{"Attachments need a Codex or Claude Code account"};
     if (!base::member(account, "id").is_string()) throw Failure{"Invalid routed account"};
     if (!base::is_text(account, "status", "connected"))
@@ -64,10 +63,6 @@ Json load_conversation(Connection& db, const Request& request) {
     return store::load_recent_messages(db, request.conversation);
 }
 
-std::string_view project_of(const Json& conversation) {
-    return base::text(base::member(conversation, "organization"), "projectId");
-}
-
 // An imported conversation stays as it came: the run writes into a new one.
 std::string conversation_to_write(Connection& db, const Request& request, const Route& route,
                                   const Json& conversation) {
@@ -75,8 +70,8 @@ std::string conversation_to_write(Connection& db, const Request& request, const 
     if (!request.include_context) {
         throw Failure{"Confirm that the selected imported branch may be sent as context to this provider"};
     }
-    return store::create_conversation(db, base::text(*route.account, "id"), project_of(conversation),
-                                      request.agent);
+    const std::string_view project = base::text(base::member(conversation, "organization"), "projectId");
+    return store::create_conversation(db, base::text(*route.account, "id"), project, request.agent);
 }
 
 Record load_agent(Connection& db, const std::string& id) {
@@ -85,156 +80,84 @@ Record load_agent(Connection& db, const std::string& id) {
     return agent ? agent : none;
 }
 
-Json new_task(const Preparation& preparation) {
+Json earlier_messages(const Preparation& preparation) {
+    const Request& request = preparation.request;
+    if (request.messages.is_array()) return request.messages;
+    if (!request.include_context) return Json::array();
+    return context_snapshot(preparation.conversation, request.branch);
+}
+
+Json interface_language(Connection& db) {
+    const Record language = store::load_record(db, Table::settings, "ui-language");
+    return language ? base::member(*language, "language") : Json();
+}
+
+Json new_task(const Preparation& preparation, const std::string& conversation) {
     const Request& request = preparation.request;
     const Json& account = *preparation.route.account;
     const bool reads_project =
         preparation.method() == "codex" && base::is_text(account, "execution", "project-read");
     const std::string_view project = preparation.project();
-    return {{"id", base::new_uuid()},
-            {"contextConversationId", request.conversation},
-            {"accountId", account["id"]},
-            {"agentId", request.agent},
-            {"model", preparation.route.model},
-            {"prompt", request.prompt},
-            {"projectId", project.empty() ? Json() : Json(project)},
-            {"includeContext", request.include_context},
-            {"branch", request.branch ? Json(*request.branch) : Json()},
-            {"status", "waiting-approval"},
-            {"createdAt", base::now_seconds()},
-            {"logs", Json::array({"Waiting for user approval. No provider has run."})},
-            {"output", ""},
-            {"usage", nullptr},
-            {"accountSnapshot", account},
-            {"dependsOn", request.depends_on},
-            {"executionMode", reads_project ? "project-read" : "chat"},
-            {"routingReason", preparation.route.reason},
-            {"routeRole", request.role}};
+    Json task = {{"id", request.id.empty() ? base::new_uuid() : request.id},
+                 {"conversationId", conversation},
+                 {"contextConversationId", request.conversation},
+                 {"accountId", account["id"]},
+                 {"agentId", request.agent},
+                 {"model", preparation.route.model},
+                 {"prompt", request.prompt},
+                 {"projectId", project.empty() ? Json() : Json(project)},
+                 {"includeContext", request.include_context},
+                 {"contextSnapshot", earlier_messages(preparation)},
+                 {"branch", request.branch ? Json(*request.branch) : Json()},
+                 {"createdAt", base::now_seconds()},
+                 {"output", ""},
+                 {"usage", nullptr},
+                 {"accountSnapshot", account},
+                 {"dependsOn", request.depends_on},
+                 {"executionMode", reads_project ? "project-read" : "chat"},
+                 {"routingReason", preparation.route.reason},
+                 {"routeRole", request.role.value_or("planning")},
+                 {"language", interface_language(preparation.db)}};
+    task.update(request.purpose);
+    if (request.continued) task["continued"] = true;
+    if (request.for_task) task["switchedForTask"] = true;
+    if (!request.chat_prompt.empty()) task["chatPrompt"] = request.chat_prompt;
+    if (!request.language_text.empty()) task["languageText"] = request.language_text;
+    if (!request.attached.is_null()) task["attachments"] = request.attached;
+    return task;
 }
 
-void add_project_instructions(Preparation& preparation) {
-    const Record project = store::load_record(preparation.db, Table::projects, preparation.project());
-    preparation.add_context("\nProject instructions: ");
-    if (project) preparation.add_context(base::first_characters(base::text(*project, "instructions"), 3000));
-}
-
-void add_memory(Preparation& preparation) {
-    preparation.add_context(
-        memory::shared_memory(preparation.db, preparation.project(), preparation.request.prompt,
-                              base::text(base::member(preparation.conversation, "header"), "id")));
-}
-
-void add_effort(Preparation& preparation) {
-    const Json& effort = base::member(*preparation.agent, "effort");
-    if (effort.is_string() && effort != "" && store::is_effort(effort)) preparation.task["effort"] = effort;
-}
-
-void add_history_scope(Preparation& preparation) {
-    const std::string_view access = base::text(*preparation.agent, "historyAccess");
-    Json& scope = preparation.task["historyScope"];
-    if (access == "all") {
-        scope = "*";
-    } else if (access != "off") {
-        scope = preparation.project();  // empty: the conversations without a project
-    }
-}
-
-void add_working_folder(Preparation& preparation) {
-    Json& task = preparation.task;
-    const Json setting = folders::folder_setting(preparation.db, preparation.project());
-    task["workingFolder"] = setting;
-    if (preparation.is_work()) {
-        task["workingFolderCanonical"] =
-            folders::work_folder(preparation.db, preparation.project(), preparation.profile).string();
-        return;
-    }
-    if (const auto path = base::optional_text(setting, "path")) {
-        preparation.add_context(
-            fmt::format("\nConfigured working-files folder: {}. This assignment does not enable filesystem "
-                        "tools or editing; existing tool permissions still apply.",
-                        *path));
-    }
-    if (base::is_text(task, "executionMode", "project-read"))
-        task["workingFolderCanonical"] = folders::read_folder(setting, preparation.profile).string();
-}
-
-void add_project_sources(Preparation& preparation) {
-    const Record folders = store::load_record(preparation.db, Table::settings, "agent-folders");
-    if (!folders || !base::member(*folders, "base").is_string()) return;
-    preparation.task["projectSources"] = {{"base", base::member(*folders, "base")},
-                                          {"allowed", base::member(*folders, "allowed")}};
-}
-
-// What the conversation was about before the messages that go along.
-void add_earlier_summary(Preparation& preparation) {
-    const Request& request = preparation.request;
-    if (!request.include_context || request.branch ||
-        !base::is_text(preparation.task, "conversationId", request.conversation))
-        return;
-    if (const auto summary = load_summary(preparation.db, request.conversation))
-        preparation.task["earlierSummary"] = *summary;
-}
-
-void add_language(Preparation& preparation) {
-    const Record language = store::load_record(preparation.db, Table::settings, "ui-language");
-    preparation.task["language"] = language ? base::member(*language, "language") : Json();
-}
-
-void add_messages(Preparation& preparation) {
-    preparation.task["requestMessages"] = assemble_messages(*preparation.agent, preparation.task);
-}
-
-void add_subscription(Preparation& preparation) {
-    preparation.task["subscriptionSnapshot"] =
-        accounts::read_account_observation(preparation.db, *preparation.route.account);
-}
-
-// The order is also that of the texts in the project context.
 void take_steps(Preparation& preparation) {
-    const PreparationStep steps[] = {
-        add_project_instructions,
-        add_memory,
-        from_above.business,
-        from_above.history,
-        add_effort,
-        add_work_settings,
-        add_history_scope,
-        add_working_folder,
-        from_above.environments,
-        from_above.connections,
-        from_above.skills,
-        from_above.marketing,
-        from_above.publishing,
-        add_project_sources,
-        add_earlier_summary,
-        add_language,
-        add_messages,  // made of all that stands above
-        add_subscription,
-    };
-    for (const PreparationStep step : steps)
-        if (step) step(preparation);
+    if (store::purpose_of(preparation.task).has_tools) {
+        for (const PreparationStep step : steps)
+            step(preparation);
+    } else {
+        preparation.task.update({{"executionMode", "chat"}, {"quick", true}});
+    }
 }
 
-void save_prepared(Connection& db, Json& task, bool has_attachments) {
-    if (has_attachments) {
-        task["status"] = "preparing-attachments";
-        task["logs"] =
-            Json::array({"Preparing attachments. No provider has run and approval is not available yet."});
-    }
+// The task's first state and the approval that goes with it.
+Json settle_start(Connection& db, const Request& request, Json& task) {
+    const bool has_files = !request.files.empty();
+    std::optional<Approval> approval = request.approval;
+    if (!approval && request.starts_if_allowed) approval = approval_by_rights(db, task);
+    if (approval && !has_files) return approve(task, *approval);
     const Json& id = task["id"];
-    save_new_status(db, task);
-    store::save_record(db, Table::approvals,
-                       {{"id", id},
-                        {"taskId", id},
-                        {"status", has_attachments ? "preparing" : "pending"},
-                        {"action", approval_text(task)},
-                        {"accountId", task["accountId"]},
-                        {"createdAt", base::now_seconds()}});
+    task["status"] = has_files ? "preparing-attachments" : "waiting-approval";
+    task["logs"] = {has_files
+                        ? "Preparing attachments. No provider has run and approval is not available yet."
+                        : "Waiting for user approval. No provider has run."};
+    return {{"id", id},
+            {"taskId", id},
+            {"status", has_files ? "preparing" : "pending"},
+            {"action", approval_text(task)},
+            {"accountId", task["accountId"]},
+            {"createdAt", base::now_seconds()}};
 }
 
 Json prepare_task(Connection& db, const std::filesystem::path& profile, const Request& request) {
     check_request(request);
-    Route route = route_account(db, request.role, request.account, request.model);
+    Route route = route_account(db, request.role.value_or("planning"), request.account, request.model);
     check_route(request, route);
     Json conversation = load_conversation(db, request);
     const std::string written = conversation_to_write(db, request, route, conversation);
@@ -242,29 +165,27 @@ Json prepare_task(Connection& db, const std::filesystem::path& profile, const Re
 
     Preparation preparation{
         db, profile, request, std::move(route), std::move(conversation), load_agent(db, request.agent), {}};
-    preparation.task = new_task(preparation);
-    preparation.task["conversationId"] = written;
-    preparation.task["contextSnapshot"] =
-        request.include_context ? context_snapshot(preparation.conversation, request.branch) : Json::array();
+    Json& task = preparation.task = new_task(preparation, written);
     take_steps(preparation);
-    save_prepared(db, preparation.task, request.attachments > 0);
-    return std::move(preparation.task);
+    task["requestMessages"] = assemble_messages(*preparation.agent, task);  // made of all that stands above
+    task["subscriptionSnapshot"] = accounts::read_account_observation(db, *preparation.route.account);
+
+    const Json approval = settle_start(db, request, task);
+    save_new_status(db, task);
+    store::save_record(db, Table::approvals, approval);
+    return std::move(task);
+}
+
+void renew_messages(Connection& db, Json& task) {
+    if (!base::member(task, "requestMessages").is_array()) return;
+    const Record agent = load_agent(db, std::string{base::text(task, "agentId")});
+    task["requestMessages"] = assemble_messages(*agent, task);
 }
 
 }  // namespace
 
-std::string_view Preparation::project() const {
-    return project_of(conversation);
-}
-
-void Preparation::add_context(std::string_view text) {
-    Json& context = task["projectContext"];
-    if (!context.is_string()) context = "";
-    context.get_ref<std::string&>().append(text);
-}
-
-void set_preparation_steps(const PreparationSteps& steps) {
-    from_above = steps;
+void set_preparation_steps(std::span<const PreparationStep> all) {
+    steps = all;
 }
 
 Json prepare(Connection& db, const std::filesystem::path& profile, const Request& request) {
@@ -273,12 +194,6 @@ Json prepare(Connection& db, const std::filesystem::path& profile, const Request
     Json task = prepare_task(db, profile, request);
     base::or_say("Cannot finish request preparation", [&] { savepoint->release(); });
     return task;
-}
-
-void renew_messages(Connection& db, Json& task) {
-    if (!base::member(task, "requestMessages").is_array()) return;
-    const Record agent = load_agent(db, std::string{base::text(task, "agentId")});
-    task["requestMessages"] = assemble_messages(*agent, task);
 }
 
 void renew_context(Connection& db, Json& task) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "runs/preparation.h"
 #include "runs/routing.h"
 
@@ -23,17 +25,18 @@ struct Preparation {
 };
 using PreparationStep = void (*)(Preparation&);
 
-// What the rooms above this one add, each at its place in the order of preparation.cpp. Handed over once,
-// before the first request; an empty place adds nothing.
-struct PreparationSteps {
-    PreparationStep business = nullptr;  // the user's business profile
-    PreparationStep history = nullptr;   // passages of imported chats, where the request includes them
-    PreparationStep environments = nullptr;
-    PreparationStep connections = nullptr;
-    PreparationStep skills = nullptr;
-    PreparationStep marketing = nullptr;
-    PreparationStep publishing = nullptr;
-};
-void set_preparation_steps(const PreparationSteps& steps);
+// What every room adds to a request, in this order. Handed over once, before the first request.
+void set_preparation_steps(std::span<const PreparationStep> steps);
+
+// What this room adds.
+void add_project_instructions(Preparation& preparation);
+void add_memory(Preparation& preparation);
+void add_effort(Preparation& preparation);
+void add_work_settings(Preparation& preparation);  // what the agent may do with files, programs and websites
+void add_history_scope(Preparation& preparation);
+void add_working_folder(Preparation& preparation);
+void add_project_sources(Preparation& preparation);
+void add_earlier_summary(Preparation& preparation);
+void add_choices(Preparation& preparation);  // what was chosen for this request alone
 
 }  // namespace runs

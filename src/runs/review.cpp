@@ -4,7 +4,6 @@
 
 #include "base/failure.h"
 #include "base/text.h"
-#include "runs/background_task.h"
 #include "runs/preparation.h"
 #include "runs/request_text.h"
 #include "store/purposes.h"
@@ -81,21 +80,16 @@ bool start_review(store::Profile& profile, const Json& task) {
     if (account.empty() || account == "auto") throw Failure{"The advisor needs its own account"};
 
     const std::string name{base::text(*agent, "name", "Agent")};
-    std::optional<store::Savepoint> savepoint;
-    base::or_say("Cannot prepare the advisor review", [&] { savepoint.emplace(*db, "automatic_review"); });
-    Json review = prepare(*db, profile.folder,
-                          {.conversation = std::string{base::text(task, "conversationId")},
-                           .account = account,
-                           .agent = std::string{base::text(*advisor, "id")},
-                           .model = std::string{base::text(*advisor, "model")},
-                           .prompt = review_prompt(name, task)});
-    review["reviewOf"] = base::member(task, "id");
-    review["languageText"] = language_text(task);
-    renew_messages(*db, review);
-    queue_approved(*db, std::move(review),
-                   fmt::format("Advisor review of {}'s answer, set up on the agent", name),
-                   {{"advisorOf", base::member(task, "id")}});
-    base::or_say("Cannot save the advisor review", [&] { savepoint->release(); });
+    prepare(*db, profile.folder,
+            {.conversation = std::string{base::text(task, "conversationId")},
+             .account = account,
+             .agent = std::string{base::text(*advisor, "id")},
+             .model = std::string{base::text(*advisor, "model")},
+             .prompt = review_prompt(name, task),
+             .language_text = language_text(task),
+             .purpose = {{"reviewOf", base::member(task, "id")}},
+             .approval = Approval{fmt::format("Advisor review of {}'s answer, set up on the agent", name),
+                                  {{"advisorOf", base::member(task, "id")}}}});
     return true;
 }
 

@@ -4,8 +4,10 @@
 #include <fmt/format.h>
 #include <optional>
 
+#include "accounts/models.h"
 #include "base/failure.h"
 #include "base/text.h"
+#include "providers/agent_programs.h"
 #include "store/records.h"
 
 namespace runs {
@@ -81,6 +83,13 @@ bool model_fits_method(std::string_view method, std::string_view name) {
     if (method == "codex") return !is_claude_model(model) && !is_gemini_model(model);
     if (method == "gemini-cli") return !is_claude_model(model) && !is_openai_model(model);
     return true;
+}
+
+std::string economy_model(const Json& account) {
+    const auto* const program = providers::find_agent_program(base::text(account, "method"));
+    if (!program) return {};
+    if (!program->economy_model.empty()) return std::string{program->economy_model};
+    return accounts::quick_model(base::member(account, "models"));
 }
 
 Route route_account(store::Connection& db, std::string_view role, std::string_view wish,

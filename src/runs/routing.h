@@ -23,6 +23,9 @@ inline constexpr const char* wrong_provider =
     "The selected model belongs to another provider. Choose this account's model or its official CLI "
     "default.";
 
+// The cheapest model of an account, for work in the background; empty when it has none of its own.
+std::string economy_model(const Json& account);
+
 // Whether a model's name may be sent to an account of that connection method.
 bool model_fits_method(std::string_view method, std::string_view model);
 

@@ -7,8 +7,8 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "providers/sessions.h"
-#include "runs/background_task.h"
 #include "runs/preparation.h"
+#include "runs/routing.h"
 #include "store/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
@@ -110,51 +110,21 @@ std::string prompt_for(const Record& note) {
     return prompt;
 }
 
-// A summary needs the messages and nothing else: no folder, no tools, none of the project's context.
-void reduce_to_messages(Json& run) {
-    for (const char* const key : {"access",
-                                  "accessNote",
-                                  "workingFolderCanonical",
-                                  "workingFolder",
-                                  "agentBrowser",
-                                  "sandbox",
-                                  "isolated",
-                                  "allowedCommands",
-                                  "testCommand",
-                                  "personalSetup",
-                                  "toolsOff",
-                                  "nativeSkills",
-                                  "historyScope",
-                                  "projectSources",
-                                  "publishing",
-                                  "connectionBindings",
-                                  "environmentBindings",
-                                  "attachments",
-                                  "projectContext",
-                                  "effort"})
-        run.erase(key);
-    run["executionMode"] = "chat";
-    run["quick"] = true;
-}
-
 void queue_summary(store::Profile& profile, Connection& db, const Json& task, std::string_view conversation,
                    const Record& note, Batch batch) {
-    store::Savepoint savepoint{db, "automatic_summary"};
-    Json run = prepare(db, profile.folder,
-                       {.conversation = std::string{conversation},
-                        .account = std::string{base::text(task, "accountId")},
-                        .agent = std::string{base::text(task, "agentId")},
-                        .model = std::string{base::text(task, "model")},
-                        .prompt = prompt_for(note)});
-    reduce_to_messages(run);
-    run["memorySummary"] = conversation;
-    run["contextSnapshot"] = std::move(batch.messages);
-    run["summaryUpTo"] = batch.end;
-    renew_messages(db, run);
-    if (const std::string model = economy_model(base::member(run, "accountSnapshot")); !model.empty())
-        run["model"] = model;
-    queue_approved(db, std::move(run), "Conversation summary for team memory", {{"summaryOf", conversation}});
-    base::or_say("Cannot save the conversation summary request", [&] { savepoint.release(); });
+    const std::string_view account = base::text(task, "accountId");
+    const Record known = store::load_record(db, Table::accounts, account);
+    std::string model = known ? economy_model(*known) : std::string{};
+    if (model.empty()) model = base::text(task, "model");
+    prepare(db, profile.folder,
+            {.conversation = std::string{conversation},
+             .account = std::string{account},
+             .agent = std::string{base::text(task, "agentId")},
+             .model = std::move(model),
+             .prompt = prompt_for(note),
+             .messages = std::move(batch.messages),
+             .purpose = {{"memorySummary", conversation}, {"summaryUpTo", batch.end}},
+             .approval = Approval{"Conversation summary for team memory", {{"summaryOf", conversation}}}});
 }
 
 bool is_ordinary(const Json& task) {

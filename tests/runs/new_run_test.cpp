@@ -95,13 +95,12 @@ TEST_F(NewRuns, KnowTheAnswerThatTheyWaitedFor) {
 TEST_F(NewRuns, TakeFilesAlong) {
     NewRun run = message("Look at this");
     base::write_file(test.folder.path / "notes.txt", "x");
-    run.attachments = {test.folder.path / "notes.txt"};
-    run.request.attachments = 1;
+    run.request.files = {test.folder.path / "notes.txt"};
     const Json task = create(run);
     EXPECT_EQ(task["status"], "queued");
     EXPECT_EQ(base::read_file(task["attachments"][0]["path"].get<std::string>(), 9), "x");
 
-    run.attachments = {test.folder.path / "gone.txt"};
+    run.request.files = {test.folder.path / "gone.txt"};
     EXPECT_EQ(failure_of([&] { create(run); }), "An attached file no longer exists");
 }
 
@@ -114,11 +113,10 @@ TEST_F(NewRuns, LoadTheChosenPluginsAlsoWhenFilesComeAlong) {
     base::write_file(test.folder.path / "notes.txt", "x");
     save(Table::agents, {{"id", "worker"}, {"permission", "ask"}, {"personalSetup", false}});
     NewRun run = message_to("worker");
-    run.attachments = {test.folder.path / "notes.txt"};
-    run.request.attachments = 1;
-    run.plugins = {"pdf"};
+    run.request.files = {test.folder.path / "notes.txt"};
+    run.request.plugins = {"pdf"};
     EXPECT_EQ(create(run)["plugins"], Json({"pdf@market"}));
-    run.plugins = {"other"};
+    run.request.plugins = {"other"};
     EXPECT_EQ(failure_of([&] { create(run); }), "That plugin is not installed and enabled in Claude Code");
 }
 
@@ -149,11 +147,11 @@ TEST_F(NewRuns, LeaveNothingBehindWhenTheyAreRefused) {
          [](NewRun& run) { run.request.prompt = std::string(16'001, 'x'); }},
         {"Unknown routing role", [](NewRun& run) { run.request.role = "Planning"; }},
         {"Choose an account", [](NewRun& run) { run.request.account = "gone"; }},
-        {"Attach at most 20 files in one message", [](NewRun& run) { run.request.attachments = 21; }},
+        {"Attach at most 20 files in one message", [](NewRun& run) { run.request.files.assign(21, "x"); }},
         {"Attachments need a Codex or Claude Code account",
          [](NewRun& run) {
              run.request.account = "service";
-             run.request.attachments = 1;
+             run.request.files = {"x"};
          }},
         {"Check and connect this account before sending", [](NewRun& run) { run.request.account = "away"; }},
         {"Choose a model for this connection", [](NewRun& run) { run.request.account = "service"; }},
@@ -180,7 +178,7 @@ TEST_F(NewRuns, LeaveNothingBehindWhenTheyAreRefused) {
          }},
         {"bash cannot be allowed: shells and network tools stay blocked",
          [](NewRun& run) { run.request.agent = "worker"; }},
-        {"Effort must be low, medium, high, xhigh or max", [](NewRun& run) { run.effort = "High"; }},
+        {"Effort must be low, medium, high, xhigh or max", [](NewRun& run) { run.request.effort = "High"; }},
         {"The request to continue was removed", [](NewRun& run) { run.continue_from = "gone"; }},
     };
     const std::size_t before = rows();

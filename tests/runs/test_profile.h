@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "app/life_of_a_run.h"
 #include "store/profile.h"
 #include "store/test_workspace.h"
 
@@ -32,6 +33,8 @@ class NoDesktop : public platform::Desktop {
 // An open profile whose events are kept.
 class TestProfile : public TestWorkspace {
   public:
+    TestProfile() { app::set_life_of_a_run(); }
+
     // Waits until an event says that the task has this status.
     Json wait_for(std::string_view id, std::string_view status) {
         std::unique_lock held{mutex_};

@@ -19,9 +19,7 @@ runs::NewRun read_new_run(const Arguments& arguments) {
         return arguments.optional_texts(key).value_or(std::vector<std::string>{});
     };
     const auto flag = [&](const char* key) { return arguments.optional_yes_no(key).value_or(false); };
-    const std::optional<std::string> role = arguments.optional_text("routeRole");
-
-    runs::NewRun run{
+    return {
         .request = {.conversation = arguments.text("conversationId"),
                     .account = arguments.text("accountId"),
                     .agent = arguments.text("agentId"),
@@ -30,20 +28,17 @@ runs::NewRun read_new_run(const Arguments& arguments) {
                     .include_context = arguments.yes_no("includeContext"),
                     .branch = arguments.optional_text("branch"),
                     .depends_on = texts("dependsOn"),
-                    .include_history = flag("includeHistory")},
-        .has_role = role.has_value(),
-        .attachments = texts("attachments"),
-        .effort = text("effort"),
+                    .role = arguments.optional_text("routeRole"),
+                    .include_history = flag("includeHistory"),
+                    .files = texts("attachments"),
+                    .effort = text("effort"),
+                    .plugins = texts("plugins"),
+                    .continued = flag("continued"),
+                    .for_task = flag("forTask")},
         .language = text("language"),
-        .plugins = texts("plugins"),
         .continue_from = text("continueFrom"),
         .quick = flag("quick"),
-        .for_task = flag("forTask"),
-        .continued = flag("continued"),
     };
-    if (role) run.request.role = *role;
-    run.request.attachments = run.attachments.size();
-    return run;
 }
 
 Json create_run(Services& services, const Arguments& arguments) {

@@ -1,5 +1,3 @@
-#include "runs/adjustments.h"
-
 #include <algorithm>
 
 #include "base/failure.h"
@@ -7,9 +5,9 @@
 #include "platform/folders.h"
 #include "providers/claude/plugins.h"
 #include "providers/codex/setup.h"
+#include "runs/continuation.h"
+#include "runs/preparation_steps.h"
 #include "runs/work_settings.h"
-#include "store/organization.h"
-#include "store/records.h"
 
 namespace runs {
 
@@ -51,18 +49,9 @@ Json claude_plugins(const Names& names) {
     return plugins;
 }
 
-}  // namespace
-
-void set_effort(Json& task, std::string_view effort) {
-    if (!store::is_effort(Json(effort))) throw Failure{"Effort must be low, medium, high, xhigh or max"};
-    task["effort"] = effort;
-}
-
 void answer_without_tools(Json& task) {
     const std::string_view method = method_of(task);
-    if ((method != "codex" && method != "gemini-cli" && method != "claude-code") ||
-        !base::is_text(task, "status", "waiting-approval"))
-        return;
+    if (method != "codex" && method != "gemini-cli" && method != "claude-code") return;
     for (const char* const setting :
          {"access", "accessNote", "personalSetup", "toolsOff", "agentBrowser", "allowedCommands", "isolated",
           "sandbox", "testCommand", "workingFolderCanonical"})
@@ -71,35 +60,26 @@ void answer_without_tools(Json& task) {
     task["quick"] = true;
 }
 
-void choose_plugins(store::Connection& db, Json& task, const Names& names) {
+void load_plugins(Json& task, const Names& texts) {
     const std::string_view access = base::text(task, "access");
     const std::string_view method = method_of(task);
-    const std::string_view status = base::text(task, "status");
-    if ((access != "full" && access != "ask") || (method != "codex" && method != "claude-code") ||
-        (status != "waiting-approval" && status != "preparing-attachments"))
-        return;
-    Json changed = task;
-    const Names asked = single_names(names);
-    changed["plugins"] = method == "codex" ? codex_plugins(asked) : claude_plugins(asked);
-    changed["personalSetup"] = true;
-    changed["pluginsForTask"] = true;
-    add_user_instructions(changed);
-    renew_messages(db, changed);
-    save_waiting(db, changed);
-    task = std::move(changed);
+    if ((access != "full" && access != "ask") || (method != "codex" && method != "claude-code")) return;
+    const Names names = single_names(texts);
+    task["plugins"] = method == "codex" ? codex_plugins(names) : claude_plugins(names);
+    task["personalSetup"] = true;
+    task["pluginsForTask"] = true;
+    add_user_instructions(task);
 }
 
-void save_waiting(store::Connection& db, const Json& task) {
-    store::Savepoint savepoint{db, "waiting_task"};
-    store::save_record(db, store::Table::tasks, task);
-    const store::Record approval = store::load_record(db, store::Table::approvals, base::text(task, "id"));
-    const std::string action = approval_text(task);
-    if (approval && !base::is_text(*approval, "action", action)) {
-        Json changed = *approval;
-        changed["action"] = action;
-        store::save_record(db, store::Table::approvals, changed);
-    }
-    savepoint.release();
+}  // namespace
+
+void add_choices(Preparation& preparation) {
+    const Request& request = preparation.request;
+    Json& task = preparation.task;
+    if (request.without_tools) answer_without_tools(task);
+    if (!request.plugins.empty()) load_plugins(task, request.plugins);
+    if (request.needs_browser) task["needsBrowser"] = true;
+    if (request.earlier) continue_earlier(task, *request.earlier);
 }
 
 }  // namespace runs

@@ -1,0 +1,83 @@
+// What the rooms have to do with a run, from its request to what follows from its end. Each brings its own
+// functions; the order stands here alone. A comment keeps the place of a room that is not built yet.
+#include "app/life_of_a_run.h"
+
+#include "providers/prompt_additions.h"
+#include "providers/tool_servers.h"
+#include "runs/after_run.h"
+#include "runs/preparation_steps.h"
+#include "skills/learned_skills.h"
+
+namespace app {
+
+namespace {
+
+// What a request gets before it waits for approval. Their texts come in this order, too.
+constexpr runs::PreparationStep preparation[] = {
+    runs::add_project_instructions,
+    runs::add_memory,
+    // business: the user's profile
+    // knowledge: passages of imported chats, where the request includes them
+    runs::add_effort,
+    runs::add_work_settings,
+    runs::add_history_scope,
+    runs::add_working_folder,
+    // tools: environments, connections
+    // skills: reviewed packages, built-in skills
+    // promotion: marketing kit, channels
+    runs::add_project_sources,
+    runs::add_earlier_summary,
+    runs::add_choices,
+};
+
+// The tool servers that its agent gets.
+constexpr providers::OfferToolServer tool_servers[] = {
+    providers::offer_history,
+    // media, promotion: tavrel_media, tavrel_marketing
+    // skills: tavrel_skills
+    providers::offer_work_folder, providers::offer_projects,
+    // mail: tavrel_mail
+    providers::offer_attached_files,
+    // agents, vision: tavrel_agents, tavrel_vision
+};
+
+// What its agent is told beside the request.
+constexpr providers::Paragraph paragraphs[] = {
+    // agents, planning, automation, vision: colleagues, plans, regular checks, tasks, boards
+    providers::tell_asked_by_agent,
+    skills::tell_learned_skills,
+    providers::tell_switched_on,
+    providers::tell_drawn_pictures,
+    providers::tell_missing_setup,
+    // browser: what it can't do now
+    providers::tell_chat_formatting,
+};
+
+// What follows when it has ended.
+constexpr runs::AfterRunStep after_run[] = {
+    // agents: the next stage of its team
+    // automation: the next step of its workflow
+    {runs::give_title},
+    // automation: the result of its schedule
+    // promotion: posts in its answer
+    // folders: where its project came from
+    // automation: the news of its workflow
+    // agents: what it asked of others, and what others asked of it
+    // vision: its changes of boards
+    {runs::ask_advisor, "Kontrola poradcem se nespustila: {0}"},
+    {runs::bring_summary_up_to_date},
+    {runs::do_what_the_answer_asks,
+     "Nástroje pro tento úkol se nepodařilo zapnout: {0}. Napište prosím zprávu znovu."},
+    {runs::tell_the_person},
+};
+
+}  // namespace
+
+void set_life_of_a_run() {
+    runs::set_preparation_steps(preparation);
+    providers::set_tool_servers(tool_servers);
+    providers::set_paragraphs(paragraphs);
+    runs::set_after_run_steps(after_run);
+}
+
+}  // namespace app

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "providers/agent_run.h"
+
+namespace skills {
+
+// What the agent has learned with the person's approval, as a paragraph of its instructions.
+std::string tell_learned_skills(const providers::AgentRun& agent);
+
+}  // namespace skills
