@@ -33,6 +33,8 @@ export interface Agent {
   personalSetup?: boolean | null;
   historyAccess?: "project" | "all" | "off";
   allowedCommands?: string[];
+  /** Tools that the person has allowed for good. */
+  alwaysAllow?: string[];
   testCommand?: string;
   avatar?: string;
   personality?: string;

@@ -1,5 +1,5 @@
 import { call } from "./call";
-import type { Task, TaskStatus } from "./records";
+import type { Account, Agent, Task, TaskStatus } from "./records";
 import { refreshWorkspace, workspace, workspaceCall } from "./workspace";
 
 declare module "./commands" {
@@ -28,6 +28,10 @@ const ends: TaskStatus[] = ["completed", "failed", "cancelled", "interrupted", "
 
 /** A task may wait long for its approval or its turn; that is no work. */
 export const beginOf = ({ startedAt, createdAt }: Task) => startedAt ?? createdAt;
+
+/** Who answers: the agent, else the account that was asked. */
+export const answerer = (agent: Agent | undefined, account: Account | undefined): string =>
+  agent?.name || account?.alias || "Tavrel";
 
 export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
 

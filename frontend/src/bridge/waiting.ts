@@ -1,7 +1,7 @@
 import { call } from "./call";
 import { type ToolRequest, isShown } from "./runs";
 import { createStore, useStore } from "./store";
-import { useWorkspace, workspace } from "./workspace";
+import { refreshWorkspace, useWorkspace, workspace } from "./workspace";
 
 const pause = 1500;
 const none: ToolRequest[] = [];
@@ -66,6 +66,7 @@ export function useWaitingRuns(): string[] {
 
 export async function answerToolRequest(run: string, request: string, allow: boolean, always = false): Promise<void> {
   await call("answer_tool_request", { id: run, request, allow, ...(always && { always }) });
+  if (always) void refreshWorkspace(); // the agent's record tells what it may do
   answered.add(request);
   requests.set(({ [run]: asked = none, ...others }) => {
     const rest = asked.filter(({ id }) => id !== request);

@@ -7,6 +7,7 @@ import { Toasts, report } from "../parts/Toast";
 import { Tooltips } from "../parts/Tooltip";
 import { knowPlaces } from "../parts/Ways";
 import { t } from "../texts";
+import { Announcements } from "./Announcements";
 import { Dock } from "./Dock";
 import css from "./Frame.module.css";
 import { Guard } from "./Guard";
@@ -66,6 +67,7 @@ export function Frame() {
       </div>
       <Palette />
       <Toasts />
+      <Announcements />
       <Tooltips />
     </div>
   );

@@ -117,10 +117,14 @@ const everywhere: Action[] = [
 
 const ofTheView = createStore<Action[]>([]);
 
-/** Whoever comes by keyboard goes on inside the page. */
+/** Whoever comes by keyboard goes on inside the page, where they write if there is such a place. */
 function goByKeyboard(...place: Parameters<typeof go>) {
   go(...place);
-  requestAnimationFrame(() => document.querySelector<HTMLElement>("main")?.focus());
+  requestAnimationFrame(() => {
+    const page = document.querySelector<HTMLElement>("main");
+    if (page?.contains(document.activeElement) && document.activeElement !== page) return;
+    (page?.querySelector<HTMLElement>("textarea") ?? page)?.focus();
+  });
 }
 
 const fixedKeys: Record<string, string> = { settings: "Mod+,", help: "F1" };

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
 import type { Task } from "../bridge/records";
 import { type ToolRequest, decideRun } from "../bridge/runs";
 import { answerToolRequest, useToolRequests } from "../bridge/waiting";
@@ -8,7 +8,7 @@ import css from "./Approval.module.css";
 import { Button } from "./Button";
 import { Code } from "./Code";
 import { Diff } from "./Diff";
-import { readToolWish } from "./toolInput";
+import { canStay, coverOf, readToolWish } from "./toolInput";
 
 interface AskingProps {
   title: ReactNode;
@@ -17,10 +17,27 @@ interface AskingProps {
   answers: ReactNode;
 }
 
+/** Whoever has answered by keyboard goes on with the next question, else where they write. */
+function goOn() {
+  if (document.activeElement !== document.body) return;
+  const next = ["[data-asking] footer button", "main textarea", "main"];
+  next
+    .map((place) => document.querySelector<HTMLElement>(place))
+    .find(Boolean)
+    ?.focus();
+}
+
 /** An agent waits for the person's word. */
 export function Asking({ title, children, answers }: AskingProps) {
+  const section = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const element = section.current!;
+    return () => void (element.contains(document.activeElement) && setTimeout(goOn));
+  }, []);
   return (
     <section
+      ref={section}
+      data-asking
       className={css.asking}
       role="group"
       aria-label={t("Your decision is needed", "Je potřeba vaše rozhodnutí")}
@@ -115,6 +132,7 @@ export function RunApproval({ task, name }: { task: Task; name: string }) {
 
 function ToolQuestion({ run, request, name }: { run: string; request: ToolRequest; name: string }) {
   const { wish, target, code, diff } = readToolWish(request.tool, request.input);
+  const id = useId();
   const answer = (allow: boolean, always?: boolean) => answerToolRequest(run, request.id, allow, always);
   return (
     <Asking
@@ -124,7 +142,11 @@ function ToolQuestion({ run, request, name }: { run: string; request: ToolReques
           <Button tone="agent" onPress={() => answer(true)}>
             {t("Allow once", "Povolit jednou")}
           </Button>
-          <Button onPress={() => answer(true, true)}>{t("Always allow", "Povolit vždy")}</Button>
+          {canStay(request.tool) && (
+            <Button aria-describedby={id} onPress={() => answer(true, true)}>
+              {t("Always allow", "Povolit vždy")}
+            </Button>
+          )}
           <Button tone="quiet" onPress={() => answer(false)}>
             {t("No", "Ne")}
           </Button>
@@ -141,6 +163,16 @@ function ToolQuestion({ run, request, name }: { run: string; request: ToolReques
         <div className={css.code}>
           <Diff text={diff} pieces />
         </div>
+      )}
+      {canStay(request.tool) && (
+        <small id={id}>
+          {t(
+            "“Always” holds for {0} in every chat: {1}. You can take it back on the agent's page.",
+            "„Vždy“ platí pro agenta {0} ve všech chatech: {1}. Vzít zpět to můžete na stránce agenta.",
+            name,
+            coverOf(request.tool),
+          )}
+        </small>
       )}
     </Asking>
   );

@@ -39,6 +39,28 @@ function asDiff(path: string, before: string, after: string): string {
   ].join("\n");
 }
 
+function nameOf(tool: string) {
+  const [, server, name] = /^mcp__(.+?)__(.+)$/.exec(tool) ?? [];
+  return server ? `${server} · ${name}` : tool;
+}
+
+const covers: Record<string, () => string> = {
+  Bash: () => t("every command", "každý příkaz"),
+  Edit: () => t("every change to a file", "každá změna souboru"),
+  MultiEdit: () => t("every change to a file", "každá změna souboru"),
+  NotebookEdit: () => t("every change to a notebook", "každá změna notebooku"),
+  Write: () => t("every file that it writes", "každý soubor, který zapíše"),
+  Read: () => t("every file that it reads", "každý soubor, který přečte"),
+  WebFetch: () => t("every web page", "každá webová stránka"),
+  WebSearch: () => t("every web search", "každé hledání na webu"),
+};
+
+/** What is allowed with a tool when it is allowed for good. */
+export const coverOf = (tool: string) => covers[tool]?.() ?? nameOf(tool);
+
+/** The back end keeps no other names for good. */
+export const canStay = (tool: string | null): tool is string => /^[\w-]{1,120}$/.test(tool ?? "");
+
 const ending = (path: string) => /\.(\w+)$/.exec(path)?.[1] ?? "";
 
 export function readToolWish(tool: string | null, given: string): ToolWish {
@@ -70,7 +92,5 @@ export function readToolWish(tool: string | null, given: string): ToolWish {
     return { wish: t("wants to open a page", "chce otevřít stránku"), target: url };
   if (path && Object.keys(input).length === 1)
     return { wish: t("wants to read a file", "chce přečíst soubor"), target: path };
-  const [, server, name] = /^mcp__(.+?)__(.+)$/.exec(tool ?? "") ?? [];
-  const named = server ? `${server} · ${name}` : (tool ?? "");
-  return { wish: t("wants to use a tool", "chce použít nástroj"), target: named, code: whole };
+  return { wish: t("wants to use a tool", "chce použít nástroj"), target: nameOf(tool ?? ""), code: whole };
 }

@@ -2,10 +2,12 @@ import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { useRecordForm } from "../../frame/recordForm";
+import { Button } from "../../parts/Button";
 import { Choices, Toggle } from "../../parts/Choice";
 import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Card, Entry, Page, Section } from "../../parts/Page";
+import { coverOf } from "../../parts/toolInput";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
@@ -18,6 +20,8 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
   { value: "all", label: t("All chats", "Všechny chaty") },
   { value: "off", label: t("None", "Žádné") },
 ];
+
+const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
 
 /** Everything about one agent, on one page that is saved as a whole. */
 export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
@@ -32,6 +36,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
   const accounts = useWorkspace(({ accounts }) => accounts);
   const account = accounts.find(({ id }) => id === draft.accountId);
   const permission = draft.permission ?? "read-only";
+  const always = draft.alwaysAllow ?? [];
 
   return (
     <Page title={isNew ? t("New agent", "Nový agent") : agent.name} actions={actions}>
@@ -140,6 +145,28 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             />
           </Entry>
         </Card>
+        {permission === "ask" && always.length > 0 && (
+          <Card>
+            <Entry
+              title={t("Allowed for good", "Povoleno natrvalo")}
+              detail={t(
+                "It does this without asking you. What you take back holds from its next task on.",
+                "Tohle dělá, aniž se vás ptá. Co vezmete zpět, platí od jeho dalšího úkolu.",
+              )}
+            />
+            {always.map((tool) => (
+              <Entry key={tool} title={sentence(coverOf(tool))}>
+                <Button
+                  size="small"
+                  aria-label={t("Take back: {0}", "Vzít zpět: {0}", coverOf(tool))}
+                  onPress={() => change({ alwaysAllow: always.filter((one) => one !== tool) })}
+                >
+                  {t("Take back", "Vzít zpět")}
+                </Button>
+              </Entry>
+            ))}
+          </Card>
+        )}
         {permission !== "read-only" && (advanced || agent.testCommand) && (
           <TextField
             label={t("Check after changes", "Kontrola po změnách")}

@@ -3,7 +3,7 @@ import { memo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
-import { beginOf, hideRun, isOver, stopRun } from "../../bridge/runs";
+import { answerer, beginOf, hideRun, isOver, stopRun } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
@@ -24,7 +24,6 @@ import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "
 import { Face } from "./Face";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
-import { answerer } from "./names";
 
 export interface AnswerProps {
   task?: Task;

@@ -1,7 +1,7 @@
 import { ArrowDown, Ellipsis, Pencil } from "lucide-react";
 import { type KeyboardEvent, useCallback, useMemo, useRef, useState } from "react";
 import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
-import { isOver, stopRun } from "../../bridge/runs";
+import { answerer, isOver, stopRun } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { type Action, useActions } from "../../frame/actions";
 import { go } from "../../frame/place";
@@ -22,7 +22,7 @@ import { Write } from "./Write";
 import css from "./chat.module.css";
 import { useFound } from "./found";
 import { chatMenu } from "./menu";
-import { answerer, titleOf } from "./names";
+import { titleOf } from "./names";
 import { organize } from "./organize";
 import { type ChatChoice, retry, send } from "./sending";
 import { useChat } from "./useChat";

@@ -1,4 +1,4 @@
-import type { Account, Agent, Conversation, Task } from "../../bridge/records";
+import type { Conversation, Task } from "../../bridge/records";
 import { t } from "../../texts";
 
 /** The back end's own name for a chat that has none yet. */
@@ -14,7 +14,3 @@ export function titleOf(chat: Named, first?: Task): string {
   const asked = (first?.chatPrompt || first?.prompt)?.trim().split("\n")[0];
   return asked || t("New chat", "Nový chat");
 }
-
-/** Who answers: the agent, else the account that was asked. */
-export const answerer = (agent: Agent | undefined, account: Account | undefined): string =>
-  agent?.name || account?.alias || "Tavrel";

@@ -1,7 +1,7 @@
 import type { Agent, Project, Task } from "../../bridge/records";
+import { answerer } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
-import { answerer } from "../chat/names";
 
 /** What a run was about, in the person's own words. */
 export const aboutOf = ({ chatPrompt, prompt }: Task) =>
