@@ -1,22 +1,35 @@
 import { readFileSync, readdirSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Plugin } from "vite";
 
 /** The languages of a row in a `texts.json`, in this order. English and Czech stand in the code. */
 export const translated = ["de", "es", "fr", "it", "nl", "pl", "pt"];
 
+/** The languages of a row in a `failures.json`, in this order. */
+export const explained = ["en", "cs", ...translated];
+
 const source = fileURLToPath(new URL("src", import.meta.url));
 
 export type Translation = string | Record<string, string>;
 
-/** Every `texts.json`: each stands beside the code whose texts it translates. */
-export const textFiles = () =>
+const filesNamed = (name: string) =>
   readdirSync(source, { recursive: true, encoding: "utf8" })
-    .filter((path) => /(^|\/)texts\.json$/.test(path))
+    .filter((path) => basename(path) === name)
     .map((path) => join(source, path));
 
+/** Every `texts.json`: each stands beside the code whose texts it translates. */
+export const textFiles = () => filesNamed("texts.json");
+
 export const readTexts = (file: string): Record<string, Translation[]> => JSON.parse(readFileSync(file, "utf8"));
+
+/** Every `failures.json`: each stands beside the view that shows these sentences of the back end. */
+export const failureFiles = () => filesNamed("failures.json");
+
+/** A sentence of the back end with its words in each language, or with another sentence that has the same words. */
+export type Failures = Record<string, string[] | string>;
+
+export const readFailures = (file: string): Failures => JSON.parse(readFileSync(file, "utf8"));
 
 const topics = join(source, "views/help/topics");
 
@@ -36,9 +49,23 @@ function guide(language: string) {
   };
 }
 
+function texts(language: string) {
+  const column = translated.indexOf(language);
+  const rows = Object.assign({}, ...textFiles().map(readTexts)) as ReturnType<typeof readTexts>;
+  return column < 0 ? {} : Object.fromEntries(Object.entries(rows).map(([text, row]) => [text, row[column]]));
+}
+
+function failures(language: string) {
+  const column = explained.indexOf(language);
+  const rows = Object.assign({}, ...failureFiles().map(readFailures)) as Failures;
+  const wordsOf = (row: string | string[] | undefined): string | undefined =>
+    typeof row === "string" ? wordsOf(rows[row]) : row?.[column];
+  return Object.fromEntries(Object.entries(rows).map(([sentence, row]) => [sentence, wordsOf(row)]));
+}
+
 /**
- * Makes one module for each language, `texts:de` with the translations of the interface and `guide:de` with the help
- * guide, so that a page loads only the language that it shows.
+ * Makes one module for each language, `texts:de` with the translations of the interface and the words for failures, and
+ * `guide:de` with the help guide, so that a page loads only the language that it shows.
  */
 export const languageModules: Plugin = {
   name: "language-modules",
@@ -47,15 +74,7 @@ export const languageModules: Plugin = {
     const [, kind, language] = /^\0(texts|guide):(\w\w)$/.exec(id) ?? [];
     if (!kind || !language) return;
     if (kind === "guide") return `export default ${JSON.stringify(guide(language))}`;
-    const files = textFiles();
-    files.forEach((file) => this.addWatchFile(file));
-    const column = translated.indexOf(language);
-    const table = Object.assign(
-      {},
-      ...files.map((file) =>
-        Object.fromEntries(Object.entries(readTexts(file)).map(([text, row]) => [text, row[column]])),
-      ),
-    );
-    return `export default ${JSON.stringify(table)}`;
+    [...textFiles(), ...failureFiles()].forEach((file) => this.addWatchFile(file));
+    return `export const texts = ${JSON.stringify(texts(language))}, failures = ${JSON.stringify(failures(language))}`;
   },
 };

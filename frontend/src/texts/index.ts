@@ -18,8 +18,15 @@ export type Language = keyof typeof languages;
 type Translation = string | Partial<Record<Intl.LDMLPluralRule, string>>;
 export type Table = Record<string, Translation>;
 
-const tables: Partial<Record<Language, () => Promise<{ default: Table }>>> = {
+interface Words {
+  texts: Table;
+  failures: Record<string, string>;
+}
+
+const words: Record<Language, () => Promise<Words>> = {
+  cs: () => import("texts:cs"),
   de: () => import("texts:de"),
+  en: () => import("texts:en"),
   es: () => import("texts:es"),
   fr: () => import("texts:fr"),
   it: () => import("texts:it"),
@@ -42,33 +49,32 @@ export function firstLanguage(readChoice: () => string | null, preferred: readon
   return preferred.map((tag) => tag.split("-")[0]?.toLowerCase()).find(isLanguage) ?? "en";
 }
 
-const current = createStore<{ language: Language; table: Table }>({ language: "en", table: {} });
+const none: Words = { texts: {}, failures: {} };
+const current = createStore<{ language: Language } & Words>({ language: "en", ...none });
 
 let wanted: Language = "en";
 
 export async function setLanguage(language: Language): Promise<void> {
   wanted = language;
-  const table = await tables[language]?.().then(
-    (module) => module.default,
-    () => ({}),
-  );
+  const { texts, failures } = await words[language]().catch(() => none);
   // Another one may have been chosen while this one was on its way.
   if (wanted !== language) return;
-  current.set({ language, table: table ?? {} });
+  current.set({ language, texts, failures });
   document.documentElement.lang = language;
 }
 
 export const currentLanguage = () => current.get().language;
+export const currentFailures = () => current.get().failures;
 export const useLanguage = () => useStore(current, ({ language }) => language);
 
 const fill = (text: string, values: readonly (string | number)[]) =>
   values.length === 0 ? text : text.replace(/\{(\d)\}/g, (_, index) => String(values[Number(index)] ?? ""));
 
 function choose(english: string, czech: string, count = 0): string {
-  const { language, table } = current.get();
+  const { language, texts } = current.get();
   if (language === "en") return english;
   if (language === "cs") return czech;
-  const translation = table[english];
+  const translation = texts[english];
   if (translation === undefined) return english;
   if (typeof translation === "string") return translation;
   return translation[new Intl.PluralRules(language).select(count)] ?? translation.other ?? english;

@@ -1,6 +1,7 @@
 declare module "texts:*" {
-  const table: import(".").Table;
-  export default table;
+  export const texts: import(".").Table;
+  /** The back end's sentences in the words of this language. */
+  export const failures: Record<string, string>;
 }
 
 declare module "guide:*" {

@@ -46,16 +46,19 @@ test("a text that a table lacks stays English", async () => {
   expect(t("Nobody has " + "translated {0}", "–", "this")).toBe("Nobody has translated this");
 });
 
-test("the back end's sentences reach the person in fitting words", async () => {
+test.each([
+  ["Cannot open Explorer", "Správce souborů se nepodařilo otevřít."],
+  ["Nobody has written words for this", "Nobody has written words for this"],
+  [
+    "Claude reported an unsuccessful result: Overloaded. Any reported token measurements were retained.",
+    "Claude nemohl odpovědět: Overloaded",
+  ],
+  [
+    "Official CLI exited with no exit code and did not confirm completion. CLI said: unexpected status 401 Unauthorized: no",
+    "Codex už toto přihlášení nepřijímá. Připojte účet znovu.",
+  ],
+  ["Restore point failed: File not found", "Bod obnovy se nepodařilo vytvořit: Soubor už tam není."],
+])("the back end's “%s” reaches the person as “%s”", async (sentence, words) => {
   await setLanguage("cs");
-  expect(explain(new Refusal("Cannot open Explorer"))).toBe("Správce souborů se nepodařilo otevřít.");
-  expect(explain(new Refusal("Choose a project"))).toBe("Choose a project");
-  expect(
-    explain("Claude reported an unsuccessful result: Overloaded. Any reported token measurements were retained."),
-  ).toBe("Claude nemohl odpovědět: Overloaded");
-  expect(
-    explain(
-      "Official CLI exited with no exit code and did not confirm completion. CLI said: unexpected status 401 Unauthorized: no",
-    ),
-  ).toBe("Codex už toto přihlášení nepřijímá. Připojte účet znovu.");
+  expect(explain(new Refusal(sentence))).toBe(words);
 });

@@ -21,6 +21,7 @@ import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
+import { explain } from "../../texts/problems";
 import { Face } from "./Face";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
@@ -172,10 +173,10 @@ export const Answer = memo(function Answer(props: AnswerProps) {
     accounts.find(({ id }) => id === (task?.accountId ?? (message?.metadata as Task | null)?.accountId)),
   );
   const grown = useAnswerText(task ?? nobody);
-  const text = message?.text ?? grown;
+  const { notes, tavrelNote } = (message?.metadata ?? {}) as { notes?: string; tavrelNote?: boolean };
+  const text = tavrelNote ? explain(message!.text) : (message?.text ?? grown);
   const name = answerer(agent, account);
   const running = task !== undefined && !message && !isOver(task);
-  const notes = (message?.metadata as { notes?: string } | null)?.notes;
   const at = task?.finishedAt ?? secondsOf(message?.timestamp);
   return (
     <article className={css.answer} aria-busy={running} aria-label={t("Answer from {0}", "Odpověď, {0}", name)}>

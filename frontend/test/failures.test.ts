@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { explained, failureFiles, readFailures } from "../vite.texts";
+import { readSentences } from "./sentences";
+
+const files = failureFiles().map((file) => ({ file: file.replace(/.*\/src\//, "src/"), rows: readFailures(file) }));
+const rows = Object.assign({}, ...files.map(({ rows }) => rows)) as ReturnType<typeof readFailures>;
+const holes = (text: string) => [...new Set(text.match(/\{\d\}/g))].sort().join();
+
+test("every sentence with which the back end tells a person of a problem has its words in all languages", () => {
+  const sentences = [...readSentences()];
+  expect(sentences.length).toBeGreaterThan(300);
+  const missing = sentences.filter(([sentence]) => !Object.hasOwn(rows, sentence));
+  const languages = `["${explained.join('", "')}"]`;
+  const help = `Add each as a line to the failures.json beside the view that shows it, such as src/views/chat/failures.json: "sentence": ${languages}, or "sentence": "another one with the same words"`;
+  expect(
+    missing.map(([sentence, place]) => `${place}: ${JSON.stringify(sentence)}`),
+    help,
+  ).toEqual([]);
+});
+
+test("a sentence stands in one place, with words in all languages that name what it names", () => {
+  const wrong = files.flatMap(({ file, rows: own }) =>
+    Object.entries(own).flatMap(([sentence, words]) => {
+      const twice = files.filter(({ rows }) => Object.hasOwn(rows, sentence)).length > 1;
+      const isWhole =
+        typeof words === "string"
+          ? Array.isArray(rows[words])
+          : words.length === explained.length &&
+            words.every((text) => text && holes(text) === holes(words[0]!)) &&
+            [...words[0]!.matchAll(/\{(\d)\}/g)].every(([, hole]) => Number(hole) + 1 < sentence.split("{}").length);
+      return twice || !isWhole ? `${file}: ${sentence}` : [];
+    }),
+  );
+  expect(wrong).toEqual([]);
+});

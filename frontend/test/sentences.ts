@@ -1,0 +1,186 @@
+import { readFileSync, readdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+
+// Reads from the back end's source what it can tell a person: what stands in a failure or in a record's `error` and the
+// like, or comes there within a few steps from a constant, a parameter, a row of a table or another function.
+
+interface Source {
+  path: string;
+  /** The code without comments. `"7"` stands for the text number 7. */
+  code: string;
+  texts: { text: string; line: number }[];
+  includes: string[];
+}
+
+/** Code whose value is a sentence, or several parts of one. */
+interface Expression {
+  code: string;
+  source: Source;
+}
+
+const folder = "../src";
+const members = ["error", "diagnostics", "accessNote", "changesError"];
+const token = /\/\/.*|\/\*[^]*?\*\/|(?<!\w)'(?:\\[^']+|[^'\\])'|R"(\w*)\([^]*?\)\1"|"(?:[^"\\\n]|\\.)*"/g;
+
+function read(path: string): Source {
+  const texts: Source["texts"] = [];
+  const file = readFileSync(join(folder, path), "utf8");
+  const code = file
+    .replace(token, (found: string, _: unknown, at: number) => {
+      if (!found.endsWith('"')) return found.startsWith("'") ? "0" : "";
+      texts.push({ text: found.slice(1, -1).replace(/\\(["\\])/g, "$1"), line: file.slice(0, at).split("\n").length });
+      return `"${texts.length - 1}"`;
+    })
+    // Texts that follow each other are one.
+    .replace(/"(\d+)"(?:\s+"\d+")+/g, (run: string, first: string) => {
+      texts[Number(first)]!.text = [...run.matchAll(/\d+/g)].map(([part]) => texts[Number(part)]!.text).join("");
+      return `"${first}"`;
+    });
+  const includes = [...file.matchAll(/^#include "(.+)"/gm)].map(([, header]) => header!);
+  return { path, code: code.replace(/\s+/g, " "), texts, includes };
+}
+
+/** The code from there up to one of these signs, or to the end of the brackets that it stands in. */
+function upTo(signs: string, code: string, from = 0): string {
+  let depth = 0;
+  for (let at = from; at < code.length; at++) {
+    const sign = code[at]!;
+    if (depth === 0 && signs.includes(sign)) return code.slice(from, at);
+    if ("([{".includes(sign)) depth++;
+    else if (")]}".includes(sign) && depth-- === 0) return code.slice(from, at);
+  }
+  return code.slice(from);
+}
+
+function split(sign: string, code: string): string[] {
+  const parts: string[] = [];
+  for (let at = 0; at <= code.length; at += parts.at(-1)!.length + 1) parts.push(upTo(sign, code, at));
+  return parts;
+}
+
+const after = (code: string, pattern: RegExp, signs: string) =>
+  [...code.matchAll(pattern)].map(({ 0: found, index }) => upTo(signs, code, index + found.length));
+
+/** The sentence itself, with `{}` for all that is not written there. */
+function written({ code, source }: Expression) {
+  const parts = split("+", code).map((part) => /^\s*(?:fmt::format\(\s?)?"(\d+)"/.exec(part)?.[1]);
+  const first = parts.find(Boolean);
+  if (!first) return undefined;
+  const text = parts.map((part) => (part ? source.texts[Number(part)]!.text.replace(/\{\w*\}/g, "{}") : "{}")).join("");
+  return { text, place: `src/${source.path}:${source.texts[Number(first)]!.line}` };
+}
+
+/** What the functions with a parameter of that name are given for it. */
+function given(name: string, { code }: Source, sources: Source[]): Expression[] {
+  const functions = code.matchAll(/(\w+)(?: = \[[^\]]*\])?\s?\(([^(){};]*)\)[^;{}()]*[{:]/g);
+  return [...functions].flatMap(([, called, parameters]) => {
+    const place = split(",", parameters!).findIndex((one) => new RegExp(`[\\w*&>] [*&]?${name}(?: = .*)?$`).test(one));
+    if (place < 0) return [];
+    const calls = new RegExp(`\\b${called}(?: \\w+)?[({]`, "g");
+    return sources.flatMap((source) =>
+      after(source.code, calls, "").flatMap((list) => {
+        const code = split(",", list)[place];
+        return code ? [{ code, source }] : [];
+      }),
+    );
+  });
+}
+
+/** Where the value of an expression comes from. */
+function origins({ code, source }: Expression, sources: Source[]): Expression[] {
+  const [, , path = "", name, call] = /^([*&]?)((?:\w+(?:\.|->|::))*)(\w+)(\()?/.exec(code) ?? [];
+  if (!name || /^(std|base)::/.test(path)) return [];
+  const isMember = /\.|->/.test(path);
+  const near = [
+    source,
+    ...sources.filter((other) => other !== source && (call || isMember || other.path.endsWith(".h"))),
+  ];
+  const found = near.flatMap((place) => {
+    const values = call
+      ? after(place.code, new RegExp(`\\b${name}\\([^;{}]*\\)(?: const)? \\{`, "g"), "").flatMap((body) =>
+          after(body, /\breturn\b/g, ";"),
+        )
+      : after(place.code, new RegExp(`${isMember ? "[.>]" : "\\b"}${name} = `, "g"), ",;");
+    return values.map((value) => ({ code: value, source: place }));
+  });
+  if (!call && !isMember) found.push(...given(name, source, sources));
+  // Rows of a table don't name their members.
+  if (!call && isMember)
+    for (const [, value] of source.code.matchAll(/[{,] ?("\d+"|\w+)(?=[,}])/g))
+      if (value!.startsWith('"') || source.code.includes(`const char* ${value} = `))
+        found.push({ code: value!, source });
+  return found;
+}
+
+/** The alternatives that an expression chooses from, without what is wrapped around them. */
+function choices({ code, source }: Expression): Expression[] {
+  const bare = code.trim().replace(/\.c_str\(\)$/, "");
+  const inner = /^(?:std::(?:string|move))?[({]/.exec(bare)?.[0];
+  if (inner && upTo("", bare, inner.length).length === bare.length - inner.length - 1)
+    return choices({ code: bare.slice(inner.length, -1), source });
+  const [, ...rest] = split("?", bare);
+  if (rest.length === 0) return [{ code: bare, source }];
+  return split(":", rest.join("?")).flatMap((one) => choices({ code: one, source }));
+}
+
+/** The modes are tool servers; the others are programs for developers. */
+const readByOthers = ["app/modes.cpp", "app/headless.cpp", "app/assets/packer/main.cpp"];
+
+/** The files that are part of nothing else: what they say reaches agents and developers only. */
+function unseen(sources: Source[]): Set<Source> {
+  const names = new Set(sources.map(({ path }) => path));
+  const isPartOf = ({ path, code, includes }: Source, header: string) =>
+    path === header.replace(/\.h$/, ".cpp") ||
+    (dirname(path) === dirname(header) &&
+      includes.includes(header) &&
+      !names.has(path.replace(/\.cpp$/, ".h")) &&
+      !code.includes(" main("));
+  const reach = (from: Source[], files: Source[]) => {
+    const reached = new Set(from);
+    for (const { includes } of reached)
+      for (const header of includes)
+        for (const next of files) if (next.path === header || isPartOf(next, header)) reached.add(next);
+    return reached;
+  };
+  const begins = sources.filter(({ path }) => readByOthers.includes(path));
+  const rest = sources.filter((source) => !begins.includes(source));
+  const used = reach(begins, sources);
+  const shared = reach(
+    rest.filter((source) => !used.has(source)),
+    rest,
+  );
+  return new Set([...used].filter((source) => !shared.has(source)));
+}
+
+/** The back end's sentences with the place where each is written. `{}` stands for what a sentence names. */
+export function readSentences(): Map<string, string> {
+  const all = readdirSync(folder, { recursive: true, encoding: "utf8" })
+    .filter((path) => /\.(cpp|h)$/.test(path) && path !== "base/failure.h")
+    .map(read);
+  const hidden = unseen(all);
+  const sources = all.filter((source) => !hidden.has(source));
+  const sentences = new Map<string, string>();
+  let wave = sources.flatMap((source) => {
+    const named = source.texts.flatMap(({ text }, index) => (members.includes(text) ? index : []));
+    const places = new RegExp(
+      `\\w*Failure[{(]|\\bor_say\\(|(?:\\["(?:${named.join("|")})"\\]|\\.(?:${members.join("|")})) = |\\{"(?:${named.join("|")})",`,
+      "g",
+    );
+    return after(source.code, places, ",;").map((code) => ({ code, source }));
+  });
+  const seen = new Set<string>();
+  for (let step = 0; step < 5; step++) {
+    const next: Expression[] = [];
+    for (const one of wave.flatMap(choices)) {
+      const key = `${one.source.path} ${one.code}`;
+      if (seen.has(key)) continue;
+      seen.add(key);
+      const sentence = written(one);
+      if (!sentence) next.push(...origins(one, sources));
+      else if (/^[A-Z{].* /.test(sentence.text) && !sentences.has(sentence.text))
+        sentences.set(sentence.text, sentence.place);
+    }
+    wave = next;
+  }
+  return sentences;
+}
