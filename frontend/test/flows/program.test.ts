@@ -70,7 +70,7 @@ walk("folders for agents are chosen in the settings", async () => {
   await press("Choose another…");
   await press("Use this folder");
   await page.getByText(join(home, "Workshop"), { exact: true }).waitFor();
-  expect(existsSync(join(home, "Workshop"))).toBe(true);
+  await expect.poll(() => existsSync(join(home, "Workshop")), { timeout: patience }).toBe(true);
 
   choose(files);
   await press("Choose a folder…");
