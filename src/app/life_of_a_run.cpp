@@ -64,6 +64,7 @@ constexpr runs::AfterRunStep after_run[] = {
     // automation: the news of its workflow
     // agents: what it asked of others, and what others asked of it
     // vision: its changes of boards
+    {runs::tell_what_was_ended},
     {runs::ask_advisor, "Kontrola poradcem se nespustila: {0}"},
     {runs::bring_summary_up_to_date},
     {runs::do_what_the_answer_asks,

@@ -12,13 +12,15 @@ namespace providers {
 // What one event of an agent program means for its run. Each program has a reader of its own
 // (agent_programs.h) that finds this in the program's words.
 struct AgentEvent {
-    std::vector<Json> activity;          // what the person sees of its work
-    std::string text;                    // what it says while it works
-    std::optional<std::string> answer;   // what it answers; more than one of them belong together
-    std::optional<Json> plan;            // its list of steps, when it changed
-    std::int64_t context_tokens = 0;     // the size of the prompt that it sent last; 0: not told
-    Json limit;                          // the state of the account's usage limit, when it was told
-    bool ends_turn = false;              // whatever was asked has its answer
+    std::vector<Json> activity;         // what the person sees of its work
+    std::string text;                   // what it says while it works
+    std::optional<std::string> answer;  // what it answers; more than one of them belong together
+    std::optional<Json> plan;           // its list of steps, when it changed
+    std::int64_t context_tokens = 0;    // the size of the prompt that it sent last; 0: not told
+    Json limit;                         // the state of the account's usage limit, when it was told
+    bool ends_turn = false;             // whatever was asked has its answer
+    std::optional<std::vector<std::string>>
+        background;                      // what it started and does not wait for, when that changed
     std::optional<std::string> failure;  // the turn failed; the sentence for the user
     std::string session;                 // what the program calls the session that begins
     std::string complaint;               // what went wrong, in its words; it may still go on

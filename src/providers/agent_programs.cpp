@@ -37,6 +37,7 @@ const std::vector<AgentProgram>& programs() {
          .prompt_file_option = "--exclude-dynamic-system-prompt-sections",
          .add_arguments = add_claude_arguments,
          .read_event = read_claude_event,
+         .heartbeat = "keep_alive",
          .setup_note = claude_setup_note},
         {.method = "codex",
          .name = "Codex",

@@ -49,6 +49,7 @@ struct AgentProgram {
     bool needs_file_tools = false;          // where it may run no commands, it cannot look at files by itself
     void (*add_arguments)(platform::Program& start, const AgentRun& agent, const AgentInput& input) = nullptr;
     AgentEvent (*read_event)(const Json& event, const Json& plan) = nullptr;
+    std::string_view heartbeat;  // the type of events that tell nothing but that it lives
     void (*count_turn)(Json& event, Session& session) = nullptr;  // when it counts a session as a whole
     std::string (*setup_note)(const AgentRun& agent) = nullptr;   // for a prompt without the user's own setup
 };

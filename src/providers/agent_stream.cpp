@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "platform/line_reader.h"
 #include "platform/output_tail.h"
+#include "providers/activity.h"
 #include "providers/agent_events.h"
 #include "providers/steering.h"
 #include "store/records.h"
@@ -28,6 +29,7 @@ constexpr std::chrono::hours longest_run{6};
 constexpr std::chrono::minutes longest_silence{15};
 constexpr std::chrono::minutes longest_silence_of_work{45};  // a build, or a question that waits for the user
 constexpr std::chrono::seconds time_to_end{10};              // once everything is answered
+constexpr std::chrono::minutes longest_background{20};       // without a sign of what the agent left running
 
 constexpr const char* not_sent = "Cannot send prompt to CLI";
 
@@ -91,7 +93,6 @@ class AgentStream {
         while (true) {
             switch (lines.next(line, between_looks, run_.stop())) {
                 case platform::LineReader::line:
-                    last_sign_ = Clock::now();
                     take(line);
                     break;
                 case platform::LineReader::timed_out:
@@ -102,6 +103,7 @@ class AgentStream {
                 case platform::LineReader::too_long:
                     throw Failure{"CLI event exceeded limit"};
                 case platform::LineReader::stopped:
+                    if (is_waiting_for_background()) return false;
                     throw Failure{"Run cancelled"};
             }
             if (is_over()) return false;
@@ -113,26 +115,37 @@ class AgentStream {
         if (gave_up_) return true;
         const auto now = Clock::now();
         const auto silence = now - last_sign_;
-        if (answered_at_ && !answers_more_ && now - *answered_at_ > time_to_end) return true;
+        const bool waits = is_waiting_for_background();
+        if (answered_at_ && !answers_more_ && !waits && now - *answered_at_ > time_to_end) return true;
         const bool is_work = base::is_text(run_.task(), "executionMode", "work");
-        if (now - started_ > longest_run || silence > (is_work ? longest_silence_of_work : longest_silence))
-            throw Failure{"Provider timed out"};
+        const auto patience = waits     ? longest_background
+                              : is_work ? longest_silence_of_work
+                                        : longest_silence;
+        if (now - started_ > longest_run || silence > patience) {
+            if (!answered_at_) throw Failure{"Provider timed out"};
+            if (waits) run_.task()["leftRunning"] = background_;
+            return true;
+        }
         // A program that ends at once says why; one that only closed its input never will.
         if (const char* const failure = writer_->failure(); failure && silence > std::chrono::seconds{1})
             throw Failure{failure};
         return false;
     }
 
+    bool is_waiting_for_background() const { return answered_at_ && !background_.empty(); }
+
     void take(std::string_view line) {
         if (line.ends_with('\r')) line.remove_suffix(1);
         auto event = base::read_json(line);
+        if (event && base::is_text(*event, "type", agent_.program.heartbeat)) return;
+        last_sign_ = Clock::now();
         if (!event) {
             if (!base::is_utf8(line)) throw Failure{"CLI stream failed"};
             return;  // programs also print warnings
         }
-        // Behind the answer come the answers to what the person wrote meanwhile, and nothing else of
-        // interest.
-        if (answered_at_ && follow_ups_.empty()) return;
+        // Behind the answer come the answers to what the person wrote meanwhile and what came out of work in
+        // the background, and nothing else of interest.
+        if (answered_at_ && follow_ups_.empty() && !had_background_) return;
         answers_more_ = answered_at_.has_value();
         if (agent_.program.count_turn) agent_.program.count_turn(*event, agent_.session);
         AgentEvent read = agent_.program.read_event(*event, base::member(run_.task(), "plan"));
@@ -173,6 +186,7 @@ class AgentStream {
             if (event.answer && !unanswered_.ends_with(*event.answer)) remember(*event.answer);
             throw Failure{*event.failure};
         }
+        if (event.background) note_background(std::move(*event.background));
         if (event.answer) {
             if (!event.answer->empty()) unanswered_.clear();
             is_half_written_ = false;
@@ -186,7 +200,16 @@ class AgentStream {
     void end_turn() {
         answered_at_ = Clock::now();
         answers_more_ = false;
-        close_mailbox();
+        if (background_.empty()) return close_mailbox();
+        run_.add_activity(
+            {activity("wait", "Waiting for what still runs: " + base::join(background_, ", "))});
+    }
+
+    // While it goes on, the agent takes messages as before. It answers once more when it has ended.
+    void note_background(std::vector<std::string> background) {
+        background_ = std::move(background);
+        had_background_ = had_background_ || !background_.empty();
+        if (answered_at_ && background_.empty()) close_mailbox();
     }
 
     void close_mailbox() {
@@ -280,7 +303,7 @@ class AgentStream {
 
     Turn finish(bool has_ended) {
         const std::optional<int> code = end_program(has_ended);
-        if (run_.is_stopped()) throw Failure{"Run cancelled"};
+        if (run_.is_stopped() && !is_waiting_for_background()) throw Failure{"Run cancelled"};
         const bool is_good = answered_at_ && code.value_or(0) == 0 && settled_ > 0;
         if (!is_good) throw Failure{describe_failure(code)};
         run_.cut_answer(settled_);
@@ -325,7 +348,9 @@ class AgentStream {
     const Clock::time_point started_ = Clock::now();
     Clock::time_point last_sign_ = started_;
     std::optional<Clock::time_point> answered_at_;
-    bool answers_more_ = false;  // something came after the last answer
+    bool answers_more_ = false;            // something came after the last answer
+    std::vector<std::string> background_;  // what the agent started and does not wait for
+    bool had_background_ = false;
 };
 
 }  // namespace

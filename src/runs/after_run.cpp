@@ -19,13 +19,9 @@ namespace {
 
 std::span<const AfterRunStep> steps;
 
-void say_that_it_is_stuck(const Finished& run) {
-    std::string language;
-    {
-        const auto db = run.profile.workspace.lock();
-        language = store::interface_language(*db);
-    }
-    post_note(run.profile, run.task, base::localize_text(language, "continue-stuck"), {{"continued", true}});
+std::string say(const Finished& run, const char* text, const std::vector<std::string>& names = {}) {
+    const auto db = run.profile.workspace.lock();
+    return base::localize_text(store::interface_language(*db), text, names);
 }
 
 }  // namespace
@@ -34,6 +30,11 @@ void give_title(Finished& run) {
     if (!base::is_text(run.task, "status", "completed")) return;
     const auto db = run.profile.workspace.lock();
     title_conversation(*db, base::text(run.task, "conversationId"), original_request(run.task));
+}
+
+void tell_what_was_ended(Finished& run) {
+    const std::vector<std::string> left = base::texts(run.task, "leftRunning");
+    if (!left.empty()) post_note(run.profile, run.task, say(run, "left-running", {base::join(left, ", ")}));
 }
 
 void ask_advisor(Finished& run) {
@@ -54,7 +55,8 @@ void do_what_the_answer_asks(Finished& run) {
     if (goes_on) {
         const std::string_view output = base::text(task, "output");
         const auto next = continuation_prompt(prompt, output);
-        if (reports_same_obstacle(prompt, output)) return say_that_it_is_stuck(run);
+        if (reports_same_obstacle(prompt, output))
+            return post_note(run.profile, task, say(run, "continue-stuck"), {{"continued", true}});
         if (!next) return;
         prompt = *next;
     }

@@ -216,6 +216,32 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
                 HasSubstr("Say hello\\n\\nThe user added while the work was running:\\nAnd the third?"));
 }
 
+TEST_F(AgentRuns, GoOnUntilWhatTheyStartedHasEnded) {
+    play("read\nplay FILES/background.jsonl");
+    EXPECT_EQ(take_turn().answer, std::string{hello} + "\n\n" + hello);
+
+    play(R"(read
+print {"type":"system","subtype":"background_tasks_changed","tasks":[{"description":"Serve"}]}
+print {"type":"assistant","message":{"content":[{"type":"text","text":"It is up"}]}}
+print {"type":"result","result":"It is up"}
+read
+print {"type":"assistant","message":{"content":[{"type":"text","text":"Now it is red"}]}}
+print {"type":"result","result":"Now it is red"}
+sleep 1000)");
+    auto turn = std::async(std::launch::async, [&] { return take_turn().answer; });
+    const auto has_come = [&](const char* text) {
+        return [=, this] {
+            return std::ranges::any_of(
+                test.events(), [&](const Json& event) { return base::text(event, "delta").ends_with(text); });
+        };
+    };
+    wait_until(has_come("It is up"), "the first answer");
+    EXPECT_TRUE(providers::steer("task-2", "Make it red"));
+    wait_until(has_come("Now it is red"), "the second answer");
+    test.active.stop("run:task-2", "user");  // ends what is left, not what was said
+    EXPECT_EQ(turn.get(), "It is up\n\nNow it is red");
+}
+
 TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
     const std::string work =
         R"(print {"type":"assistant","message":{"content":[{"type":"text","text":"Half of it"}]}})"

@@ -139,6 +139,14 @@ void read_retry(AgentEvent& read, const Json& event) {
     }
 }
 
+// Commands and helper agents that go on beside it. When one has ended, the program begins another turn by
+// itself.
+void read_background(AgentEvent& read, const Json& event) {
+    read.background.emplace();
+    for (const Json& task : base::array(event, "tasks"))
+        read.background->emplace_back(base::text(task, "description", "a command"));
+}
+
 void read_glimpse(AgentEvent& read, const Json& event) {
     read.is_glimpse = true;
     if (!is_own(event)) return;
@@ -157,7 +165,11 @@ AgentEvent read_claude_event(const Json& event, const Json& plan) {
     if (type == "assistant") read_message(read, event, plan);
     if (type == "result") read_result(read, event);
     if (type == "rate_limit_event") read.limit = base::member(event, "rate_limit_info");
-    if (type == "system" && base::is_text(event, "subtype", "api_retry")) read_retry(read, event);
+    if (type == "system") {
+        const std::string_view subtype = base::text(event, "subtype");
+        if (subtype == "api_retry") read_retry(read, event);
+        if (subtype == "background_tasks_changed") read_background(read, event);
+    }
     return read;
 }
 
