@@ -138,8 +138,7 @@ AgentInput prepare_input(AgentRun& agent, const std::string& additions) {
     const Json& task = agent.task();
     AgentInput input;
     input.pictures = pictures_of(agent);
-    input.may_follow = agent.program.takes_messages && agent.purpose.is_chat;
-    input.is_stream = agent.program.takes_messages && (input.may_follow || !input.pictures.empty());
+    input.is_stream = agent.program.takes_messages && (agent.mailbox || !input.pictures.empty());
 
     Json messages = base::array(task, "requestMessages");
     add_what_came_since(messages, task);

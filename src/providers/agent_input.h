@@ -8,7 +8,6 @@ namespace providers {
 struct AgentInput {
     std::string text;
     bool is_stream = false;               // a line of JSON for each message, as the program writes them too
-    bool may_follow = false;              // the person can write more while it works
     std::vector<std::string> pictures;    // for programs that take them as files
     std::filesystem::path system_prompt;  // a file with the part that stays the same; empty: none
 };

@@ -32,6 +32,9 @@ AgentRun settle(Run& run, const Json& account, std::filesystem::path file) {
                    .program = agent_program_of(account),
                    .purpose = store::purpose_of(task),
                    .file = std::move(file)};
+    if (agent.program.takes_messages && agent.purpose.is_chat)
+        agent.mailbox = std::make_unique<Mailbox>(run.id());
+    agent.earlier_follow_ups = base::texts(task, "followUps");
     if (!agent.purpose.has_tools) return agent;
     agent.is_work = base::is_text(task, "executionMode", "work");
     agent.access = base::text(task, "access", "folder");
@@ -121,21 +124,14 @@ void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
     if (!pictures.empty()) agent.run.task()["generatedImages"] = std::move(pictures);
 }
 
-}  // namespace
-
-bool reads_project(const AgentRun& agent) {
-    return agent.purpose.has_tools && base::is_text(agent.task(), "executionMode", "project-read");
-}
-
-Turn run_agent_program(Run& run, const Json& account) {
-    platform::Program program = prepare_agent(run.profile().folder, account);
-    AgentRun agent = settle(run, account, program.arguments.front());
+Turn start_agent(AgentRun& agent, platform::Program program) {
+    Run& run = agent.run;
     agent.folder = agent.is_work ? working_folder(agent) : reading_folder(agent);
     const SetupFolder setup{agent};
     agent.setup_folder = setup.path();
     agent.servers = list_tool_servers(agent);
-    agent.session =
-        choose_session(run.profile().workspace, run.profile().folder, run.task(), account, agent.folder);
+    agent.session = choose_session(run.profile().workspace, run.profile().folder, run.task(), agent.account,
+                                   agent.folder);
     if (agent.session.resumes()) run.task()["resumedSession"] = true;
 
     const AgentInput input = prepare_input(agent, build_prompt_additions(agent));
@@ -148,6 +144,33 @@ Turn run_agent_program(Run& run, const Json& account) {
         agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }), input);
     if (agent.program.draws_pictures) keep_pictures(agent, began);
     return turn;
+}
+
+}  // namespace
+
+std::vector<std::string> close_mailbox(AgentRun& agent) {
+    if (!agent.mailbox) return {};
+    std::vector<std::string> came = agent.mailbox->close();
+    if (came.empty()) return came;
+    std::vector<std::string> all = agent.earlier_follow_ups;
+    all.insert(all.end(), came.begin(), came.end());
+    agent.run.task()["followUps"] = std::move(all);
+    return came;
+}
+
+bool reads_project(const AgentRun& agent) {
+    return agent.purpose.has_tools && base::is_text(agent.task(), "executionMode", "project-read");
+}
+
+Turn run_agent_program(Run& run, const Json& account) {
+    platform::Program program = prepare_agent(run.profile().folder, account);
+    AgentRun agent = settle(run, account, program.arguments.front());
+    try {
+        return start_agent(agent, std::move(program));
+    } catch (...) {
+        close_mailbox(agent);
+        throw;
+    }
 }
 
 }  // namespace providers

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -8,6 +9,7 @@
 #include "providers/agent_programs.h"
 #include "providers/agent_session.h"
 #include "providers/run.h"
+#include "providers/steering.h"
 #include "providers/turn.h"
 #include "store/purposes.h"
 
@@ -35,9 +37,16 @@ struct AgentRun {
     std::vector<ToolServer> servers;
     Session session;
 
+    // From the first moment on, so that nothing that the person adds has to wait for a run of its own.
+    std::unique_ptr<Mailbox> mailbox;             // null: it takes no messages
+    std::vector<std::string> earlier_follow_ups;  // that reached a try before
+
     const Json& task() const { return run.task(); }
     const std::filesystem::path& profile_folder() const { return run.profile().folder; }
 };
+
+// Takes no more messages. Gives those that came; the record keeps them for another try.
+std::vector<std::string> close_mailbox(AgentRun& agent);
 
 // Whether it only reads the project's folder, which the account must allow.
 bool reads_project(const AgentRun& agent);

@@ -12,7 +12,6 @@
 #include "platform/output_tail.h"
 #include "providers/activity.h"
 #include "providers/agent_events.h"
-#include "providers/steering.h"
 #include "store/records.h"
 
 namespace providers {
@@ -37,13 +36,13 @@ constexpr const char* not_sent = "Cannot send prompt to CLI";
 // waits for it.
 class InputWriter {
   public:
-    InputWriter(platform::Child& program, const AgentInput& input, std::optional<Mailbox>& mailbox)
-        : thread_([this, &program, &text = input.text, &mailbox] { write(program, text, mailbox); }) {}
+    InputWriter(platform::Child& program, const AgentInput& input, Mailbox* mailbox)
+        : thread_([this, &program, &text = input.text, mailbox] { write(program, text, mailbox); }) {}
 
     const char* failure() const { return failure_; }
 
   private:
-    void write(platform::Child& program, const std::string& text, std::optional<Mailbox>& mailbox) {
+    void write(platform::Child& program, const std::string& text, Mailbox* mailbox) {
         if (!program.write(text)) failure_ = not_sent;
         while (mailbox && !failure_) {
             const auto message = mailbox->next();
@@ -65,11 +64,10 @@ class AgentStream {
           program_(std::move(program)),
           errors_(program_.errors(), most_errors),
           usage_(agent.program.method, agent.session.resumes()) {
-        if (input.may_follow) mailbox_.emplace(run_.id());
-        writer_.emplace(program_, input, mailbox_);
+        writer_.emplace(program_, input, agent.mailbox.get());
     }
     ~AgentStream() {
-        if (mailbox_) mailbox_->close();
+        if (agent_.mailbox) agent_.mailbox->close();
         program_.stop();  // first: the writer may be waiting for it
     }
 
@@ -78,7 +76,6 @@ class AgentStream {
             const bool has_ended = read();
             return finish(has_ended);
         } catch (...) {
-            close_mailbox();
             keep_unanswered();
             note_usage();
             throw;
@@ -200,7 +197,10 @@ class AgentStream {
     void end_turn() {
         answered_at_ = Clock::now();
         answers_more_ = false;
-        if (background_.empty()) return close_mailbox();
+        if (background_.empty()) {
+            follow_ups_ = close_mailbox(agent_);
+            return;
+        }
         run_.add_activity(
             {activity("wait", "Waiting for what still runs: " + base::join(background_, ", "))});
     }
@@ -209,16 +209,7 @@ class AgentStream {
     void note_background(std::vector<std::string> background) {
         background_ = std::move(background);
         had_background_ = had_background_ || !background_.empty();
-        if (answered_at_ && background_.empty()) close_mailbox();
-    }
-
-    void close_mailbox() {
-        if (!mailbox_) return;
-        follow_ups_ = mailbox_->close();
-        if (follow_ups_.empty()) return;
-        std::vector<std::string> all = earlier_follow_ups_;
-        all.insert(all.end(), follow_ups_.begin(), follow_ups_.end());
-        run_.task()["followUps"] = std::move(all);
+        if (answered_at_ && background_.empty()) follow_ups_ = close_mailbox(agent_);
     }
 
     // Until the agent goes on to something else, what it writes may be its answer and is shown as that.
@@ -331,11 +322,8 @@ class AgentStream {
     Run& run_;
     platform::Child program_;
     platform::OutputTail errors_;
-    std::optional<Mailbox> mailbox_;
     std::optional<InputWriter> writer_;
     std::vector<std::string> follow_ups_;  // what the person wrote meanwhile
-    const std::vector<std::string> earlier_follow_ups_ =
-        base::texts(run_.task(), "followUps");  // to a try before
 
     accounts::RunUsage usage_;
     std::int64_t context_tokens_ = 0;

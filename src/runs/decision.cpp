@@ -106,13 +106,13 @@ Json start_if_allowed(store::Profile& profile, Queue& queue, const Json& request
         const Record stored = store::load_record(*db, Table::tasks, *id);
         if (!stored) throw Failure{"The request was removed"};
         task = *stored;
-        if (!base::is_text(task, "status", "waiting-approval")) return task;
-        const auto approval = approval_by_rights(*db, task);
-        if (!approval) return task;
-        const Json record = approve(task, *approval);
-        save_decision(*db, task, record);
+        const bool waits = base::is_text(task, "status", "waiting-approval");
+        if (const auto approval = waits ? approval_by_rights(*db, task) : std::nullopt) {
+            const Json record = approve(task, *approval);
+            save_decision(*db, task, record);
+        }
     }
-    queue.start_next();
+    queue.start_next();  // others may have waited behind it
     return task;
 }
 

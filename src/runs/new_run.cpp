@@ -68,6 +68,14 @@ Record find_running_chat(Connection& db, const Request& request) {
     return found == running.rend() ? nullptr : *found;
 }
 
+// What was written before goes first.
+bool has_waiting_message(Connection& db, const Request& request) {
+    return std::ranges::any_of(store::find_records(db, Table::tasks,
+                                                   {.statuses = {"queued", "preparing-attachments"},
+                                                    .conversation = request.conversation}),
+                               [](const Record& task) { return store::purpose_of(*task).is_chat; });
+}
+
 // The task that took the message; null when it has to run by itself.
 Json steer(Connection& db, const Request& request) {
     if (!request.files.empty() || request.branch || request.role || !request.depends_on.empty() ||
@@ -75,7 +83,7 @@ Json steer(Connection& db, const Request& request) {
         !may_act_alone(store::load_record(db, Table::agents, request.agent)))
         return nullptr;
     const Record running = find_running_chat(db, request);
-    if (!running) return nullptr;
+    if (!running || has_waiting_message(db, request)) return nullptr;
     // The agent acts on nothing that the conversation could not take.
     store::Savepoint savepoint{db, "steering"};
     store::append_message(
@@ -115,12 +123,18 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         savepoint.release();
     }
     if (base::flag(task, "steered")) return task;
-    if (!request.files.empty()) {
-        const Paths files{request.files.begin(), request.files.end()};
-        return start_if_allowed(profile, queue, prepare_attachments(profile, std::move(task), files));
+    if (request.files.empty()) {
+        if (base::is_text(task, "status", "queued")) queue.start_next();
+        return task;
     }
-    if (base::is_text(task, "status", "queued")) queue.start_next();
-    return task;
+    const Paths files{request.files.begin(), request.files.end()};
+    try {
+        task = prepare_attachments(profile, std::move(task), files);
+    } catch (const std::exception&) {
+        queue.start_next();  // others may have waited behind it
+        throw;
+    }
+    return start_if_allowed(profile, queue, task);
 }
 
 }  // namespace runs

@@ -10,6 +10,7 @@
 #include "base/time.h"
 #include "runs/new_status.h"
 #include "runs/preparation.h"
+#include "store/purposes.h"
 #include "store/records.h"
 
 namespace runs {
@@ -55,6 +56,9 @@ class Claims {
         agents_.erase(std::string{base::text(task, "agentId")});
         conversations_.erase(std::string{base::text(task, "conversationId")});
     }
+    void hold_conversation(const Json& task) {
+        take_name(conversations_, base::text(task, "conversationId"));
+    }
     bool is_folder_free(const Json& task) const { return !folders_.contains(folder_of(task)); }
     void take_folder(const Json& task) {
         if (const std::string folder = folder_of(task); !folder.empty()) folders_.insert(folder);
@@ -71,8 +75,9 @@ class Claims {
     std::set<std::string> agents_, conversations_, folders_;
 };
 
-// Oldest first. A task comes after those that it depends on, else it would hold the agent that they wait for:
-// times are whole seconds, then the order of the rows decides, and a clock that was set back does not count.
+// Oldest first, and last what gives way. A task comes after those that it depends on, else it would hold the
+// agent that they wait for: times are whole seconds, then the order of the rows decides, and a clock that was
+// set back does not count.
 std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
     std::map<std::string_view, double> times;
     for (const Record& task : tasks) {
@@ -83,7 +88,9 @@ std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
         }
         times.emplace(base::text(*task, "id"), time);
     }
-    std::ranges::stable_sort(tasks, {}, [&](const Record& task) { return times[base::text(*task, "id")]; });
+    std::ranges::stable_sort(tasks, {}, [&](const Record& task) {
+        return std::pair{store::purpose_of(*task).gives_way, times[base::text(*task, "id")]};
+    });
     return tasks;
 }
 
@@ -139,18 +146,37 @@ Json mark_running(Connection& db, Json task) {
     return task;
 }
 
+// Stops what runs for the same agent or in the same conversation although others come first.
+void clear_the_way(store::ActiveWork& active, const std::vector<Json>& yielding, const Json& task) {
+    if (store::purpose_of(task).gives_way) return;
+    for (const Json& other : yielding) {
+        const auto has_same = [&](const char* member) {
+            const std::string_view id = base::text(task, member);
+            return !id.empty() && base::is_text(other, member, id);
+        };
+        if (has_same("agentId") || has_same("conversationId"))
+            active.stop(run_key(base::text(other, "id")), gave_way);
+    }
+}
+
 // What it has done is in `pass` even when a later step fails.
 void start_what_can_start(Connection& db, store::ActiveWork& active, Pass& pass) {
     std::vector<Json> running;
+    std::vector<Json> yielding;
     for (const std::string& id : active.keys(run_key(""))) {
         const Record task = store::load_record(db, Table::tasks, id);
-        if (task && base::is_text(*task, "status", "running")) running.push_back(*task);
+        if (!task || !base::is_text(*task, "status", "running")) continue;
+        (store::purpose_of(*task).gives_way ? yielding : running).push_back(*task);
     }
     Claims claims{running};
-    for (const Record& queued :
-         in_order_of_creation(find_records(db, Table::tasks, {.statuses = {"queued"}}))) {
-        if (running.size() + pass.started.size() >= most_at_once) return;
-        const Json& task = *queued;
+    for (const Record& waiting : in_order_of_creation(
+             find_records(db, Table::tasks, {.statuses = {"queued", "preparing-attachments"}}))) {
+        if (running.size() + yielding.size() + pass.started.size() >= most_at_once) return;
+        const Json& task = *waiting;
+        if (!base::is_text(task, "status", "queued")) {
+            claims.hold_conversation(task);  // its files take a moment; what was written later comes later
+            continue;
+        }
         if (!claims.take(task) || !claims.is_folder_free(task)) continue;
         switch (dependencies_of(db, task)) {
             case Dependencies::waiting:
@@ -168,6 +194,7 @@ void start_what_can_start(Connection& db, store::ActiveWork& active, Pass& pass)
         }
         Json now_running = mark_running(db, task);
         claims.take_folder(now_running);
+        clear_the_way(active, yielding, now_running);
         pass.started.push_back({now_running, active.begin(run_key(base::text(task, "id")))});
     }
 }
@@ -188,6 +215,7 @@ Queue::~Queue() {
         threads.splice(threads.end(), threads_);
         threads.splice(threads.end(), ended_);
     }
+    closes_.notify_all();
     for (const std::string& id : profile_.active.keys(run_key("")))
         profile_.active.stop(run_key(id), end_of_app);
 }
@@ -209,6 +237,11 @@ void Queue::start_next() {
         profile_.events("quarn:task-progress", {{"id", id}, {"status", "blocked"}});
     for (Started& one : pass.started)
         launch(std::move(one.task), std::move(one.work));
+}
+
+bool Queue::wait(std::chrono::milliseconds time) {
+    std::unique_lock held{mutex_};
+    return !closes_.wait_for(held, time, [&] { return closing_; });
 }
 
 void Queue::launch(Json task, store::ActiveWork::Entry work) {

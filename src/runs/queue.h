@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <functional>
 #include <list>
 #include <mutex>
@@ -26,6 +28,9 @@ class Queue {
     // the front end as an event.
     void start_next();
 
+    // For a run that has to try something again. False when the app ends meanwhile.
+    bool wait(std::chrono::milliseconds time);
+
   private:
     void launch(Json task, store::ActiveWork::Entry work);
 
@@ -34,11 +39,15 @@ class Queue {
     std::mutex mutex_;
     std::list<std::jthread> threads_;  // of runs under way
     std::list<std::jthread> ended_;    // to be joined by the next caller
+    std::condition_variable closes_;
     bool closing_ = false;
 };
 
 // The reason with which the app's own end stops a run.
 inline constexpr const char* end_of_app = "exit";
+
+// The reason with which other work stops a run that gives way to it (store/purposes.h).
+inline constexpr const char* gave_way = "gave-way";
 
 // The key under which a run counts as active work.
 std::string run_key(std::string_view task_id);

@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "providers/sessions.h"
 #include "runs/preparation.h"
+#include "runs/queue.h"
 #include "runs/routing.h"
 #include "store/messages.h"
 #include "store/purposes.h"
@@ -71,7 +72,8 @@ bool has_failed_lately(Connection& db, std::string_view conversation, std::int64
     return std::ranges::any_of(
         summary_runs(db, conversation, {"cancelled", "failed"}), [&](const Record& run) {
             const std::int64_t ended = base::integer(*run, "finishedAt", base::integer(*run, "createdAt"));
-            return base::integer(*run, "summaryUpTo", -1) == up_to && now - ended < pause_after_failure;
+            return base::integer(*run, "summaryUpTo", -1) == up_to && now - ended < pause_after_failure &&
+                   !base::is_text(*run, "stoppedBy", gave_way);
         });
 }
 

@@ -15,7 +15,8 @@ constexpr Purpose purposes[] = {
      .has_tools = false,
      .goes_on = false,
      .is_followed_up = false,
-     .is_announced = false},
+     .is_announced = false,
+     .gives_way = true},
     // An advisor's look at another run's answer.
     {.mark = "reviewOf", .is_chat = false, .goes_on = false, .is_followed_up = false, .title = "review"},
     // One member's part of a team's work.

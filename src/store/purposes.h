@@ -16,6 +16,7 @@ struct Purpose {
     bool is_followed_up = true;   // an advisor may look at it, and the summary of its conversation is due
     bool is_announced = true;     // the desktop tells of its end
     const char* title = nullptr;  // under which it does so, however the run ended
+    bool gives_way = false;       // whatever else waits for its agent or chat comes first, even if it runs
     bool starts_unasked = true;   // without an agent, when it only answers, it needs no approval
 };
 

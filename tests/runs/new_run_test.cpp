@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "platform/folders.h"
 #include "providers/steering.h"
+#include "runs/decision.h"
 #include "runs/test_profile.h"
 #include "store/conversations.h"
 #include "store/failure_of.h"
@@ -250,9 +251,13 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     EXPECT_EQ(messages.back()["metadata"]["followUpOf"], id);
 
     more.request.branch = "m";
-    EXPECT_FALSE(create(more).contains("steered"));
-    mailbox.close();
+    const Json waiting = create(more);
+    EXPECT_FALSE(waiting.contains("steered"));
     more.request.branch.reset();
+    EXPECT_FALSE(create(more).contains("steered"));  // what was written before goes first
+    for (const auto& task : store::find_records(*test.lock(), Table::tasks, {.statuses = {"queued"}}))
+        cancel(test.profile, queue, base::text(*task, "id"), "user");
+    mailbox.close();
     EXPECT_FALSE(create(more).contains("steered"));
     EXPECT_EQ(store::count_messages(*test.lock(), chat), messages.size());
 }

@@ -66,6 +66,18 @@ TEST_F(Queues, KeepOneRunForEachAgentConversationAndWorkFolder) {
     EXPECT_THAT(running(), ElementsAre("a", "d", "f"));
 }
 
+TEST_F(Queues, KeepTheOrderOfMessagesAndLetSummariesWait) {
+    add({{"id", "photo"}, {"status", "preparing-attachments"}, {"conversationId", "1"}});
+    add({{"id", "text"}, {"conversationId", "1"}});
+    add({{"id", "summary"}, {"memorySummary", "2"}, {"conversationId", "2"}});
+    queue.start_next();
+    EXPECT_THAT(running(), ElementsAre("summary"));
+    add({{"id", "next summary"}, {"memorySummary", "2"}, {"conversationId", "2"}, {"createdAt", 50}});
+    add({{"id", "message"}, {"conversationId", "2"}});
+    queue.start_next();
+    wait_until([&] { return running() == std::vector<std::string>{"message"}; }, "the summary's end");
+}
+
 TEST_F(Queues, WaitForWhatATaskDependsOn) {
     add({{"id", "done"}, {"status", "completed"}});
     add({{"id", "stopped"}, {"status", "cancelled"}});

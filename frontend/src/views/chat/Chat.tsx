@@ -83,6 +83,10 @@ const scrollBy = (event: KeyboardEvent<HTMLElement>) => {
   scroller.scrollBy({ top: pages * scroller.clientHeight });
 };
 
+/** Whether the person has chosen something since the run began. */
+const choosesAnew = ({ model, effort }: ChatChoice, running: Task) =>
+  (!!model && model !== running.model) || (!!effort && effort !== running.effort);
+
 export function Chat({ id }: { id: string }) {
   const chat = useChat(id);
   const { header, organization, entries, tasks } = chat;
@@ -192,6 +196,15 @@ export function Chat({ id }: { id: string }) {
           </p>
         )}
         {running && <ToolRequests key={running.id} task={running} name={name} />}
+        {running && choosesAnew(choice, running) && (
+          <p className={css.hint}>
+            {t(
+              "{0} finishes this answer as it began it. What you have chosen counts from the next one on.",
+              "{0} dokončí tuto odpověď tak, jak ji začal. Vaše volba platí od té další.",
+              name,
+            )}
+          </p>
+        )}
         <Write
           place={id}
           agent={agent}
