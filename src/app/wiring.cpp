@@ -10,6 +10,7 @@
 #include "runs/approval_check.h"
 #include "runs/carry_out.h"
 #include "runs/changes.h"
+#include "runs/kept_runs.h"
 #include "store/health/profile_files.h"
 #include "store/health/startup_check.h"
 #include "tools/approvals.h"
@@ -49,6 +50,7 @@ Services::Services(Session& session)
       }),
       change_list([this](const std::stop_token& stop) {
           try {
+              runs::save_kept_runs(profile);
               runs::note_interrupted_changes(profile, stop);
           } catch (const Failure&) {
               // The next start tries again.

@@ -3,21 +3,39 @@
 #include "runs/after_run.h"
 #include "runs/changes.h"
 #include "runs/finish.h"
+#include "runs/kept_runs.h"
 #include "runs/traces.h"
 
 namespace runs {
 
 namespace {
 
+// Until the workspace takes the end of the run, or the app ends.
+Saved save_at_last(providers::Run& run, Queue& queue, bool has_answer, std::chrono::milliseconds second) {
+    Saved saved = save_end(run, has_answer);
+    if (saved != Saved::nothing) return saved;
+    const std::filesystem::path& profile = run.profile().folder;
+    keep_run(profile, run.task());
+    run.emit({{"status", "save-failed"}, {"error", not_saved}});
+    for (auto pause = second; saved == Saved::nothing && queue.wait(pause);
+         pause = std::min(2 * pause, 60 * second))
+        saved = save_end(run, has_answer);
+    if (saved != Saved::nothing) forget_kept_run(profile, run.id());
+    return saved;
+}
+
 // Whether the task's end is in the workspace. Its agent, conversation and folder are free for others when
 // this returns.
-bool run_to_end(store::Profile& profile, const Means& means, Json& task, store::ActiveWork::Entry work) {
+bool run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json& task,
+                store::ActiveWork::Entry work) {
     providers::Run run{profile, std::move(task), std::move(work)};
     const ApprovalReminder reminder{profile, run.task(), means.is_waiting, 3 * means.second};
     const Outcome outcome = take_turns(run, means.take_turn, means.second);
-    note_changes(run, outcome.turn.has_value());
-    const bool is_saved = finish(run, outcome);
-    if (is_saved) leave_traces(profile, run.task(), outcome.turn.has_value());
+    const bool has_answer = outcome.turn.has_value();
+    note_changes(run, has_answer);
+    finish(run, outcome);
+    const bool is_saved = save_at_last(run, queue, has_answer, means.second) == Saved::all;
+    if (is_saved) leave_traces(profile, run.task(), has_answer);
     task = std::move(run.task());
     return is_saved;
 }
@@ -26,7 +44,7 @@ bool run_to_end(store::Profile& profile, const Means& means, Json& task, store::
 
 void carry_out(store::Profile& profile, Queue& queue, const Means& means, Json task,
                store::ActiveWork::Entry work) {
-    const bool is_saved = run_to_end(profile, means, task, std::move(work));
+    const bool is_saved = run_to_end(profile, queue, means, task, std::move(work));
     if (is_saved) take_after_run_steps({profile, queue, task});
     profile.events("quarn:task-progress",
                    {{"id", base::member(task, "id")},

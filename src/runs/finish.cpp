@@ -79,7 +79,28 @@ void append_answer(Connection& db, const Json& task) {
     store::append_message(db, base::text(task, "conversationId"), "assistant", without_marks(text), metadata);
 }
 
-void set_last_state(providers::Run& run, const Outcome& outcome) {
+}  // namespace
+
+void save_finished_run(Connection& db, const Json& task, bool has_answer) {
+    std::optional<store::Savepoint> savepoint;
+    base::or_say("Cannot save finished run", [&] { savepoint.emplace(db, "finished_run"); });
+    if (has_answer) {
+        if (const auto summarized = base::optional_text(task, "memorySummary")) {
+            save_summary(db, task, *summarized);
+        } else {
+            append_answer(db, task);
+        }
+        store::save_record(db, Table::model_usage,
+                           {{"id", base::member(task, "id")},
+                            {"usage", base::member(task, "usage")},
+                            {"estimatedCost", nullptr}});
+    }
+    save_new_status(db, task);
+    store::save_record(db, Table::agent_runs, task);
+    base::or_say("Cannot finish saving run", [&] { savepoint->release(); });
+}
+
+void finish(providers::Run& run, const Outcome& outcome) {
     Json& task = run.task();
     const std::string reason = run.stop_reason();
     const bool app_ends = reason == end_of_app;  // which is nobody's wish to stop the run
@@ -102,49 +123,22 @@ void set_last_state(providers::Run& run, const Outcome& outcome) {
     task["finishedAt"] = base::now_seconds();
 }
 
-}  // namespace
-
-void save_finished_run(Connection& db, const Json& task, bool has_answer) {
-    std::optional<store::Savepoint> savepoint;
-    base::or_say("Cannot save finished run", [&] { savepoint.emplace(db, "finished_run"); });
-    if (has_answer) {
-        if (const auto summarized = base::optional_text(task, "memorySummary")) {
-            save_summary(db, task, *summarized);
-        } else {
-            append_answer(db, task);
+Saved save_end(providers::Run& run, bool has_answer) {
+    const auto save = [&](const Json& task, bool with_answer) {
+        try {
+            const auto db = run.profile().workspace.lock();
+            save_finished_run(*db, task, with_answer);
+            return true;
+        } catch (const std::exception&) {
+            return false;
         }
-        store::save_record(db, Table::model_usage,
-                           {{"id", base::member(task, "id")},
-                            {"usage", base::member(task, "usage")},
-                            {"estimatedCost", nullptr}});
-    }
-    save_new_status(db, task);
-    store::save_record(db, Table::agent_runs, task);
-    base::or_say("Cannot finish saving run", [&] { savepoint->release(); });
-}
-
-bool finish(providers::Run& run, const Outcome& outcome) {
-    set_last_state(run, outcome);
-    Json& task = run.task();
-    try {
-        const auto db = run.profile().workspace.lock();
-        save_finished_run(*db, task, outcome.turn.has_value());
-        return true;
-    } catch (const std::exception&) {
-        if (outcome.turn) {
-            task["status"] = "failed";
-            task["error"] =
-                "Provider answered but local saving failed. Keep this window open and copy the response "
-                "before retrying.";
-        }
-    }
-    try {
-        const auto db = run.profile().workspace.lock();
-        save_finished_run(*db, task, false);
-    } catch (const std::exception&) {
-        // The next start finds the row and says that the run was interrupted.
-    }
-    return false;
+    };
+    if (save(run.task(), has_answer)) return Saved::all;
+    Json without_answer = run.task();
+    if (has_answer) without_answer.update({{"status", "failed"}, {"error", not_saved}});
+    if (!save(without_answer, false)) return Saved::nothing;
+    run.task() = std::move(without_answer);
+    return Saved::record;
 }
 
 }  // namespace runs

@@ -5,9 +5,16 @@
 
 namespace runs {
 
-// Gives the run's record its last state and stores it with everything that a finished run leaves in the
-// workspace. False when that could not be stored; the record then says so.
-bool finish(providers::Run& run, const Outcome& outcome);
+// Gives the run's record its last state.
+void finish(providers::Run& run, const Outcome& outcome);
+
+// Stores it with everything that a finished run leaves in the workspace. Where only the record itself can be
+// stored, it says so.
+enum class Saved { all, record, nothing };
+Saved save_end(providers::Run& run, bool has_answer);
+
+inline constexpr const char* not_saved =
+    "Provider answered but local saving failed. Keep this window open and copy the response before retrying.";
 
 // The answer in the conversation (a summary: the conversation's note), what it used, the task and its event:
 // all of it or nothing. Without an answer only the last two.

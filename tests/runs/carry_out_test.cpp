@@ -1,12 +1,14 @@
 #include "runs/carry_out.h"
 
 #include <deque>
+#include <future>
 #include <gmock/gmock.h>
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "runs/changes.h"
 #include "runs/decision.h"
+#include "runs/kept_runs.h"
 #include "runs/test_profile.h"
 #include "store/conversations.h"
 #include "store/messages.h"
@@ -302,6 +304,32 @@ TEST_F(CarriedOut, AnAnswerThatCannotBeStoredIsStillInTheRecord) {
     EXPECT_THAT(answers(), IsEmpty());
     EXPECT_THAT(test.desktop.notifications(), IsEmpty());
     EXPECT_THAT(test.active.keys(), IsEmpty());
+}
+
+TEST_F(CarriedOut, AnAnswerWaitsUntilTheWorkspaceTakesIt) {
+    const Turn precious = [this](providers::Run& run) {
+        test.lock()->script(
+            "CREATE TRIGGER refuse BEFORE INSERT ON task_events BEGIN SELECT RAISE(ABORT,'disk'); END;");
+        return answer("Precious")(run);
+    };
+    const auto kept = test.folder.path / "unsaved-runs" / "t";
+    auto repair = std::async(std::launch::async, [&] {
+        EXPECT_FALSE(test.wait_for("t", "save-failed").is_null());
+        EXPECT_TRUE(std::filesystem::exists(kept));
+        test.lock()->script("DROP TRIGGER refuse;");
+    });
+    run({{"id", "t"}}, {precious}, "completed");
+    EXPECT_THAT(answers(), ElementsAre("Precious"));
+    EXPECT_FALSE(std::filesystem::exists(kept));
+
+    // The same when the app ended first.
+    Json task = load(Table::tasks, "t");
+    task["id"] = "u";
+    keep_run(test.profile.folder, task);
+    save_kept_runs(test.profile);
+    EXPECT_THAT(answers(), ElementsAre("Precious", "Precious"));
+    EXPECT_EQ(load(Table::tasks, "u")["status"], "completed");
+    EXPECT_TRUE(std::filesystem::is_empty(kept.parent_path()));
 }
 
 }  // namespace

@@ -12,6 +12,8 @@ export interface Live {
   whole?: boolean;
   activity: ActivityEntry[];
   plan?: PlanStep[];
+  /** The answer has come, but could not be saved yet. */
+  problem?: string;
 }
 
 const nothing: Live = { activity: [] };
@@ -41,13 +43,14 @@ function change(id: string, next: (current: Live) => Live) {
   drawn ||= requestAnimationFrame(draw);
 }
 
-export function withProgress(current: Live, { delta, partialOutput, activity, plan }: TaskProgress): Live {
+export function withProgress(current: Live, { delta, partialOutput, activity, plan, error }: TaskProgress): Live {
   const text = partialOutput ?? current.text;
   return {
     text: delta === undefined ? text : (text ?? "") + delta,
     whole: partialOutput !== undefined || current.whole,
     activity: activity ? [...current.activity, ...activity] : current.activity,
     plan: plan ?? current.plan,
+    problem: error ?? current.problem,
   };
 }
 
@@ -58,9 +61,9 @@ export const withEarlier = (current: Live, earlier: string): Live =>
 /** Collects what running tasks send; returns what ends it. */
 export function followRuns(): () => void {
   return listen("quarn:task-progress", (progress) => {
-    const { id, delta, partialOutput, activity, plan, status } = progress;
+    const { id, delta, partialOutput, activity, plan, status, error } = progress;
     if (id && status) void forgetFinished(id);
-    if (!id || (delta ?? partialOutput ?? activity ?? plan) === undefined) return;
+    if (!id || (delta ?? partialOutput ?? activity ?? plan ?? error) === undefined) return;
     const known = waiting.has(id) || live.get()[id];
     change(id, (current) => withProgress(current, progress));
     if (!known) void catchUp(id);

@@ -1,7 +1,7 @@
 import { ChevronRight, EyeOff, Play, RotateCcw } from "lucide-react";
 import { memo, useState } from "react";
 import { call } from "../../bridge/call";
-import { useAnswerText, useSteps } from "../../bridge/live";
+import { useAnswerText, useLive, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
 import { answerer, beginOf, hideRun, isOver, stopRun } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
@@ -176,7 +176,8 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const { notes, tavrelNote } = (message?.metadata ?? {}) as { notes?: string; tavrelNote?: boolean };
   const text = tavrelNote ? explain(message!.text) : (message?.text ?? grown);
   const name = answerer(agent, account);
-  const running = task !== undefined && !message && !isOver(task);
+  const unsaved = useLive(task?.id ?? "").problem;
+  const running = task !== undefined && !message && !isOver(task) && !unsaved;
   const at = task?.finishedAt ?? secondsOf(message?.timestamp);
   return (
     <article className={css.answer} aria-busy={running} aria-label={t("Answer from {0}", "Odpověď, {0}", name)}>
@@ -190,6 +191,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {text && <Markdown text={text} growing={running} />}
       {task && <GeneratedPictures task={task} />}
       {running && <Waiting task={task} name={name} started={text !== ""} />}
+      {unsaved && <Problem problem={unsaved} />}
       {task && isOver(task) && <RunChanges task={task} />}
       {task && isOver(task) && task.status !== "completed" && !message && (
         <Ending {...props} task={task} started={text !== ""} />

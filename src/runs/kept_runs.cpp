@@ -1,0 +1,53 @@
+#include "runs/kept_runs.h"
+
+#include "base/files.h"
+#include "runs/finish.h"
+#include "store/payloads.h"
+
+namespace runs {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::uintmax_t largest = 1 << 30;
+
+fs::path folder_in(const fs::path& profile) {
+    return profile / "unsaved-runs";
+}
+
+}  // namespace
+
+void keep_run(const fs::path& profile, const Json& task) {
+    try {
+        base::make_private_folder(folder_in(profile));
+        base::write_file(folder_in(profile) / base::text(task, "id"), store::seal_payload(task));
+    } catch (const std::exception&) {
+        // Then the app's memory is all there is.
+    }
+}
+
+void forget_kept_run(const fs::path& profile, std::string_view task) {
+    std::error_code ignored;
+    fs::remove(folder_in(profile) / task, ignored);
+}
+
+void save_kept_runs(store::Profile& profile) {
+    std::error_code none;
+    for (const auto& file : fs::directory_iterator{folder_in(profile.folder), none}) {
+        try {
+            const Json task = store::open_payload(base::read_file(file.path(), largest));
+            {
+                const auto db = profile.workspace.lock();
+                save_finished_run(*db, task, !base::text(task, "output").empty());
+            }
+            fs::remove(file.path());
+            profile.events("quarn:task-progress",
+                           {{"id", base::member(task, "id")}, {"status", base::member(task, "status")}});
+        } catch (const std::exception&) {
+            // The others may still succeed.
+        }
+    }
+}
+
+}  // namespace runs
