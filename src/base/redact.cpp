@@ -59,7 +59,7 @@ std::string redact_line(std::string_view line) {
     bool after_name = false;  // of a credential, which a lone "=" or ":" may follow
     for (const std::string_view word : words(line)) {
         const std::string lower = ascii_lower(word);
-        const bool is_name = contains_any(lower, credential_names);
+        const bool is_name = names_credential(word);
         const bool is_label = is_name && ends_as_label(word);
         std::string_view shown = word;
         if (hide_next) {
@@ -84,6 +84,10 @@ std::string redact_line(std::string_view line) {
 }
 
 }  // namespace
+
+bool names_credential(std::string_view name) {
+    return contains_any(ascii_lower(name), credential_names);
+}
 
 std::vector<std::string> redacted_lines(std::string_view text) {
     std::vector<std::string> result;

@@ -7,8 +7,8 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "chat/agent_checks.h"
-#include "chat/protected_settings.h"
 #include "store/records.h"
+#include "store/settings_rows.h"
 
 namespace chat {
 
@@ -40,7 +40,7 @@ Json checked_project(Connection&, Json project) {
 }
 
 Json checked_setting(Connection&, Json row) {
-    check_setting_is_open(row);
+    store::check_page_may_write(row);
     return row;
 }
 

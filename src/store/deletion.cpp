@@ -9,6 +9,7 @@
 #include "store/conversations.h"
 #include "store/records.h"
 #include "store/search.h"
+#include "store/settings_rows.h"
 #include "store/task_states.h"
 #include "store/tasks.h"
 
@@ -73,13 +74,7 @@ void remove_account(Connection& db, std::string_view id) {
         if (was_its_own) agent["model"] = "";
         return was_its_own || was_fallback;
     });
-    for (const Record& record : find_records(db, Table::settings, {.kind = "schedule", .account = id})) {
-        Json schedule = *record;
-        schedule["accountId"] = schedule["model"] = "";
-        save_record(db, Table::settings, schedule);
-    }
-    for (const char* const owned : {"api-key:", "account-observation:", "account-limit:"})
-        delete_record(db, Table::settings, owned + std::string{id});
+    forget_account_in_settings(db, id);
     delete_record(db, Table::accounts, id);
 }
 

@@ -4,7 +4,7 @@
 
 #include "base/ids.h"
 #include "store/records.h"
-#include "store/visible_settings.h"
+#include "store/settings_rows.h"
 
 namespace store {
 

@@ -4,6 +4,7 @@
 #include "base/time.h"
 #include "store/import_steps.h"
 #include "store/records.h"
+#include "store/settings_rows.h"
 #include "store/task_states.h"
 #include "store/titles.h"
 
@@ -109,23 +110,9 @@ struct Unfinished {
 };
 
 std::vector<Unfinished> unfinished_work() {
-    const Json finished = {{"finishedAt", base::now_seconds()}};
     return {
         {Table::tasks, {.statuses = abandoned_task_states}, {{"error", interrupted_run}}},
         {Table::import_jobs, {.statuses = {"ready", "committing", "analyzing"}}, Json::object()},
-        {Table::settings,
-         {.kind = "team-run", .statuses = {"running"}},
-         {{"error",
-           "Application restarted. Team stages do not resume automatically; review completed outputs before "
-           "starting again."}}},
-        {Table::settings,
-         {.kind = "workflow-run", .statuses = {"running"}},
-         {{"error",
-           "The app was closed during this step. Look at the results so far before starting the workflow "
-           "again."},
-          {"activeTaskId", nullptr}}},
-        {Table::settings, {.kind = "tool-install", .statuses = {"running"}}, finished},
-        {Table::settings, {.id_prefix = "tool-install:", .statuses = {"running"}}, finished},
     };
 }
 
@@ -149,7 +136,7 @@ void mark_interrupted_work(Connection& db) {
 const std::vector<StartupStep>& startup_steps() {
     static const std::vector<StartupStep> steps = {
         add_first_records,     drop_placeholder_accounts, retitle_imported_sessions,
-        mark_interrupted_work, note_abandoned_imports,
+        mark_interrupted_work, mark_interrupted_settings, note_abandoned_imports,
     };
     return steps;
 }

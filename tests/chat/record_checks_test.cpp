@@ -54,6 +54,8 @@ TEST_F(RecordChecks, KeepProtectedSettingsForTheirOwnWindows) {
         {{{"id", "todos"}}, "Use the Tasks window"},
         {{{"id", "agent-folders"}}, "Use the folders for agents setting"},
         {{{"id", "x"}, {"kind", "connection-preview"}}, "Use the reviewed service connection workflow"},
+        {{{"id", "mcp-servers"}, {"servers", Json::array()}}, ""},
+        {{{"id", "mcp-servers"}, {"kind", "schedule"}}, "Use the schedule workflow"},
     };
     for (const auto& [row, message] : cases)
         EXPECT_EQ(save("settings", row), message) << row;

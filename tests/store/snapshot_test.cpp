@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "store/records.h"
+#include "store/settings_rows.h"
 #include "test_workspace.h"
 
 using namespace store;
@@ -152,6 +153,15 @@ TEST_F(Snapshots, ShowSettingsWithoutTheirSecrets) {
           {"credentials", {{"user", "me"}, {"password", "secret"}, {"key", ""}, {"_tiktok", 1}}}},
          {{"id", "publish-channel:1"},
           {"credentials", {{"user", "me"}, {"password", "saved"}, {"key", ""}}}}},
+        {{{"id", "mobile-relay"}, {"key", "secret"}}, nullptr},
+        // The person edits these as they are.
+        {{{"id", "mcp-servers"}, {"servers", {{{"env", {{"API_TOKEN", "mine"}}}}}}},
+         {{"id", "mcp-servers"}, {"servers", {{{"env", {{"API_TOKEN", "mine"}}}}}}}},
+        // Of rows that nobody knows, those with a secret stay private.
+        {{{"id", "new-service"}, {"login", {{"accessToken", "secret"}}}}, nullptr},
+        {{{"id", "new-service-2"}, {"cookies", {"secret"}}}, nullptr},
+        {{{"id", "new-service-3"}, {"password", ""}, {"tokens", 5}},
+         {{"id", "new-service-3"}, {"password", ""}, {"tokens", 5}}},
     };
     for (const auto& [stored, shown] : cases) {
         save_record(db, Table::settings, stored);
@@ -162,6 +172,17 @@ TEST_F(Snapshots, ShowSettingsWithoutTheirSecrets) {
         }
         EXPECT_EQ(seen, shown) << stored;
     }
+}
+
+TEST(ExportedSettings, LeaveOutWhatOnlyThePageMaySee) {
+    const auto exported = [](const Json& row) {
+        const Record shown = exported_setting(std::make_shared<const Json>(row));
+        return shown ? *shown : Json();
+    };
+    EXPECT_EQ(exported({{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "mine"}}}}}}}),
+              (Json{{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "saved"}}}}}}}));
+    EXPECT_EQ(exported({{"id", "zelmail-link"}, {"token", "secret"}})["token"], "saved");
+    EXPECT_EQ(exported({{"id", "todos"}}), nullptr);
 }
 
 TEST_F(Snapshots, ShortenTheWarningsOfImports) {

@@ -1,0 +1,288 @@
+#include "store/settings_rows.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/redact.h"
+#include "base/time.h"
+#include "store/records.h"
+
+namespace store {
+
+namespace {
+
+// What may be seen of a row: the row itself, a copy with less in it, or null.
+using View = Record (*)(const Record& row);
+
+Record nothing(const Record&) {
+    return nullptr;
+}
+
+template <void (*rewrite)(Json& row)>
+Record rewritten(const Record& row) {
+    Json shown = *row;
+    rewrite(shown);
+    return std::make_shared<const Json>(std::move(shown));
+}
+
+bool has_text(const Json& value) {
+    return value.is_string() && !value.get_ref<const std::string&>().empty();
+}
+
+const char* saved_or_empty(const Json& value) {
+    return has_text(value) ? "saved" : "";
+}
+
+void mask_token(Json& row) {
+    row["token"] = saved_or_empty(base::member(row, "token"));
+}
+
+void shorten_plan(Json& plan) {
+    plan["versionCount"] = base::array(plan, "versions").size();
+    plan["versions"] = nullptr;
+}
+
+void mask_sign_in(Json& account) {
+    account["hasClientSecret"] = has_text(base::member(account, "clientSecret"));
+    account.erase("clientSecret");
+    account.erase("tokens");
+}
+
+void mask_credentials(Json& channel) {
+    constexpr std::string_view plain[] = {
+        "user",     "from",      "pageId",    "privacy",      "igUserId",
+        "username", "clientId",  "imapHost",  "imapPort",     "smtpHost",
+        "smtpPort", "subreddit", "clientKey", "connectionId", "connectionRevision"};
+    Json& all = channel["credentials"];
+    if (!all.is_object()) return;
+    all.erase("_tiktok");
+    for (const auto& [name, value] : all.items()) {
+        if (std::ranges::count(plain, name) == 0) value = saved_or_empty(value);
+    }
+}
+
+void mask_environments(Json& row) {
+    if (!base::member(row, "servers").is_array()) return;
+    for (Json& server : row["servers"]) {
+        if (!base::member(server, "env").is_object()) continue;
+        for (Json& value : server["env"])
+            value = saved_or_empty(value);
+    }
+}
+
+// What becomes of the rows of an account that is removed.
+enum class WithoutAccount {
+    stays,
+    goes,      // the row whose id ends with the account's
+    has_none,  // it names none any more, nor a model
+};
+
+struct Entry {
+    std::string_view id;                       // what ends with ":" begins the ids of many
+    std::string_view kind = {};                // rows with this `kind` belong here too, whatever their id
+    const char* refusal = nullptr;             // what the page reads instead of writing one
+    View shown = nullptr;                      // null: whole
+    View exported = nullptr;                   // null: what is shown
+    void (*interrupted)(Json& row) = nullptr;  // what a running one says after the app ended
+    WithoutAccount without_account = WithoutAccount::stays;
+};
+
+constexpr const char* by_the_app = "This record is managed by the application";
+constexpr const char* not_yet = "This cannot be set up in this version yet";
+constexpr const char* observation = "Account observations are managed by the official metadata refresh";
+constexpr const char* working_folder = "Use the working-folder preview and confirmation workflow";
+constexpr const char* connection = "Use the reviewed service connection workflow";
+
+// By the room that owns them.
+constexpr Entry entries[] = {
+    // accounts
+    {.id = "api-key:",
+     .refusal = "Use the connection form for API keys",
+     .shown = nothing,
+     .without_account = WithoutAccount::goes},
+    {.id = "account-observation:",
+     .kind = "account-observation",
+     .refusal = observation,
+     .without_account = WithoutAccount::goes},
+    {.id = "account-limit:",
+     .kind = "account-limit",
+     .refusal = "Account limits come from the provider",
+     .without_account = WithoutAccount::goes},
+
+    // store
+    {.id = "automatic-backups", .refusal = not_yet},
+    {.id = "local-preferences", .shown = nothing},
+
+    // folders
+    {.id = "workspace-folder", .kind = "shared-workspace-folder", .refusal = working_folder},
+    {.id = "workspace-folder-onboarding", .refusal = working_folder},
+    {.id = "agent-folders", .refusal = "Use the folders for agents setting"},
+
+    // tools: the person's own servers are edited as they are, tokens included
+    {.id = "mcp-servers", .exported = rewritten<mask_environments>},
+    {.id = "tool-install:",
+     .kind = "tool-install",
+     .refusal = "Program installation requires its own reviewed preview and confirmation",
+     .interrupted = [](Json& row) { row["finishedAt"] = base::now_seconds(); }},
+
+    // planning
+    {.id = "todos", .refusal = "Use the Tasks window", .shown = nothing},
+    {.id = "agent-plan:",
+     .kind = "agent-plan",
+     .refusal = "Use the plan window",
+     .shown = rewritten<shorten_plan>},
+
+    // agents
+    {.id = "team-run:",
+     .kind = "team-run",
+     .refusal = "Team executions require their own scope preview and confirmation",
+     .interrupted =
+         [](Json& row) {
+             row["error"] =
+                 "Application restarted. Team stages do not resume automatically; review completed outputs "
+                 "before starting again.";
+         }},
+
+    // skills
+    {.id = "environment-binding:",
+     .kind = "environment-binding",
+     .refusal = "Use the reviewed environment workflow for skill and instruction bindings"},
+    {.id = "project-card:", .refusal = "Use the project card"},
+    {.id = "project-card-proposal:", .refusal = "Use the project card"},
+
+    // automation
+    {.id = "schedule:",
+     .kind = "schedule",
+     .refusal = "Use the schedule workflow",
+     .without_account = WithoutAccount::has_none},
+    {.id = "schedule-proposal:",
+     .kind = "schedule-proposal",
+     .refusal = "Use the confirmation card in the chat"},
+    {.id = "watch-pages:", .kind = "watch-pages", .refusal = "Watched pages are kept by the app"},
+    {.id = "workflow:", .kind = "workflow", .refusal = "Use the Workflows screen"},
+    {.id = "workflow-run:",
+     .kind = "workflow-run",
+     .refusal = "Use the Workflows screen",
+     .interrupted =
+         [](Json& row) {
+             row["error"] =
+                 "The app was closed during this step. Look at the results so far before starting the "
+                 "workflow again.";
+             row["activeTaskId"] = nullptr;
+         }},
+    {.id = "journal:", .refusal = "Use the journal window", .shown = nothing},
+
+    // knowledge
+    {.id = "files-root", .refusal = "Use the Files window"},
+    {.id = "files-folders", .refusal = "Use the Files window", .shown = nothing},
+    {.id = "zelmail-link", .refusal = not_yet, .shown = rewritten<mask_token>},
+    {.id = "zelmail-ideas", .refusal = not_yet, .shown = rewritten<mask_token>},
+
+    // mail
+    {.id = "service-connection:", .kind = "service-connection", .refusal = connection},
+    {.id = "connection-preview:", .kind = "connection-preview", .refusal = connection},
+    {.id = "connection-snapshot:", .kind = "connection-snapshot", .refusal = connection},
+
+    // promotion
+    {.id = "publish-channel:",
+     .kind = "publish-channel",
+     .refusal = "Use the publishing workflow",
+     .shown = rewritten<mask_credentials>},
+    {.id = "promotion-account:",
+     .kind = "promotion-account",
+     .refusal = "Use the service authorization workflow",
+     .shown = rewritten<mask_sign_in>},
+    {.id = "promotion-media:", .refusal = "Use the media library permission setting"},
+
+    // vision
+    {.id = "vision-board:", .kind = "vision-board", .refusal = "Use the Vision board window"},
+
+    // phone
+    {.id = "mobile-devices", .refusal = by_the_app, .shown = nothing},
+    {.id = "mobile-relay", .refusal = by_the_app, .shown = nothing},
+};
+
+bool fits(const Entry& entry, const Json& row) {
+    if (!entry.kind.empty() && base::is_text(row, "kind", entry.kind)) return true;
+    const std::string_view id = base::text(row, "id");
+    return entry.id.ends_with(':') ? id.starts_with(entry.id) : id == entry.id;
+}
+
+bool holds_secret(const Json& value) {
+    if (!value.is_structured()) return false;
+    const auto items = value.items();
+    return std::any_of(items.begin(), items.end(), [&](const auto& member) {
+        const Json& held = member.value();
+        const bool is_filled = has_text(held) || (held.is_structured() && !held.empty());
+        return (value.is_object() && is_filled && base::names_credential(member.key())) || holds_secret(held);
+    });
+}
+
+// A row that could be of two kinds shows only what both let be seen.
+Record seen(const Record& row, View (*view_of)(const Entry& entry)) {
+    Record shown = row;
+    bool is_known = false;
+    for (const Entry& entry : entries) {
+        if (!fits(entry, *row)) continue;
+        is_known = true;
+        if (const View view = view_of(entry)) shown = view(shown);
+        if (!shown) return nullptr;
+    }
+    // Nobody has said yet how the secret of such a row is shown.
+    if (!is_known && holds_secret(*row)) return nullptr;
+    return shown;
+}
+
+void interrupt(Connection& db, const Entry& entry, const Choice& running) {
+    const std::vector<Record> records = find_records(db, Table::settings, running);
+    if (records.empty()) return;
+    Savepoint savepoint{db, "interrupted"};
+    for (const Record& record : records) {
+        Json row = *record;
+        row["status"] = "interrupted";
+        entry.interrupted(row);
+        save_record(db, Table::settings, row);
+    }
+    savepoint.release();
+}
+
+}  // namespace
+
+void check_page_may_write(const Json& row) {
+    for (const Entry& entry : entries) {
+        if (entry.refusal && fits(entry, row)) throw Failure{entry.refusal};
+    }
+}
+
+Record visible_setting(const Record& row) {
+    return seen(row, [](const Entry& entry) { return entry.shown; });
+}
+
+Record exported_setting(const Record& row) {
+    return seen(row, [](const Entry& entry) { return entry.exported ? entry.exported : entry.shown; });
+}
+
+void mark_interrupted_settings(Connection& db) {
+    for (const Entry& entry : entries) {
+        if (!entry.interrupted) continue;
+        interrupt(db, entry, {.kind = entry.kind, .statuses = {"running"}});
+        interrupt(db, entry, {.id_prefix = entry.id, .statuses = {"running"}});
+    }
+}
+
+void forget_account_in_settings(Connection& db, std::string_view account) {
+    for (const Entry& entry : entries) {
+        if (entry.without_account == WithoutAccount::goes) {
+            delete_record(db, Table::settings, std::string{entry.id}.append(account));
+        } else if (entry.without_account == WithoutAccount::has_none) {
+            for (const Record& record :
+                 find_records(db, Table::settings, {.kind = entry.kind, .account = account})) {
+                Json row = *record;
+                row["accountId"] = row["model"] = "";
+                save_record(db, Table::settings, row);
+            }
+        }
+    }
+}
+
+}  // namespace store
