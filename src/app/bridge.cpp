@@ -1,5 +1,6 @@
 #include "app/bridge.h"
 
+#include <algorithm>
 #include <fmt/core.h>
 
 #include "app/access.h"
@@ -11,16 +12,41 @@ namespace app {
 
 namespace {
 
+Services& services_for(const Command& command, Session& session) {
+    if (Services* const services = session.services()) return *services;
+    throw Failure{fmt::format("state not managed for field `services` on command `{}`", command.name)};
+}
+
+// Each function gets what it works with.
+template <class Given>
+Json carry_out(Json (*run)(Session&, const Given&), const Command&, Session& session, const Given& given) {
+    return run(session, given);
+}
+
+template <class Given>
+Json carry_out(Json (*run)(Services&, const Given&), const Command& command, Session& session,
+               const Given& given) {
+    return run(services_for(command, session), given);
+}
+
+Json carry_out(Json (*run)(store::Connection&, const Json&), const Command& command, Session& session,
+               const Json& payload) {
+    const auto db = services_for(command, session).workspace->lock();
+    return run(*db, payload);
+}
+
+Json carry_out(const Actions& actions, const Command& command, Session& session, const Arguments& arguments) {
+    const auto action = std::ranges::find(actions.list, arguments.text("action"), &Action::name);
+    if (action == actions.list.end()) throw Failure{actions.unknown};
+    const bool has_payload = std::ranges::count(command.keys, std::string_view{"payload"}, &Key::name) > 0;
+    const Json& payload = has_payload ? arguments.json("payload") : arguments.all();
+    return std::visit([&](auto run) { return carry_out(run, command, session, payload); }, action->run);
+}
+
 Json run(Session& session, const Command& command, const std::string& given) {
     const Arguments arguments{command.name, command.keys, base::read_json(given).value_or(Json{})};
-    if (const auto* runs_always = std::get_if<Json (*)(Session&, const Arguments&)>(&command.run)) {
-        return (*runs_always)(session, arguments);
-    }
-    Services* const services = session.services();
-    if (!services) {
-        throw Failure{fmt::format("state not managed for field `services` on command `{}`", command.name)};
-    }
-    return std::get<Json (*)(Services&, const Arguments&)>(command.run)(*services, arguments);
+    return std::visit([&](const auto& run) { return carry_out(run, command, session, arguments); },
+                      command.run);
 }
 
 Answer answer(Session& session, const Command& command, const std::string& arguments) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "store/connection.h"
 
 namespace app {
 
@@ -47,6 +48,7 @@ class Arguments {
     std::optional<std::vector<std::string>> optional_texts(std::string_view key) const;
     std::uint64_t whole_number(std::string_view key) const;
     const Json& json(std::string_view key) const;
+    const Json& all() const { return given_; }
 
   private:
     Json given_;
@@ -55,10 +57,29 @@ class Arguments {
 // A text that the payload of an action has to hold; fails with `missing`.
 std::string needed_text(const Json& payload, const char* key, const char* missing);
 
+// One of several things that a command does. What it works with says how it runs: with the connection while
+// the workspace is locked; with the services it locks for itself, for as long as it has to; with the session
+// it needs no workspace.
+struct Action {
+    const char* name;
+    std::variant<Json (*)(store::Connection& db, const Json& payload),
+                 Json (*)(Services& services, const Json& payload),
+                 Json (*)(Session& session, const Json& payload)>
+        run;
+};
+
+struct Actions {
+    const char* unknown;  // what the page reads that asks for another one
+    std::vector<Action> list;
+};
+
+// The keys of most such commands. Where a command has others, they are what its actions get as payload.
+inline const std::vector<Key> action_and_payload = {{"action", Kind::text}, {"payload", Kind::json}};
+
 // What a command works with says what it needs: one that takes the services waits until the workspace is open
 // and is refused when it could not be opened.
 using Run = std::variant<Json (*)(Services&, const Arguments& arguments),
-                         Json (*)(Session&, const Arguments& arguments)>;
+                         Json (*)(Session&, const Arguments& arguments), Actions>;
 
 struct Command {
     const char* name;
@@ -69,7 +90,7 @@ struct Command {
     bool quick = false;
 };
 
-// Each area lists its commands in a file of its own under commands/, and commands.cpp joins them.
+// Each area lists its commands in a file of its own under commands/; commands/areas.inc names the areas.
 const std::vector<Command>& commands();
 const Command* find_command(std::string_view name);
 

@@ -5,11 +5,20 @@
 
 namespace app {
 
+namespace {
+
+constexpr std::vector<Command> (*areas[])() = {
+#define AREA(name) name,
+#include "app/commands/areas.inc"
+#undef AREA
+};
+
+}  // namespace
+
 const std::vector<Command>& commands() {
     static const std::vector<Command> all = [] {
         std::vector<Command> joined;
-        for (const auto area : {page_commands, account_commands, attachment_commands, run_commands,
-                                workspace_commands, file_commands, folder_commands, tool_commands}) {
+        for (const auto area : areas) {
             for (Command& command : area())
                 joined.push_back(std::move(command));
         }

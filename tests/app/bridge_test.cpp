@@ -4,6 +4,7 @@
 #include <fstream>
 #include <future>
 #include <gtest/gtest.h>
+#include <set>
 
 #include "app/access.h"
 #include "app/assets/assets.h"
@@ -52,6 +53,21 @@ TEST(Bridge, EveryCommandIsAllowedAndThereOnce) {
     }
     std::sort(names.begin(), names.end());
     EXPECT_EQ(std::adjacent_find(names.begin(), names.end()), names.end());
+}
+
+TEST(Bridge, EveryActionIsThereOnceAndOthersAreRefused) {
+    Headless program;
+    for (const Command& command : commands()) {
+        const auto* const actions = std::get_if<Actions>(&command.run);
+        if (!actions) continue;
+        std::set<std::string_view> names;
+        for (const Action& action : actions->list)
+            EXPECT_TRUE(names.insert(action.name).second) << command.name << ": " << action.name;
+        Json arguments;
+        for (const Key& key : command.keys)
+            arguments[key.name] = "";
+        EXPECT_EQ(program.refusal(command.name, arguments), actions->unknown) << command.name;
+    }
 }
 
 TEST(Workers, OneThreadKeepsTheOrderAndManyDoNotWaitForEachOther) {

@@ -78,25 +78,22 @@ TEST(StorageSpace, FreesOnlyWhatNobodyNeeds) {
     write(profile.path / "checkpoints/recent/index", 1000, 29);
     fs::create_symlink(profile.path / "backups", profile.path / "link");
     const auto is_running = [](const fs::path& browser) { return browser.filename() == "busy"; };
-    const auto ask = [&](const char* action) {
-        return health::storage_space(profile.path, action, is_running);
-    };
     const Json nothing = {{"bytes", 0}, {"items", 0}};
-    EXPECT_EQ(ask("usage"), (Json{{"kinds",
-                                   {{"browserCaches", {{"bytes", 100}, {"items", 1}}},
-                                    {"oldBackups", {{"bytes", 40}, {"items", 1}}},
-                                    {"oldRestorePoints", {{"bytes", 1000}, {"items", 1}}}}},
-                                  {"freeable", 1140},
-                                  {"total", 2370}}));
+    EXPECT_EQ(health::space_usage(profile.path, is_running),
+              (Json{{"kinds",
+                     {{"browserCaches", {{"bytes", 100}, {"items", 1}}},
+                      {"oldBackups", {{"bytes", 40}, {"items", 1}}},
+                      {"oldRestorePoints", {{"bytes", 1000}, {"items", 1}}}}},
+                    {"freeable", 1140},
+                    {"total", 2370}}));
     EXPECT_EQ(
-        ask("free"),
+        health::free_space(profile.path, is_running),
         (Json{
             {"freed", 1140},
             {"after",
              {{"kinds", {{"browserCaches", nothing}, {"oldBackups", nothing}, {"oldRestorePoints", nothing}}},
               {"freeable", 0},
               {"total", 1230}}}}));
-    EXPECT_THROW(ask("Usage"), Failure);
 }
 
 TEST(StorageSpace, KeepsRestorePointsWhileACopyWaits) {
@@ -107,7 +104,7 @@ TEST(StorageSpace, KeepsRestorePointsWhileACopyWaits) {
     std::ofstream{profile.path / "checkpoints/old/work-copies"} << copy.string() << "\n";
     const auto items = [&] {
         const auto never = [](const fs::path&) { return false; };
-        return health::storage_space(profile.path, "usage", never)["kinds"]["oldRestorePoints"]["items"];
+        return health::space_usage(profile.path, never)["kinds"]["oldRestorePoints"]["items"];
     };
     EXPECT_EQ(items(), 0);
     fs::remove(copy);

@@ -3,7 +3,6 @@
 #include "accounts/import_account.h"
 #include "app/commands/areas.h"
 #include "app/services.h"
-#include "base/failure.h"
 
 namespace app {
 
@@ -22,16 +21,28 @@ Json import_account(Services& services, const Arguments& arguments) {
     return accounts::account_for_import(*services.workspace->lock(), arguments.text("provider"));
 }
 
-Json login_action(Services& services, const Arguments& arguments) {
-    providers::SignIns& sign_ins = services.sign_ins;
-    const std::string& action = arguments.text("action");
-    const std::string& id = arguments.text("id");
-    if (action == "start") return sign_ins.start(id);
-    if (action == "status") return sign_ins.status(id);
-    if (action == "open") return sign_ins.open_page(id);
-    if (action == "code") return sign_ins.send_code(id, arguments.optional_text("code").value_or(""));
-    if (action != "cancel") throw Failure{"Unknown sign-in action"};
-    sign_ins.cancel(id);
+std::string id_of(const Json& payload) {
+    return std::string{base::text(payload, "id")};
+}
+
+Json start_sign_in(Services& services, const Json& payload) {
+    return services.sign_ins.start(id_of(payload));
+}
+
+Json sign_in_status(Services& services, const Json& payload) {
+    return services.sign_ins.status(id_of(payload));
+}
+
+Json open_sign_in_page(Services& services, const Json& payload) {
+    return services.sign_ins.open_page(id_of(payload));
+}
+
+Json send_sign_in_code(Services& services, const Json& payload) {
+    return services.sign_ins.send_code(id_of(payload), std::string{base::text(payload, "code")});
+}
+
+Json cancel_sign_in(Services& services, const Json& payload) {
+    services.sign_ins.cancel(id_of(payload));
     return {{"status", "cancelled"}};
 }
 
@@ -48,7 +59,14 @@ std::vector<Command> account_commands() {
         {"check_account", {{"id", Kind::text}}, check_account},
         {"login_action",
          {{"action", Kind::text}, {"id", Kind::text}, {"code", Kind::optional_text}},
-         login_action},
+         Actions{"Unknown sign-in action",
+                 {
+                     {"start", start_sign_in},
+                     {"status", sign_in_status},
+                     {"open", open_sign_in_page},
+                     {"code", send_sign_in_code},
+                     {"cancel", cancel_sign_in},
+                 }}},
         {"login_account", {{"id", Kind::text}}, login_account},
         {"import_account", {{"provider", Kind::text}}, import_account},
     };

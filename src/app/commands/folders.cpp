@@ -37,9 +37,8 @@ Json apply(Services& services, const Json& payload) {
                                         base::flag(payload, "confirmed"));
 }
 
-Json later(Services& services, const Json&) {
-    store::save_record(*services.workspace->lock(), Table::settings,
-                       {{"id", "workspace-folder-onboarding"}, {"deferred", true}});
+Json later(store::Connection& db, const Json&) {
+    store::save_record(db, Table::settings, {{"id", "workspace-folder-onboarding"}, {"deferred", true}});
     return true;
 }
 
@@ -75,22 +74,21 @@ Json browse(Services& services, const Json& payload) {
     return {{"url", address}};
 }
 
-Json workspace_folder_action(Services& services, const Arguments& arguments) {
-    static const std::map<std::string_view, Json (*)(Services&, const Json& payload)> actions = {
-        {"status", status}, {"preview", preview},   {"apply", apply},  {"later", later},
-        {"open", open},     {"terminal", terminal}, {"browse", browse}};
-    const auto action = actions.find(arguments.text("action"));
-    if (action == actions.end()) throw Failure{"Unsupported working-folder action"};
-    return action->second(services, arguments.json("payload"));
-}
-
 }  // namespace
 
 std::vector<Command> folder_commands() {
     return {
-        {"workspace_folder_action",
-         {{"action", Kind::text}, {"payload", Kind::json}},
-         workspace_folder_action},
+        {"workspace_folder_action", action_and_payload,
+         Actions{"Unsupported working-folder action",
+                 {
+                     {"status", status},
+                     {"preview", preview},
+                     {"apply", apply},
+                     {"later", later},
+                     {"open", open},
+                     {"terminal", terminal},
+                     {"browse", browse},
+                 }}},
     };
 }
 

@@ -63,17 +63,14 @@ Json revert_run(Services& services, const Arguments& arguments) {
                             arguments.optional_yes_no("undo").value_or(false));
 }
 
-// Shows how much of a conversation its next run gets, or has its summary written now.
-Json context_action(Services& services, const Arguments& arguments) {
-    const std::string& conversation = arguments.text("conversation");
-    const std::string& action = arguments.text("action");
-    if (action == "summarize") {
-        if (runs::summarize(services.profile, conversation)) services.queue.start_next();
-    } else if (action != "status") {
-        throw Failure{"Unknown context action"};
-    }
-    const auto db = services.workspace->lock();
-    return runs::context_status(*db, conversation);
+// How much of a conversation its next run gets.
+Json context_status(store::Connection& db, const Json& payload) {
+    return runs::context_status(db, base::text(payload, "conversation"));
+}
+
+Json summarize(Services& services, const Json& payload) {
+    if (runs::summarize(services.profile, base::text(payload, "conversation"))) services.queue.start_next();
+    return context_status(*services.workspace->lock(), payload);
 }
 
 Json generated_image(Services& services, const Arguments& arguments) {
@@ -112,7 +109,9 @@ std::vector<Command> run_commands() {
          create_run},
         {"decide_run", {{"id", Kind::text}, {"approve", Kind::yes_no}}, decide_run},
         {"cancel_run", {{"id", Kind::text}}, cancel_run},
-        {"context_action", {{"conversation", Kind::text}, {"action", Kind::text}}, context_action},
+        {"context_action",
+         {{"conversation", Kind::text}, {"action", Kind::text}},
+         Actions{"Unknown context action", {{"status", context_status}, {"summarize", summarize}}}},
         {"generated_image", {{"id", Kind::text}, {"index", Kind::whole_number}}, generated_image},
         {"merge_run", {{"id", Kind::text}, {"apply", Kind::yes_no}}, merge_run},
         {"revert_run", {{"id", Kind::text}, {"undo", Kind::optional_yes_no}}, revert_run},

@@ -1,8 +1,6 @@
-// The many small things that the page asks of the workspace go through one command: an action's name and what
-// it needs.
+// The many small things that the page asks of the workspace go through one command.
 #include <algorithm>
 #include <limits>
-#include <variant>
 
 #include "app/commands/areas.h"
 #include "app/services.h"
@@ -215,63 +213,54 @@ Json save_agent_folders(Services& services, const Json& payload) {
     return true;
 }
 
-// Most actions run while the workspace is locked. One that also has something slower to do takes the services
-// and locks for itself.
-struct Action {
-    const char* name;
-    std::variant<Json (*)(Connection& db, const Json& payload),
-                 Json (*)(Services& services, const Json& payload)>
-        run;
-};
+// Disk space
 
-const Action actions[] = {
-    {"activityOverview", activity_overview},
-    {"agentFolders", agent_folders},
-    {"assignConversations", assign_conversations},
-    {"bootstrap", bootstrap},
-    {"cloudFolders", cloud_folders},
-    {"conversation", conversation},
-    {"deleteConversation", delete_conversation},
-    {"deleteEntity", delete_entity},
-    {"deleteMemory", delete_memory},
-    {"detectCli", detect_program},
-    {"exportPreview", export_preview},
-    {"hideRun", hide_run},
-    {"mapImport", map_import},
-    {"newConversation", new_conversation},
-    {"organize", organize},
-    {"preview", preview},
-    {"save", save},
-    {"saveAgentFolders", save_agent_folders},
-    {"search", search},
-    {"startupTimes", startup_times},
-    {"task", task},
-    {"taskEvents", task_events},
-};
-
-Json workspace_call(Services& services, const Arguments& arguments) {
-    const std::string& name = arguments.text("action");
-    const Json& payload = arguments.json("payload");
-    const Action* const action = std::ranges::find(actions, name, &Action::name);
-    if (action == std::end(actions)) throw Failure{"Unsupported workspace operation"};
-    if (const auto* const run = std::get_if<Json (*)(Services&, const Json&)>(&action->run))
-        return (*run)(services, payload);
-    const auto db = services.workspace->lock();
-    return std::get<Json (*)(Connection&, const Json&)>(action->run)(*db, payload);
+// The app runs no browsers of its own yet.
+bool is_browser_running(const std::filesystem::path&) {
+    return false;
 }
 
-Json storage_space(Services& services, const Arguments& arguments) {
-    // The app runs no browsers of its own yet.
-    const auto is_browser_running = [](const std::filesystem::path&) { return false; };
-    return health::storage_space(services.profile.folder, arguments.text("action"), is_browser_running);
+Json space_usage(Services& services, const Json&) {
+    return health::space_usage(services.profile.folder, is_browser_running);
+}
+
+Json free_space(Services& services, const Json&) {
+    return health::free_space(services.profile.folder, is_browser_running);
 }
 
 }  // namespace
 
 std::vector<Command> workspace_commands() {
     return {
-        {"workspace_call", {{"action", Kind::text}, {"payload", Kind::json}}, workspace_call},
-        {"storage_space", {{"action", Kind::text}}, storage_space},
+        {"workspace_call", action_and_payload,
+         Actions{"Unsupported workspace operation",
+                 {
+                     {"activityOverview", activity_overview},
+                     {"agentFolders", agent_folders},
+                     {"assignConversations", assign_conversations},
+                     {"bootstrap", bootstrap},
+                     {"cloudFolders", cloud_folders},
+                     {"conversation", conversation},
+                     {"deleteConversation", delete_conversation},
+                     {"deleteEntity", delete_entity},
+                     {"deleteMemory", delete_memory},
+                     {"detectCli", detect_program},
+                     {"exportPreview", export_preview},
+                     {"hideRun", hide_run},
+                     {"mapImport", map_import},
+                     {"newConversation", new_conversation},
+                     {"organize", organize},
+                     {"preview", preview},
+                     {"save", save},
+                     {"saveAgentFolders", save_agent_folders},
+                     {"search", search},
+                     {"startupTimes", startup_times},
+                     {"task", task},
+                     {"taskEvents", task_events},
+                 }}},
+        {"storage_space",
+         {{"action", Kind::text}},
+         Actions{"Unsupported action", {{"usage", space_usage}, {"free", free_space}}}},
     };
 }
 

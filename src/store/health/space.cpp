@@ -86,19 +86,6 @@ std::vector<Group> freeable(const fs::path& profile, const IsBrowserRunning& is_
         {"oldRestorePoints", old_restore_points(profile / "checkpoints", base::now_seconds(), thirty_days)}};
 }
 
-Json usage(const fs::path& profile, const IsBrowserRunning& is_running) {
-    Json kinds = Json::object();
-    std::uintmax_t sum = 0;
-    for (const auto& [name, paths] : freeable(profile, is_running)) {
-        std::uintmax_t bytes = 0;
-        for (const fs::path& path : paths)
-            bytes += size_of(path);
-        kinds[name] = {{"bytes", bytes}, {"items", paths.size()}};
-        sum += bytes;
-    }
-    return {{"kinds", kinds}, {"freeable", sum}, {"total", size_of(profile)}};
-}
-
 std::uintmax_t free_path(const fs::path& path) {
     const std::uintmax_t before = size_of(path);
     std::error_code ignored;
@@ -118,17 +105,27 @@ std::uintmax_t remove_restore_points(const fs::path& store) {
 
 }  // namespace
 
-Json storage_space(const fs::path& profile, std::string_view action,
-                   const IsBrowserRunning& is_browser_running) {
-    if (action == "usage") return usage(profile, is_browser_running);
-    if (action != "free") throw Failure{"Unsupported action"};
+Json space_usage(const fs::path& profile, const IsBrowserRunning& is_browser_running) {
+    Json kinds = Json::object();
+    std::uintmax_t sum = 0;
+    for (const auto& [name, paths] : freeable(profile, is_browser_running)) {
+        std::uintmax_t bytes = 0;
+        for (const fs::path& path : paths)
+            bytes += size_of(path);
+        kinds[name] = {{"bytes", bytes}, {"items", paths.size()}};
+        sum += bytes;
+    }
+    return {{"kinds", kinds}, {"freeable", sum}, {"total", size_of(profile)}};
+}
+
+Json free_space(const fs::path& profile, const IsBrowserRunning& is_browser_running) {
     std::uintmax_t freed = 0;
     for (const auto& [name, paths] : freeable(profile, is_browser_running)) {
         const bool is_restore_points = std::string_view{name} == "oldRestorePoints";
         for (const fs::path& path : paths)
             freed += is_restore_points ? remove_restore_points(path) : free_path(path);
     }
-    return {{"freed", freed}, {"after", usage(profile, is_browser_running)}};
+    return {{"freed", freed}, {"after", space_usage(profile, is_browser_running)}};
 }
 
 }  // namespace health
