@@ -1,9 +1,9 @@
 #pragma once
 
 #include <memory>
-#include <thread>
 
 #include "accounts/check.h"
+#include "base/background.h"
 #include "providers/sign_in.h"
 #include "runs/queue.h"
 #include "store/profile.h"
@@ -28,9 +28,7 @@ struct Services {
     providers::SignIns sign_ins;
     store::SearchIndexer search;
     runs::Queue queue;
-    std::jthread job_sweep;    // of what agent programs left behind
-    std::jthread file_sweep;   // of what the app itself left behind
-    std::jthread change_list;  // of runs that ended with the app
+    base::Background background;  // last: it works with what stands above
 };
 
 }  // namespace app

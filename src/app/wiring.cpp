@@ -31,6 +31,23 @@ runs::Means means_of_runs(const store::Profile& profile) {
                 }};
 }
 
+// All that goes on by itself while the app runs.
+void start_background_work(Services& services) {
+    using namespace std::chrono_literals;
+    base::Background& background = services.background;
+    const std::filesystem::path& folder = services.profile.folder;
+    background.every(10min, providers::job_sweep(folder));
+    background.once([folder](const std::stop_token&) {
+        const std::int64_t now = base::now_seconds();
+        health::remove_abandoned_files(folder, now);
+        health::remove_old_repair_files(folder, now);
+    });
+    background.once([&profile = services.profile](const std::stop_token& stop) {
+        runs::save_kept_runs(profile);
+        runs::note_interrupted_changes(profile, stop);
+    });
+}
+
 }  // namespace
 
 Services::Services(Session& session)
@@ -38,24 +55,9 @@ Services::Services(Session& session)
       profile{session.folder(), *workspace, session.desktop, active, session.events},
       sign_ins(profile, accounts.busy),
       search(*workspace),
-      queue{profile,
-            [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {
+      queue{profile, [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {
                 runs::carry_out(profile, queue, means, std::move(task), std::move(work));
-            }},
-      job_sweep(providers::start_job_sweep(session.folder())),
-      file_sweep([folder = session.folder()] {
-          const std::int64_t now = base::now_seconds();
-          health::remove_abandoned_files(folder, now);
-          health::remove_old_repair_files(folder, now);
-      }),
-      change_list([this](const std::stop_token& stop) {
-          try {
-              runs::save_kept_runs(profile);
-              runs::note_interrupted_changes(profile, stop);
-          } catch (const Failure&) {
-              // The next start tries again.
-          }
-      }) {
+            }} {
     set_life_of_a_run();
     const accounts::Discover ask_program = [folder = session.folder()](const Json& account, const auto&) {
         return providers::discover_sign_in(folder, account);
@@ -68,6 +70,7 @@ Services::Services(Session& session)
         {"codex", ask_program},
         {"claude-code", ask_program},
     };
+    start_background_work(*this);
 }
 
 }  // namespace app

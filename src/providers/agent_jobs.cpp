@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 
 #include "base/files.h"
 
@@ -16,7 +14,6 @@ using Paths = std::vector<fs::path>;
 
 constexpr int listing_depth = 6;
 constexpr std::chrono::seconds silence{900};
-constexpr std::chrono::minutes sweep_period{10};
 
 void collect_files(const fs::path& folder, int depth, Paths& files) {
     for (const fs::path& entry : base::entries_of(folder)) {
@@ -60,20 +57,13 @@ void remove_stale(const Paths& job_folders) {
     }
 }
 
-std::jthread start_job_sweep(const fs::path& profile_folder) {
+base::Background::Work job_sweep(const fs::path& profile_folder) {
     Paths jobs;
     for (const fs::path& home : base::entries_of(profile_folder / "profiles")) {
         for (fs::path& job : job_folders(home))
             jobs.push_back(std::move(job));
     }
-    return std::jthread{[jobs = std::move(jobs)](const std::stop_token& stop) {
-        std::mutex mutex;
-        std::condition_variable_any stopped;
-        std::unique_lock lock{mutex};
-        do {
-            remove_stale(jobs);
-        } while (!stopped.wait_for(lock, stop, sweep_period, [&] { return stop.stop_requested(); }));
-    }};
+    return [jobs = std::move(jobs)](const std::stop_token&) { remove_stale(jobs); };
 }
 
 }  // namespace providers

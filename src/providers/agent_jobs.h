@@ -1,8 +1,9 @@
 #pragma once
 
 #include <filesystem>
-#include <thread>
 #include <vector>
+
+#include "base/background.h"
 
 // Agent programs leave job folders behind in their homes. One in which nothing was written for a quarter of
 // an hour is stale.
@@ -14,8 +15,8 @@ std::vector<std::filesystem::path> list_files_under(const std::filesystem::path&
 std::vector<std::filesystem::path> job_folders(const std::filesystem::path& agent_home);
 void remove_stale(const std::vector<std::filesystem::path>& job_folders);
 
-// Removes, every ten minutes, what has become stale of the job folders that are there when this is called. To
-// be called before the first run: a folder that comes later may belong to work that is merely silent.
-std::jthread start_job_sweep(const std::filesystem::path& profile_folder);
+// Removes what has become stale of the job folders that are there when this is called. To be called before
+// the first run: a folder that comes later may belong to work that is merely silent.
+base::Background::Work job_sweep(const std::filesystem::path& profile_folder);
 
 }  // namespace providers

@@ -16,6 +16,7 @@ LogUpkeep::LogUpkeep(Connection& writer, base::FairMutex& lock)
     own_.keep_log_on_close(true);
     // A connection that has read nothing yet knows of no log, and folds none without saying so.
     own_.run("SELECT count(*) FROM sqlite_schema");
+    fold_soon_ = background_.when_asked([this](const std::stop_token&) { fold(); });
     sqlite3_wal_hook(
         writer.handle(),
         [](void* self, sqlite3*, const char*, int pages) {
@@ -23,7 +24,6 @@ LogUpkeep::LogUpkeep(Connection& writer, base::FairMutex& lock)
             return SQLITE_OK;
         },
         this);
-    thread_ = std::jthread{[this](const std::stop_token& stop) { work(stop); }};
 }
 
 LogUpkeep::~LogUpkeep() {
@@ -32,10 +32,7 @@ LogUpkeep::~LogUpkeep() {
 
 void LogUpkeep::note_commit(int pages) {
     pages_ = pages;
-    if (unfolded_pages() < worth_folding) return;
-    const std::lock_guard held{mutex_};
-    is_wanted_ = true;
-    wake_.notify_one();
+    if (unfolded_pages() >= worth_folding) fold_soon_();
 }
 
 // A log that was folded whole begins anew with the next write, unless somebody still reads from it.
@@ -69,17 +66,6 @@ void LogUpkeep::fold_once() {
     const int result =
         sqlite3_wal_checkpoint_v2(own_.handle(), "main", SQLITE_CHECKPOINT_PASSIVE, &pages, &folded);
     if (result == SQLITE_OK) folded_ = folded;
-}
-
-void LogUpkeep::work(const std::stop_token& stop) {
-    while (true) {
-        {
-            std::unique_lock held{mutex_};
-            if (!wake_.wait(held, stop, [&] { return is_wanted_; })) return;
-            is_wanted_ = false;
-        }
-        fold();
-    }
 }
 
 }  // namespace store

@@ -1,10 +1,9 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <mutex>
-#include <thread>
 
+#include "base/background.h"
 #include "base/fair_mutex.h"
 #include "store/connection.h"
 
@@ -28,7 +27,6 @@ class LogUpkeep {
     int unfolded_pages() const;
     void fold();
     void fold_once();
-    void work(const std::stop_token& stop);
 
     Connection& writer_;
     base::FairMutex& lock_;
@@ -36,10 +34,8 @@ class LogUpkeep {
     std::atomic<int> pages_ = 0;   // in the log
     std::atomic<int> folded_ = 0;  // of them, when somebody last looked
     std::mutex folding_;
-    std::mutex mutex_;
-    std::condition_variable_any wake_;
-    bool is_wanted_ = false;
-    std::jthread thread_;
+    std::function<void()> fold_soon_;
+    base::Background background_;  // last: it uses what stands above
 };
 
 }  // namespace store

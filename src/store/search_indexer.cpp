@@ -96,33 +96,20 @@ Batch read_batch(Connection& reader, const IndexPart& part) {
 
 }  // namespace
 
-void SearchIndexer::Bell::ring() {
-    const std::lock_guard held{mutex};
-    is_rung = true;
-    wake.notify_one();
-}
-
-bool SearchIndexer::Bell::wait(const std::stop_token& stop) {
-    std::unique_lock held{mutex};
-    return wake.wait(held, stop, [&] { return std::exchange(is_rung, false); }) && !stop.stop_requested();
-}
-
 SearchIndexer::SearchIndexer(Workspace& workspace) : workspace_(workspace) {
-    workspace.lock()->search_wanted = [bell = bell_] { bell->ring(); };
-    thread_ = std::jthread{[this](const std::stop_token& stop) { work(stop); }};
+    workspace.lock()->search_wanted =
+        background_.when_asked([this](const std::stop_token& stop) { work(stop); });
 }
 
 void SearchIndexer::work(const std::stop_token& stop) {
-    while (bell_->wait(stop)) {
-        try {
-            const auto reader = open_read_only(workspace_.file());
-            while (index_next(stop, *reader)) {
-            }
-            while (!stop.stop_requested() && tidy_index(*workspace_.lock())) {
-            }
-        } catch (const Failure&) {
-            note_stop();
+    try {
+        const auto reader = open_read_only(workspace_.file());
+        while (index_next(stop, *reader)) {
         }
+        while (!stop.stop_requested() && tidy_index(*workspace_.lock())) {
+        }
+    } catch (const Failure&) {
+        note_stop();
     }
 }
 

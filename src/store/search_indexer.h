@@ -1,9 +1,6 @@
 #pragma once
 
-#include <condition_variable>
-#include <mutex>
-#include <thread>
-
+#include "base/background.h"
 #include "store/search.h"
 #include "store/workspace.h"
 
@@ -17,24 +14,13 @@ class SearchIndexer {
     SearchIndexer(const SearchIndexer&) = delete;
 
   private:
-    // Rung by whoever has the workspace's lock, which may be after the indexer's end.
-    struct Bell {
-        std::mutex mutex;
-        std::condition_variable_any wake;
-        bool is_rung = true;
-
-        void ring();
-        bool wait(const std::stop_token& stop);  // false when the thread has to end
-    };
-
     void work(const std::stop_token& stop);
     bool index_next(const std::stop_token& stop, Connection& reader);  // false when nothing is left
 
     void note_stop();
 
     Workspace& workspace_;
-    std::shared_ptr<Bell> bell_ = std::make_shared<Bell>();
-    std::jthread thread_;
+    base::Background background_;
 };
 
 }  // namespace store

@@ -1,7 +1,6 @@
 #include "providers/agent_jobs.h"
 
 #include "home.h"
-#include "wait_until.h"
 
 using AgentJobs = Home;
 using std::chrono::seconds;
@@ -22,15 +21,15 @@ TEST_F(AgentJobs, OnlySilentOnesThatWereThereBeforeAreRemoved) {
     std::filesystem::last_write_time(kept / "file", std::filesystem::file_time_type{});
     const auto loose = put("profiles/account/jobs/loose-file");
 
-    const auto sweep = providers::start_job_sweep(home_);
+    const auto sweep = providers::job_sweep(home_);
     const auto later = home_ / "profiles/account/jobs/later";
     std::filesystem::create_directories(later);
+    sweep({});
     const auto is_there = [](const auto& path) {
         return std::filesystem::exists(std::filesystem::symlink_status(path));
     };
-    for (const auto& stale : {silent, future, empty, linked}) {
-        wait_until([&] { return !is_there(stale); }, stale.c_str());
-    }
+    for (const auto& stale : {silent, future, empty, linked})
+        EXPECT_FALSE(is_there(stale)) << stale;
     for (const auto& path : {working, loose, later, kept / "file"})
         EXPECT_TRUE(is_there(path)) << path;
 }
