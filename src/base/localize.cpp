@@ -1,33 +1,32 @@
 #include "base/localize.h"
 
 #include <algorithm>
-#include <array>
+#include <iterator>
 
+#include "base/languages.h"
 #include "base/text.h"
 
 namespace base {
 
 namespace {
 
-constexpr auto languages =
-    std::to_array<std::string_view>({"en", "cs", "de", "es", "fr", "it", "nl", "pl", "pt"});
-
 struct Text {
     std::string_view key;
-    std::array<const char*, languages.size()> in;  // each language, in the order above
+    const char* in[std::size(languages)];
 };
 
 constexpr Text texts[] = {
 #include "base/localized_texts.inc"
 };
+static_assert(std::ranges::all_of(texts, [](const Text& text) { return std::end(text.in)[-1] != nullptr; }),
+              "a text lacks a language");
 
 }  // namespace
 
 std::string localize_text(std::string_view language, std::string_view key,
                           const std::vector<std::string>& arguments) {
-    const auto column = std::find(languages.begin(), languages.end(), language);
-    const std::size_t index =
-        column == languages.end() ? 0 : static_cast<std::size_t>(column - languages.begin());
+    const auto column = std::ranges::find(languages, language, &Language::code);
+    const auto index = column == std::end(languages) ? 0 : column - std::begin(languages);
     const auto row =
         std::find_if(std::begin(texts), std::end(texts), [&](const Text& text) { return text.key == key; });
     std::string text = row == std::end(texts) ? std::string{key} : row->in[index];

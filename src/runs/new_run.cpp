@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "base/languages.h"
 #include "base/text.h"
 #include "providers/steering.h"
 #include "runs/attachments.h"
@@ -31,8 +32,7 @@ std::optional<Earlier> read_earlier(store::Profile& profile, const std::string& 
 }
 
 void remember_language(Connection& db, const std::string& language) {
-    constexpr std::string_view known[] = {"cs", "en", "de", "es", "fr", "it", "nl", "pl", "pt"};
-    if (std::ranges::count(known, language) == 0) return;
+    if (!base::is_language(language)) return;
     const Record row = store::load_record(db, Table::settings, "ui-language");
     if (row && base::is_text(*row, "language", language)) return;
     store::save_record(db, Table::settings,

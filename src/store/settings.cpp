@@ -1,8 +1,7 @@
 #include "store/settings.h"
 
-#include <algorithm>
-
 #include "base/failure.h"
+#include "base/languages.h"
 #include "base/time.h"
 #include "store/records.h"
 #include "store/state.h"
@@ -10,11 +9,10 @@
 namespace store {
 
 std::string interface_language(Connection& db) {
-    constexpr std::string_view languages[] = {"en", "cs", "de", "es", "fr", "it", "nl", "pl", "pt"};
     try {
         const Record chosen = load_record(db, Table::settings, "ui-language");
         const std::string_view language = chosen ? base::text(*chosen, "language") : "";
-        if (std::ranges::find(languages, language) != std::end(languages)) return std::string{language};
+        if (base::is_language(language)) return std::string{language};
     } catch (const Failure&) {
         // Whoever asks has something more important to say.
     }

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/json.h"
+#include "base/languages.h"
 #include "base/text.h"
 #include "platform/seal.h"
 
@@ -20,6 +21,10 @@ using Check = void (*)(std::string_view value, const char* refusal,
 
 void check_word(std::string_view value, const char* refusal, const std::vector<std::string_view>& words) {
     if (std::ranges::find(words, value) == words.end()) throw Failure{refusal};
+}
+
+void check_language(std::string_view value, const char* refusal, const std::vector<std::string_view>&) {
+    if (!base::is_language(value)) throw Failure{refusal};
 }
 
 void check_pins(std::string_view value, const char* refusal, const std::vector<std::string_view>&) {
@@ -52,7 +57,7 @@ struct Entry {
 
 const std::map<std::string, Entry, std::less<>>& entries() {
     static const std::map<std::string, Entry, std::less<>> entries = {
-        {"lang", {check_word, "Invalid language", {"en", "cs", "de", "es", "fr", "it", "nl", "pl", "pt"}}},
+        {"lang", {check_language, "Invalid language"}},
         {"look",
          {check_word,
           "Invalid look",
