@@ -37,10 +37,10 @@ function(tavrel_tests name)
 endfunction()
 include(GoogleTest)
 
-# Long texts live in files of their own: every prompts/quick.txt of the calling folder becomes the constant `quick`
-# in the header NAME_texts.h, in the namespace NAME::texts.
-function(tavrel_texts name folder)
-    file(GLOB files CONFIGURE_DEPENDS ${folder}/*.txt)
+# Long texts and tables live in files of their own: with tavrel_texts(runs prompts/*.txt) every prompts/quick.txt
+# becomes the constant `quick` in the header runs_texts.h, in the namespace runs::texts.
+function(tavrel_texts name pattern)
+    file(GLOB files CONFIGURE_DEPENDS ${pattern})
     set(header "#pragma once\n\n#include <string_view>\n\nnamespace ${name}::texts {\n\n")
     foreach(file ${files})
         set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})

@@ -2,6 +2,7 @@
 
 #include "accounts/api_key.h"
 #include "accounts/identity.h"
+#include "accounts/methods.h"
 #include "accounts/record.h"
 #include "base/failure.h"
 #include "base/time.h"
@@ -21,9 +22,7 @@ struct Asked {
 Asked read(store::Connection& db, const std::string& id) {
     const store::Record account = load_record(db, Table::accounts, id);
     if (!account) throw Failure{"Account not found"};
-    const std::string_view method = base::text(*account, "method");
-    const bool has_key = method == "api" || method == "gemini-cli";
-    return {*account, has_key ? load_api_key(db, id) : std::nullopt};
+    return {*account, method_of(*account).key ? load_api_key(db, id) : std::nullopt};
 }
 
 Json discover(const Accounts& accounts, const Asked& asked) {
@@ -38,16 +37,11 @@ void note_failure(Json& account, const char* sentence) {
     account["capabilities"] = Json::array();
 }
 
-// The official programs tell their models in another way, with their limits.
-bool takes_models(std::string_view method) {
-    return method == "api" || method == "acp" || method == "gemini-cli" || method == "ollama";
-}
-
 void note_answer(store::Connection& db, Json& account, const Json& answer) {
     save_observed_identity_email(account, base::member(answer, "identityEmail"));
     for (const char* name : {"status", "capabilities", "diagnostics"})
         account[name] = base::member(answer, name);
-    if (takes_models(base::text(account, "method")))
+    if (method_of(account).models)
         for (const char* name : {"models", "modelEfforts"})
             if (const Json& told = base::member(answer, name); !told.is_null()) account[name] = told;
     if (!base::is_text(account, "status", "connected")) return;

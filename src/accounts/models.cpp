@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "accounts/methods.h"
+
 namespace accounts {
 
 namespace {
@@ -75,8 +77,8 @@ std::optional<Names> builtin_model_list(std::string_view provider) {
 }
 
 Names list_account_models_for_phone(const Json& account) {
-    if (!base::is_text(account, "method", "claude-code")) return base::texts(account, "models");
-    Names models{"opus", "sonnet", "haiku", "fable"};
+    Names models = method_of(account).names;
+    if (models.empty()) return base::texts(account, "models");
     for (std::string& extra : members(base::array(account, "extraModels"), "id"))
         models.push_back(std::move(extra));
     return models;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "accounts/methods.h"
 #include "accounts/record.h"
 #include "base/time.h"
 
@@ -60,12 +61,11 @@ void carry_forward_usage_limits(Json& observation, const Json& previous) {
 }
 
 Json build_connected_account(const Json& account, const Json& observation) {
-    const bool is_codex = base::is_text(account, "method", "codex");
-    const bool is_claude = base::is_text(account, "method", "claude-code");
+    const Method& method = method_of(account);
     if (!base::is_text(observation, "status", "reported") ||
         base::is_text(observation, "authStatus", "expired"))
         return nullptr;
-    if (!is_codex && !is_claude) return nullptr;
+    if (!method.reports) return nullptr;
 
     Json connected = account;
     connected["status"] = "connected";
@@ -75,7 +75,9 @@ Json build_connected_account(const Json& account, const Json& observation) {
         "Authenticated by the selected official CLI profile. Model access is confirmed on execution.";
 
     const Json& models = base::member(observation, "models");
-    if (is_codex && models.is_array() && !base::is_text(observation, "modelCatalogStatus", "not-reported")) {
+    const bool has_names = !method.names.empty();  // then only further ones are told
+    if (!has_names && models.is_array() &&
+        !base::is_text(observation, "modelCatalogStatus", "not-reported")) {
         connected["models"] = Json::array();
         for (const Json& model : models)
             if (const auto id = base::optional_text(model, "id")) connected["models"].push_back(*id);
@@ -83,7 +85,7 @@ Json build_connected_account(const Json& account, const Json& observation) {
             connected["modelEfforts"] = std::move(efforts);
     }
     const Json& extra = base::member(observation, "extraModels");
-    if (is_claude && extra.is_array()) connected["extraModels"] = extra;
+    if (has_names && extra.is_array()) connected["extraModels"] = extra;
     return connected;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/methods.h"
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -37,14 +38,6 @@ constexpr struct {
     {"vercel", "/v1/"},
 };
 
-constexpr struct {
-    std::string_view method;
-    std::string_view provider;
-} programs[] = {
-    {"codex", "openai"},  {"claude-code", "anthropic"}, {"gemini-cli", "google"},
-    {"ollama", "ollama"}, {"zozeva", "zozeva"},
-};
-
 bool is_on_this_computer(const net::Url& url) {
     return url.host == "localhost" || url.host == "127.0.0.1" || url.host == "[::1]";
 }
@@ -64,8 +57,8 @@ std::string service_address(const Json& account) {
 
 void validate_program_profile(const Json& account, std::string_view expected_provider) {
     const std::string_view provider = base::text(account, "provider");
-    if (std::none_of(std::begin(programs), std::end(programs),
-                     [&](const auto& row) { return row.provider == provider; }))
+    if (provider.empty() ||
+        std::ranges::none_of(methods(), [&](const Method& one) { return one.provider == provider; }))
         throw Failure{"Unsupported provider"};
     const std::string_view profile = base::text(account, "profile", "isolated");
     if (profile != "default" && profile != "isolated") throw Failure{"Invalid account profile"};
@@ -87,14 +80,14 @@ void validate_account_profile(const Json& account) {
     for (const char* secret : {"apiKey", "token", "password"})
         if (account.contains(secret)) throw Failure{"Keys are stored separately, never in account metadata"};
 
-    const std::string_view method = base::text(account, "method");
-    if (method == "api") {
+    const Method& method = method_of(account);
+    if (method.service) {
         validate_provider_endpoint_url(account);
-        return;
+    } else if (!method.provider.empty()) {
+        validate_program_profile(account, method.provider);
+    } else {
+        throw Failure{"This connection method is not implemented yet"};
     }
-    for (const auto& program : programs)
-        if (program.method == method) return validate_program_profile(account, program.provider);
-    throw Failure{"This connection method is not implemented yet"};
 }
 
 net::Url validate_provider_endpoint_url(const Json& account) {

@@ -1,5 +1,6 @@
 #include "accounts/record.h"
 
+#include "accounts/methods.h"
 #include "base/ids.h"
 #include "base/json.h"
 #include "base/text.h"
@@ -21,7 +22,7 @@ std::string connection_fingerprint(const Json& account) {
     Json members = Json::array();
     for (const char* name : {"method", "profile", "executable"})
         members.push_back(base::member(account, name));
-    if (base::is_text(account, "method", "api"))
+    if (method_of(account).service)
         for (const char* name : {"provider", "endpoint"})
             members.push_back(base::member(account, name));
     return base::sha256_hex(base::write_json(members));

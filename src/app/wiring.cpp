@@ -6,6 +6,7 @@
 #include "base/failure.h"
 #include "base/time.h"
 #include "providers/agent_jobs.h"
+#include "providers/agent_programs.h"
 #include "providers/sign_in_status.h"
 #include "runs/approval_check.h"
 #include "runs/carry_out.h"
@@ -67,9 +68,9 @@ Services::Services(Session& session)
          [](const Json& account, const auto& key) { return accounts::discover_service(account, key); }},
         {"ollama", [](const Json& account, const auto&) { return accounts::discover_ollama(account); }},
         {"zozeva", [](const Json&, const auto&) { return accounts::discover_zozeva(); }},
-        {"codex", ask_program},
-        {"claude-code", ask_program},
     };
+    for (const providers::AgentProgram& program : providers::agent_programs())
+        accounts.ways.emplace(program.method.name, ask_program);
     start_background_work(*this);
 }
 

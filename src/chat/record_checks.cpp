@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "accounts/methods.h"
 #include "accounts/profile.h"
 #include "base/failure.h"
 #include "base/text.h"
@@ -101,11 +102,10 @@ Json with_observations(Json account, const Record& stored) {
 
 // The program's own sign-in of this user can belong to one account only.
 void check_default_login(Connection& db, const Json& account) {
-    const std::string_view method = base::text(account, "method");
-    const bool has_login = method == "claude-code" || method == "gemini-cli" || method == "codex";
-    if (!has_login || !base::is_text(account, "profile", "default")) return;
+    const accounts::Method& method = accounts::method_of(account);
+    if (!method.login || !base::is_text(account, "profile", "default")) return;
     for (const Record& other : store::load_records(db, Table::accounts)) {
-        if (base::is_text(*other, "method", method) && base::is_text(*other, "profile", "default") &&
+        if (base::is_text(*other, "method", method.name) && base::is_text(*other, "profile", "default") &&
             base::member(*other, "id") != account["id"])
             throw Failure{
                 "The default CLI identity is already assigned to another account. Use an isolated profile "

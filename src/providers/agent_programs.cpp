@@ -16,86 +16,10 @@ namespace {
 
 using Path = std::filesystem::path;
 
-const std::vector<AgentProgram>& programs() {
-    static const std::vector<AgentProgram> all = {
-        {.method = "claude-code",
-         .name = "Claude Code",
-         .file = "claude",
-         .provider = "anthropic",
-         .home_variable = "CLAUDE_CONFIG_DIR",
-         .home_folder = ".claude",
-         .instructions = "CLAUDE.md",
-         .economy_model = "haiku",
-         .status = {"auth", "status"},
-         .sign_in = {"auth", "login"},
-         .takes_code = true,
-         .tells_identity = true,
-         .efforts = {"low", "medium", "high", "xhigh", "max", "max"},
-         .session_folder = "projects",
-         .names_sessions = true,
-         .takes_messages = true,
-         .prompt_file_option = "--exclude-dynamic-system-prompt-sections",
-         .add_arguments = add_claude_arguments,
-         .read_event = read_claude_event,
-         .heartbeat = "keep_alive",
-         .setup_note = claude_setup_note},
-        {.method = "codex",
-         .name = "Codex",
-         .file = "codex",
-         .provider = "openai",
-         .home_variable = "CODEX_HOME",
-         .home_folder = ".codex",
-         .instructions = "AGENTS.md",
-         .economy_model = "",
-         .status = {"login", "status"},
-         .sign_in = {"login", "--device-auth"},
-         .takes_code = false,
-         .tells_identity = false,
-         .efforts = {"low", "medium", "high", "xhigh", "xhigh", "xhigh"},
-         .session_folder = "sessions",
-         .session_files = store::SessionKind::codex,
-         .takes_text = true,
-         .draws_pictures = true,
-         .left_folders = {".agents", ".aws", ".codex", ".git"},
-         .needs_file_tools = true,
-         .add_arguments = add_codex_arguments,
-         .read_event = read_codex_event,
-         .count_turn = count_codex_turn,
-         .setup_note = codex_note},
-    };
-    return all;
-}
-
 constexpr std::string_view effort_names[] = {"low", "medium", "high", "xhigh", "max", "ultra"};
 
-#ifdef __aarch64__
-constexpr const char* codex_package = "codex-linux-arm64";
-constexpr const char* codex_target = "aarch64-unknown-linux-musl";
-#else
-constexpr const char* codex_package = "codex-linux-x64";
-constexpr const char* codex_target = "x86_64-unknown-linux-musl";
-#endif
-
-// Package managers install links and scripts, so only what a path leads to counts.
-bool is_program(const Path& path) {
-    std::error_code error;
-    return std::filesystem::is_regular_file(path, error) && ::access(path.c_str(), X_OK) == 0;
-}
-
-// npm's `codex` is a script that starts Node.js only to start the real program out of a package beside it.
-Path without_wrapper(const Path& path) {
-    std::error_code error;
-    const Path script = std::filesystem::canonical(path, error);
-    if (error || script.filename() != "codex.js") return path;
-    const Path package = script.parent_path().parent_path();
-    for (const Path& root : {package / "node_modules" / "@openai" / codex_package,
-                             package.parent_path() / codex_package, package}) {
-        for (const char* const folder : {"bin", "codex"}) {
-            const Path program = root / "vendor" / codex_target / folder / "codex";
-            if (is_program(program)) return program;
-        }
-    }
-    return path;
+Path without_wrapper(const AgentProgram& program, const Path& path) {
+    return program.without_wrapper ? program.without_wrapper(path) : path;
 }
 
 struct Candidate {
@@ -136,17 +60,7 @@ class Candidates {
 };
 
 std::string expected_file(const AgentProgram& program) {
-    return std::string{program.file} + ".exe";
-}
-
-// A Codex that belongs to another application's installation, which updates it at its own pace.
-bool is_inside_application(const Path& program) {
-    std::vector<std::string> parts;
-    for (const Path& part : program)
-        parts.push_back(base::ascii_lower(part.string()));
-    const std::size_t count = parts.size();
-    return count >= 5 && parts[count - 5] == "openai" && parts[count - 4] == "codex" &&
-           parts[count - 3] == "bin";
+    return program.method.program + ".exe";
 }
 
 Path selected_program(const AgentProgram& program, const Path& selected) {
@@ -156,25 +70,36 @@ Path selected_program(const AgentProgram& program, const Path& selected) {
 
     // The selected name counts, not what it leads to: installers link to files named after a version.
     const std::string name = base::ascii_lower(selected.filename().string());
-    if (name != program.file && name != expected_file(program)) {
+    if (name != program.method.program && name != expected_file(program)) {
         throw Failure{"Select the official codex.exe or claude.exe, not a shell wrapper"};
     }
-    if (program.method == "codex" && is_inside_application(resolved)) {
+    if (program.is_inside_application && program.is_inside_application(resolved)) {
         const auto installed = find_installed(program);
         if (installed && std::filesystem::last_write_time(*installed, error) >
                              std::filesystem::last_write_time(resolved, error)) {
             return *installed;
         }
     }
-    return without_wrapper(std::filesystem::absolute(selected));
+    return without_wrapper(program, std::filesystem::absolute(selected));
 }
 
 }  // namespace
 
+// Package managers install links and scripts, so only what a path leads to counts.
+bool is_program(const Path& path) {
+    std::error_code error;
+    return std::filesystem::is_regular_file(path, error) && ::access(path.c_str(), X_OK) == 0;
+}
+
+const std::vector<AgentProgram>& agent_programs() {
+    static const std::vector<AgentProgram> all = {claude_program(), codex_program()};
+    return all;
+}
+
 const AgentProgram* find_agent_program(std::string_view method) {
-    const auto found = std::find_if(programs().begin(), programs().end(),
-                                    [&](const AgentProgram& program) { return program.method == method; });
-    return found == programs().end() ? nullptr : &*found;
+    const auto found = std::ranges::find_if(
+        agent_programs(), [&](const AgentProgram& program) { return program.method.name == method; });
+    return found == agent_programs().end() ? nullptr : &*found;
 }
 
 std::optional<std::string_view> effort_word(const AgentProgram& program, std::string_view effort) {
@@ -186,37 +111,37 @@ std::optional<std::string_view> effort_word(const AgentProgram& program, std::st
 }
 
 std::optional<Path> find_installed(const AgentProgram& program) {
-    if (const auto found = platform::find_program(std::string{program.file})) return without_wrapper(*found);
+    const std::string& file = program.method.program;
+    if (const auto found = platform::find_program(file)) return without_wrapper(program, *found);
 
     Candidates candidates;
     const Path home = platform::home_folder();
     for (const char* const folder :
          {".local/bin", ".claude/local", ".npm-global/bin", ".bun/bin", ".volta/bin"}) {
-        candidates.add(home / folder / program.file);
+        candidates.add(home / folder / file);
     }
     for (const Path& node : base::entries_of(home / ".nvm/versions/node")) {
-        candidates.add(node / "bin" / program.file);
+        candidates.add(node / "bin" / file);
     }
-    for (const Path& version : base::entries_of(platform::data_folder() / program.file / "versions")) {
+    for (const Path& version : base::entries_of(platform::data_folder() / file / "versions")) {
         candidates.add(version, version_in(version.filename().string()));
     }
     const auto newest = candidates.newest();
     if (!newest) return std::nullopt;
-    return without_wrapper(*newest);
+    return without_wrapper(program, *newest);
 }
 
 const AgentProgram& agent_program_of(const Json& account) {
     const AgentProgram* const program = find_agent_program(base::text(account, "method"));
-    return program ? *program : *find_agent_program("claude-code");
+    if (!program) throw Failure{"Unsupported account method"};
+    return *program;
 }
 
 Path find_program_of(const Json& account) {
     const AgentProgram& program = agent_program_of(account);
     const auto selected = base::text(account, "executable");
     if (!selected.empty()) return selected_program(program, selected);
-    if (base::is_text(account, "method", program.method)) {
-        if (const auto found = find_installed(program)) return *found;
-    }
+    if (const auto found = find_installed(program)) return *found;
     throw Failure{expected_file(program) +
                   " was not found. Install the official CLI and select its executable."};
 }

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "accounts/methods.h"
 #include "base/json.h"
 #include "platform/child.h"
 #include "store/session_files.h"
@@ -18,20 +19,15 @@ struct AgentInput;
 struct AgentRun;
 struct Session;
 
-// Everything in which the official agent programs differ stands in one table; code asks it instead of
-// comparing an account's `method`.
+// How an official agent program is found, started and read. Each has such a row in a folder of its own here;
+// what accounts with it can do stands in accounts/methods.json.
 struct AgentProgram {
-    std::string_view method;           // what accounts call it
-    std::string_view name;             // what people call it
-    std::string_view file;             // the program's file
-    std::string_view provider;         // whose models answer
+    const accounts::Method& method;
     const char* home_variable;         // names the folder of its settings, sign-in and conversations
     std::string_view home_folder;      // that folder in the user's home when the variable is not set
-    std::string_view instructions;     // the user's own instructions to it, a file in that folder
     std::string_view economy_model;    // for quick answers; empty: the newest small one that the account has
     std::vector<std::string> status;   // the arguments that ask it whether somebody is signed in
     std::vector<std::string> sign_in;  // two, as for the status
-    bool takes_code;                   // wants the code that the sign-in page shows at its end
     bool tells_identity;               // the answer names the person and the organisation
     std::array<std::string_view, 6> efforts;  // its words for low, medium, high, xhigh, max and ultra
 
@@ -51,11 +47,20 @@ struct AgentProgram {
     AgentEvent (*read_event)(const Json& event, const Json& plan) = nullptr;
     std::string_view heartbeat;  // the type of events that tell nothing but that it lives
     void (*count_turn)(Json& event, Session& session) = nullptr;  // when it counts a session as a whole
-    std::string (*setup_note)(const AgentRun& agent) = nullptr;   // for a prompt without the user's own setup
+    std::string_view steps_rule;  // for the prompt: how it lets the chat show its list of steps, if by a tool
+    std::string (*setup_note)(const AgentRun& agent) = nullptr;  // for a prompt without the user's own setup
+    Json (*choose_plugins)(const std::vector<std::string>& names) =
+        nullptr;  // of the user's; null: all of them
+
+    // For a program that others bring along: what a script of that name starts in the end, and whether
+    // another application keeps the program, and updates it at its own pace.
+    std::filesystem::path (*without_wrapper)(const std::filesystem::path& path) = nullptr;
+    bool (*is_inside_application)(const std::filesystem::path& path) = nullptr;
 };
 
+const std::vector<AgentProgram>& agent_programs();
 const AgentProgram* find_agent_program(std::string_view method);
-const AgentProgram& agent_program_of(const Json& account);  // Claude Code where the method names none
+const AgentProgram& agent_program_of(const Json& account);  // fails where the account has none
 
 // The program's own word for a reasoning effort; nothing for a word that is none.
 std::optional<std::string_view> effort_word(const AgentProgram& program, std::string_view effort);
@@ -63,6 +68,8 @@ std::optional<std::string_view> effort_word(const AgentProgram& program, std::st
 // Where the program is installed: the first on the search path, else the newest in the usual places, which a
 // search path of the desktop often lacks.
 std::optional<std::filesystem::path> find_installed(const AgentProgram& program);
+
+bool is_program(const std::filesystem::path& path);
 
 // The program to start for an account: the file that the user selected, or the installed one. Fails with what
 // the user can do about it.

@@ -63,7 +63,7 @@ class AgentStream {
           run_(agent.run),
           program_(std::move(program)),
           errors_(program_.errors(), most_errors),
-          usage_(agent.program.method, agent.session.resumes()) {
+          usage_(agent.program.method.name, agent.session.resumes()) {
         writer_.emplace(program_, input, agent.mailbox.get());
     }
     ~AgentStream() {

@@ -6,17 +6,12 @@
 
 namespace providers {
 
-namespace {
-
-// Without their marketplaces.
 std::string shown_names(const std::vector<std::string>& plugins) {
     std::vector<std::string> names;
     for (const std::string& plugin : plugins)
         names.push_back(plugin.substr(0, plugin.find('@')));
     return base::join(names, ", ");
 }
-
-}  // namespace
 
 std::string claude_plugins_note(const std::vector<std::string>& plugins) {
     if (plugins.empty()) return {};
@@ -46,16 +41,13 @@ std::string codex_setup_note(const std::vector<std::string>& plugins, bool needs
         needs_approval ? " once the user approves" : "");
 }
 
-std::string no_plugins_note(std::string_view method, const std::vector<std::string>& plugins) {
-    const bool is_codex = method == "codex";
+std::string no_plugins_note(std::string_view plugins, std::string_view mode) {
     return fmt::format(
         "\nYour mode does not allow loading {}. If one of them would clearly help with this task, say so in "
-        "one "
-        "short sentence (which one and why) and add that the user can switch you to {} in your settings for "
+        "one short sentence (which one and why) and add that the user can switch you to {} in your settings "
+        "for "
         "this task. Never put a marker for it and do the task as well as you can without it.",
-        is_codex ? "the user's own Codex setup (plugins, apps, connectors)"
-                 : "the user's Claude Code plugins (" + shown_names(plugins) + ")",
-        is_codex ? "Full auto" : "Ask mode");
+        plugins, mode);
 }
 
 }  // namespace providers

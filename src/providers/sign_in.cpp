@@ -173,7 +173,7 @@ Json SignIns::start(const std::string& id) {
     session->program = base::or_say("The official sign-in could not start",
                                     [&] { return std::make_shared<platform::Child>(program); });
     session->status = {{"status", "starting"},
-                       {"method", agent->method},
+                       {"method", agent->method.name},
                        {"url", nullptr},
                        {"code", nullptr},
                        {"error", nullptr}};
@@ -229,7 +229,7 @@ void SignIns::run(Session& session) {
 
 void SignIns::look_for_page(Session& session, const std::string& output) {
     const Json known = session.now();
-    if (known["code"].is_null() && !session.agent.takes_code) {
+    if (known["code"].is_null() && session.agent.method.signin != "code") {
         if (const auto code = find_device_code(output)) session.set("code", *code);
     }
     if (!known["url"].is_null()) return;
@@ -262,7 +262,8 @@ Json SignIns::send_code(const std::string& account, std::string_view pasted) {
     std::shared_ptr<platform::Child> program;
     {
         const std::lock_guard held{session->mutex};
-        if (!session->agent.takes_code || session->status["status"] != "waiting" || !session->program)
+        if (session->agent.method.signin != "code" || session->status["status"] != "waiting" ||
+            !session->program)
             throw Failure{"This sign-in is not waiting for an authorization code"};
         program = session->program;
         session->code_sent = Clock::now();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "providers/agent_programs.h"
 #include "providers/agent_run.h"
 #include "providers/chat.h"
 #include "store/records.h"
@@ -11,8 +12,8 @@ namespace providers {
 
 namespace {
 
-// Every way to an answer: the account's method, and what carries out the task with such an account. The
-// task's `requestMessages` are what was approved.
+// The ways to an answer beside the official agent programs: the account's method, and what carries out the
+// task with such an account. The task's `requestMessages` are what was approved.
 struct Road {
     std::string_view method;
     Turn (*run)(Run& run, const Json& account);
@@ -21,8 +22,6 @@ struct Road {
 constexpr Road roads[] = {
     {"ollama", chat_with_ollama},
     {"api", chat_with_service},
-    {"claude-code", run_agent_program},
-    {"codex", run_agent_program},
 };
 
 Json load_account(const Run& run) {
@@ -36,7 +35,9 @@ Json load_account(const Run& run) {
 
 Turn run_turn(Run& run) {
     const Json account = load_account(run);
-    const Road* const road = std::ranges::find(roads, base::text(account, "method"), &Road::method);
+    const std::string_view method = base::text(account, "method");
+    if (find_agent_program(method)) return run_agent_program(run, account);
+    const Road* const road = std::ranges::find(roads, method, &Road::method);
     if (road == std::end(roads)) {
         throw Failure{
             "Zozeva chat requires a supported, approved OVRELA bridge; status alone is not a "

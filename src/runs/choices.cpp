@@ -2,9 +2,7 @@
 
 #include "base/failure.h"
 #include "base/text.h"
-#include "platform/folders.h"
-#include "providers/claude/plugins.h"
-#include "providers/codex/setup.h"
+#include "providers/agent_programs.h"
 #include "runs/continuation.h"
 #include "runs/preparation_steps.h"
 #include "runs/work_settings.h"
@@ -15,10 +13,6 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-std::string_view method_of(const Json& task) {
-    return base::text(base::member(task, "accountSnapshot"), "method");
-}
-
 // An agent names several in one text.
 Names single_names(const Names& texts) {
     Names names;
@@ -28,30 +22,8 @@ Names single_names(const Names& texts) {
     return names;
 }
 
-Json codex_plugins(const Names& names) {
-    const auto chosen =
-        providers::choose_from(providers::read_codex_setup(platform::home_folder() / ".codex"), names);
-    if (!chosen) return nullptr;
-    Json plugins = chosen->plugins;
-    for (const auto& server : chosen->servers)
-        plugins.push_back(server.first);
-    return plugins;
-}
-
-Json claude_plugins(const Names& names) {
-    Json plugins = Json::array();
-    for (const std::string& plugin : providers::read_claude_plugins().names) {
-        if (std::ranges::count(names, plugin) > 0 ||
-            std::ranges::count(names, plugin.substr(0, plugin.find('@'))) > 0)
-            plugins.push_back(plugin);
-    }
-    if (plugins.empty()) throw Failure{"That plugin is not installed and enabled in Claude Code"};
-    return plugins;
-}
-
 void answer_without_tools(Json& task) {
-    const std::string_view method = method_of(task);
-    if (method != "codex" && method != "gemini-cli" && method != "claude-code") return;
+    if (!accounts::method_of(base::member(task, "accountSnapshot")).quick) return;
     for (const char* const setting :
          {"access", "accessNote", "personalSetup", "toolsOff", "agentBrowser", "allowedCommands", "isolated",
           "sandbox", "testCommand", "workingFolderCanonical"})
@@ -62,10 +34,10 @@ void answer_without_tools(Json& task) {
 
 void load_plugins(Json& task, const Names& texts) {
     const std::string_view access = base::text(task, "access");
-    const std::string_view method = method_of(task);
-    if ((access != "full" && access != "ask") || (method != "codex" && method != "claude-code")) return;
-    const Names names = single_names(texts);
-    task["plugins"] = method == "codex" ? codex_plugins(names) : claude_plugins(names);
+    const auto* const program =
+        providers::find_agent_program(base::text(base::member(task, "accountSnapshot"), "method"));
+    if ((access != "full" && access != "ask") || !program || !program->choose_plugins) return;
+    task["plugins"] = program->choose_plugins(single_names(texts));
     task["personalSetup"] = true;
     task["pluginsForTask"] = true;
     add_user_instructions(task);

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "accounts/methods.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "providers/agent_programs.h"
 #include "runs/request_text.h"
 #include "runs_texts.h"
 
@@ -20,16 +22,13 @@ std::string fill(std::string_view pattern, const Values&... values) {
     return fmt::format(fmt::runtime(pattern), values...);
 }
 
-std::string_view method_of(const Json& request) {
-    return text(base::member(request, "accountSnapshot"), "method");
+const accounts::Method& method_of(const Json& request) {
+    return accounts::method_of(base::member(request, "accountSnapshot"));
 }
 
 // Only agent programs get Tavrel's tools; a quick answer goes without.
 bool has_tools(const Json& request) {
-    constexpr std::string_view methods[] = {"acp", "codex", "gemini-cli", "claude-code"};
-    const bool is_program =
-        std::find(std::begin(methods), std::end(methods), method_of(request)) != std::end(methods);
-    return is_program && !base::flag(request, "quick");
+    return method_of(request).agent && !base::flag(request, "quick");
 }
 
 std::string_view folder_of(const Json& request) {
@@ -41,8 +40,7 @@ std::string setup(const Json& request) {
     std::string told{texts::personal_setup};
     const std::string_view instructions = text(request, "userInstructions");
     if (!base::trim(instructions).empty()) {
-        told += fill(texts::user_instructions,
-                     fmt::arg("file", method_of(request) == "codex" ? "AGENTS.md" : "CLAUDE.md"),
+        told += fill(texts::user_instructions, fmt::arg("file", method_of(request).instructions),
                      fmt::arg("instructions", instructions));
     }
     return told;
@@ -50,7 +48,8 @@ std::string setup(const Json& request) {
 
 std::string interactive_mode(const Json& request) {
     const bool full = is_text(request, "access", "full");
-    const std::string_view ask = method_of(request) == "codex" ? texts::approve_for_me : texts::ask;
+    const bool decides = method_of(request).decides == "program";
+    const std::string_view ask = decides ? texts::approve_for_me : texts::ask;
     return fill(texts::interactive, fmt::arg("mode", full ? texts::full_access : ask),
                 fmt::arg("folder", folder_of(request)), fmt::arg("setup", setup(request)));
 }
@@ -84,7 +83,7 @@ std::string projects(const Json& request) {
 
 std::string history(const Json& request) {
     const auto scope = base::optional_text(request, "historyScope");
-    if (!scope || !has_tools(request) || method_of(request) == "acp") return {};
+    if (!scope || !has_tools(request) || !method_of(request).recalls) return {};
     const char* const told = scope->empty()  ? "conversations without a project"
                              : *scope == "*" ? "all projects"
                                              : "this project";
@@ -99,11 +98,9 @@ std::string address(const Json& agent) {
 
 std::string rules(const Json& request) {
     if (!has_tools(request)) return std::string{texts::no_tool_rules};
-    const std::string_view method = method_of(request);
-    const std::string_view steps = method == "claude-code" ? texts::steps_claude
-                                   : method == "codex"     ? texts::steps_codex
-                                                           : texts::steps_other;
-    return fill(texts::tool_rules, fmt::arg("steps", steps));
+    const auto* const program = providers::find_agent_program(method_of(request).name);
+    const bool has_own = program && !program->steps_rule.empty();
+    return fill(texts::tool_rules, fmt::arg("steps", has_own ? program->steps_rule : texts::steps));
 }
 
 // The language of the newest of the user's earlier messages that tells one.

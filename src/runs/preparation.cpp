@@ -38,15 +38,16 @@ void check_request(const Request& request) {
 
 void check_route(const Request& request, const Route& route) {
     const Json& account = *route.account;
-    const std::string_view method = base::text(account, "method");
+    const accounts::Method& method = accounts::method_of(account);
     if (request.files.size() > 20) throw Failure{"Attach at most 20 files in one message"};
-    if (!request.files.empty() && method != "acp" && method != "claude-code" && method != "codex")
+    if (!request.files.empty() && !method.files)
         throw Failure{"Attachments need a Codex or Claude Code account"};
     if (!base::member(account, "id").is_string()) throw Failure{"Invalid routed account"};
     if (!base::is_text(account, "status", "connected"))
         throw Failure{"Check and connect this account before sending"};
-    if (method == "api" && route.model.empty()) throw Failure{"Choose a model for this connection"};
-    if (method == "ollama" && std::ranges::count(base::array(account, "models"), Json(route.model)) == 0)
+    if (method.model == "needed" && route.model.empty()) throw Failure{"Choose a model for this connection"};
+    if (method.model == "listed" &&
+        std::ranges::count(base::array(account, "models"), Json(route.model)) == 0)
         throw Failure{"Select a model discovered from this Ollama account"};
 }
 
@@ -96,7 +97,7 @@ Json new_task(const Preparation& preparation, const std::string& conversation) {
     const Request& request = preparation.request;
     const Json& account = *preparation.route.account;
     const bool reads_project =
-        preparation.method() == "codex" && base::is_text(account, "execution", "project-read");
+        preparation.method().reads && base::is_text(account, "execution", "project-read");
     const std::string_view project = preparation.project();
     Json task = {{"id", request.id.empty() ? base::new_uuid() : request.id},
                  {"conversationId", conversation},

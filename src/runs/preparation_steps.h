@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include "accounts/methods.h"
 #include "runs/preparation.h"
 #include "runs/routing.h"
 
@@ -19,7 +20,7 @@ struct Preparation {
     Json task;
 
     std::string_view project() const;  // empty: none
-    std::string_view method() const { return base::text(*route.account, "method"); }
+    const accounts::Method& method() const { return accounts::method_of(*route.account); }
     bool is_work() const { return base::is_text(task, "executionMode", "work"); }
     void add_context(std::string_view text);
 };

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <optional>
 
+#include "accounts/methods.h"
 #include "accounts/models.h"
 #include "base/failure.h"
 #include "base/text.h"
@@ -30,6 +31,13 @@ bool is_gemini_model(std::string_view model) {
     return model.starts_with("gemini-");
 }
 
+struct Family {
+    std::string_view name;
+    bool (*has)(std::string_view model);
+};
+constexpr Family families[] = {
+    {"claude", is_claude_model}, {"openai", is_openai_model}, {"gemini", is_gemini_model}};
+
 struct Candidate {
     std::string account;
     std::string model;
@@ -52,7 +60,7 @@ std::vector<Candidate> candidates_for(std::string_view role, const Json& routing
     add_configured(candidates, routing, "fallback");
     const auto add_accounts = [&](bool only_local, const char* reason) {
         for (const Record& account : accounts) {
-            if (!only_local || base::is_text(*account, "method", "ollama"))
+            if (!only_local || accounts::method_of(*account).local)
                 candidates.push_back({std::string{base::text(*account, "id")}, "", reason});
         }
     };
@@ -71,7 +79,7 @@ bool has_text(const Json& object, std::string_view list, std::string_view text) 
 
 std::string default_model(const Json& account) {
     const Json& models = base::array(account, "models");
-    if (base::is_text(account, "method", "gemini-cli") || models.empty() || !models[0].is_string()) return {};
+    if (accounts::method_of(account).model == "own" || models.empty() || !models[0].is_string()) return {};
     return models[0].get<std::string>();
 }
 
@@ -79,10 +87,10 @@ std::string default_model(const Json& account) {
 
 bool model_fits_method(std::string_view method, std::string_view name) {
     const std::string model = base::lower(base::trim(name));
-    if (method == "claude-code") return !is_openai_model(model) && !is_gemini_model(model);
-    if (method == "codex") return !is_claude_model(model) && !is_gemini_model(model);
-    if (method == "gemini-cli") return !is_claude_model(model) && !is_openai_model(model);
-    return true;
+    const accounts::Method* const known = accounts::find_method(method);
+    if (!known || known->family.empty()) return true;
+    return std::ranges::none_of(
+        families, [&](const Family& one) { return one.name != known->family && one.has(model); });
 }
 
 std::string economy_model(const Json& account) {
@@ -112,11 +120,11 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
             continue;
         std::string chosen{model.empty() ? std::string_view{candidate.model} : model};
         if (chosen.empty()) chosen = default_model(**account);
-        const std::string_view method = base::text(**account, "method");
-        if (!model_fits_method(method, chosen)) continue;
-        if (method == "ollama" && !has_text(**account, "models", chosen)) continue;
+        const accounts::Method& method = accounts::method_of(**account);
+        if (!model_fits_method(method.name, chosen)) continue;
+        if (method.model == "listed" && !has_text(**account, "models", chosen)) continue;
         const Route route{*account, chosen, candidate.reason};
-        if (method != "api" || !chosen.empty()) return route;
+        if (method.model != "needed" || !chosen.empty()) return route;
         if (!without_model) without_model = route;
     }
     if (without_model) return *without_model;  // whoever asks is told to name one

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "accounts/methods.h"
 #include "base/failure.h"
 #include "base/time.h"
 #include "memory/memory_entries.h"
@@ -17,8 +18,8 @@ namespace {
 using store::Table;
 
 void note_skills(store::Connection& db, const Json& task) {
-    const Json& account = base::member(task, "accountSnapshot");
-    const std::string tool = base::is_text(account, "method", "codex") ? "codex" : "claude-code";
+    const std::string& own = accounts::method_of(base::member(task, "accountSnapshot")).skills;
+    const std::string tool = own.empty() ? "claude-code" : own;
     std::set<std::string> skills;
     for (const Json& entry : base::array(task, "activity")) {
         if (base::is_text(entry, "kind", "skill")) skills.emplace(base::text(entry, "text"));

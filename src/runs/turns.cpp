@@ -117,12 +117,13 @@ void note_expired_sign_in(const Run& run) {
 // False when the run was stopped meanwhile.
 bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
     const Json& account = base::member(run.task(), "accountSnapshot");
+    const auto* const program = providers::find_agent_program(base::text(account, "method"));
     const Json entry = {
         {"kind", "wait"},
         {"text", fmt::format("The service is overloaded (not your limit); trying again in {} s", seconds)},
         {"at", base::now_seconds()},
         {"seconds", seconds},
-        {"provider", providers::agent_program_of(account).provider},
+        {"provider", program ? program->method.provider : "anthropic"},
         {"account", base::member(account, "alias")}};
     start_over(run);
     run.add_activity({entry});

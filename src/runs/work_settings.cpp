@@ -18,10 +18,6 @@ namespace {
 
 constexpr std::string_view tools[] = {"web", "shell", "edit", "browser", "delegate"};
 
-bool is_agent_program(std::string_view method) {
-    return method == "acp" || method == "codex" || method == "gemini-cli" || method == "claude-code";
-}
-
 // They become arguments of the agent program.
 Json always_allowed(const Json& agent) {
     constexpr const char* characters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_";
@@ -57,13 +53,12 @@ bool used_browser_lately(store::Connection& db, std::string_view conversation) {
 
 void add_tools(Preparation& preparation) {
     Json& task = preparation.task;
-    const std::string_view method = preparation.method();
+    const std::string_view browser = preparation.method().browser;
     task["toolsOff"] = switched_off(*preparation.agent);
-    const bool has_browser = std::ranges::count(task["toolsOff"], Json("browser")) == 0 &&
-                             (method == "claude-code" || method == "acp" || method == "codex");
+    const bool has_browser = !browser.empty() && std::ranges::count(task["toolsOff"], Json("browser")) == 0;
     task["agentBrowser"] = has_browser;
     task["downloadsDir"] = downloads_folder(preparation.db);
-    if (method == "codex" && has_browser &&
+    if (browser == "needed" && has_browser &&
         used_browser_lately(preparation.db, base::text(task, "conversationId")))
         task["needsBrowser"] = true;
 }
@@ -74,13 +69,12 @@ void add_work_settings(Preparation& preparation) {
     const Json& agent = *preparation.agent;
     const std::string_view permission = base::text(agent, "permission");
     if (permission != "ask" && permission != "work" && permission != "full") return;
-    const std::string_view method = preparation.method();
-    if (!is_agent_program(method))
-        throw Failure{"Work modes need a Claude Code, Codex, Gemini CLI or ACP agent account"};
+    const accounts::Method& method = preparation.method();
+    if (!method.agent) throw Failure{"Work modes need a Claude Code, Codex, Gemini CLI or ACP agent account"};
 
     Json& task = preparation.task;
     task["executionMode"] = "work";
-    const bool is_narrowed = permission == "ask" && method == "gemini-cli";
+    const bool is_narrowed = permission == "ask" && method.decides.empty();
     const std::string_view access = permission == "work" || is_narrowed ? "folder" : permission;
     task["access"] = access;
     if (is_narrowed) {
@@ -110,10 +104,10 @@ void add_user_instructions(Json& task) {
     const Json& account = base::member(task, "accountSnapshot");
     if (base::is_text(account, "profile", "default")) return;
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
-    if (!program || program->instructions.empty()) return;
+    if (!program || program->method.instructions.empty()) return;
     try {
-        const std::string text =
-            base::read_file(platform::home_folder() / program->home_folder / program->instructions, 16 << 20);
+        const std::string text = base::read_file(
+            platform::home_folder() / program->home_folder / program->method.instructions, 16 << 20);
         const std::string_view instructions = base::first_characters(base::trim(text), 24'000);
         if (base::is_utf8(text) && !instructions.empty()) task["userInstructions"] = instructions;
     } catch (const std::exception&) {
@@ -156,7 +150,7 @@ std::string approval_text(const Json& task) {
             "first).{}",
             folder, setup, tools);
     }
-    if (base::is_text(base::member(task, "accountSnapshot"), "method", "codex")) {
+    if (accounts::method_of(base::member(task, "accountSnapshot")).decides == "program") {
         return fmt::format(
             "Work in {}, {}; when a command needs more (the internet, files elsewhere), Codex's automatic "
             "review decides (restore point first).{}",

@@ -72,7 +72,7 @@ TEST_F(AgentPrograms, ASelectedFileMustBeTheOfficialProgram) {
         {"claude-code", text, "CLI executable not found"},
         {"claude-code", "", "claude.exe was not found. Install the official CLI and select its executable."},
         {"codex", "", "codex.exe was not found. Install the official CLI and select its executable."},
-        {"api", "", "claude.exe was not found. Install the official CLI and select its executable."},
+        {"api", "", "Unsupported account method"},
     };
     for (const auto& [method, selected, expected] : cases) {
         EXPECT_EQ(refusal_of({{"method", method}, {"executable", selected}}), expected) << selected;

@@ -3,10 +3,12 @@
  * reads another one adds it. Times are seconds since 1970 unless a name says otherwise.
  */
 
+import type { MethodName } from "./methods";
+
 export interface Account {
   id: string;
   alias: string;
-  method: "api" | "acp" | "codex" | "claude-code" | "gemini-cli" | "ollama" | "zozeva";
+  method: MethodName;
   provider: string;
   endpoint?: string;
   profile?: "default" | "isolated";

@@ -1,4 +1,5 @@
 import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
+import { methodOf } from "../bridge/methods";
 import type { Task } from "../bridge/records";
 import { type ToolRequest, decideRun } from "../bridge/runs";
 import { answerToolRequest, useToolRequests } from "../bridge/waiting";
@@ -103,7 +104,7 @@ const written = (content: unknown) => (typeof content === "string" ? content : J
 /** A request that starts only when the person says so. */
 export function RunApproval({ task, name }: { task: Task; name: string }) {
   const byCodex = useWorkspace(({ accounts }) =>
-    accounts.some(({ id, method }) => id === task.accountId && method === "codex"),
+    accounts.some((account) => account.id === task.accountId && methodOf(account).decides === "program"),
   );
   return (
     <Asking

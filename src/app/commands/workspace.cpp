@@ -186,10 +186,8 @@ Json detect_program(Services&, const Json& payload) {
     std::optional<std::filesystem::path> program;
     if (const providers::AgentProgram* const agent = providers::find_agent_program(method)) {
         program = providers::find_installed(*agent);
-    } else if (method == "gemini-cli") {
-        program = platform::find_program("gemini");
-    } else if (method == "ollama") {
-        program = platform::find_program("ollama");
+    } else if (const std::string& file = accounts::method_of(payload).program; !file.empty()) {
+        program = platform::find_program(file);
     }
     return program ? Json(program->string()) : Json();
 }

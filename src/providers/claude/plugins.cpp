@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/failure.h"
 #include "base/files.h"
 #include "platform/folders.h"
 #include "providers/claude/claude.h"
@@ -62,7 +63,18 @@ std::string claude_setup_note(const AgentRun& agent) {
     const std::vector<std::string> plugins = read_claude_plugins().names;
     if (plugins.empty()) return {};
     if (agent.is_work && agent.access != "folder") return claude_plugins_note(plugins);
-    return no_plugins_note(agent.program.method, plugins);
+    return no_plugins_note("the user's Claude Code plugins (" + shown_names(plugins) + ")", "Ask mode");
+}
+
+Json choose_claude_plugins(const std::vector<std::string>& names) {
+    Json plugins = Json::array();
+    for (const std::string& plugin : read_claude_plugins().names) {
+        if (std::ranges::count(names, plugin) > 0 ||
+            std::ranges::count(names, plugin.substr(0, plugin.find('@'))) > 0)
+            plugins.push_back(plugin);
+    }
+    if (plugins.empty()) throw Failure{"That plugin is not installed and enabled in Claude Code"};
+    return plugins;
 }
 
 }  // namespace providers

@@ -4,9 +4,12 @@
 
 #include "providers/agent_events.h"
 #include "providers/agent_input.h"
+#include "providers/agent_programs.h"
 
-// What the table of agent programs (agent_programs.cpp) takes from Codex's own files.
+// What the row of Codex (program.cpp) takes from the files beside it.
 namespace providers {
+
+AgentProgram codex_program();
 
 void add_codex_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
 AgentEvent read_codex_event(const Json& event, const Json& plan);
@@ -20,5 +23,6 @@ void count_codex_turn(Json& event, Session& session);
 
 // For runs without the user's own plugins and connectors, which would cost tokens in every step.
 std::string codex_note(const AgentRun& agent);
+Json choose_codex_plugins(const std::vector<std::string>& names);
 
 }  // namespace providers

@@ -90,12 +90,22 @@ void add_personal_setup(platform::Program& start, const AgentRun& agent) {
 }
 
 std::string codex_note(const AgentRun& agent) {
-    if (!agent.is_work || agent.access == "folder") return no_plugins_note(agent.program.method, {});
+    if (!agent.is_work || agent.access == "folder")
+        return no_plugins_note("the user's own Codex setup (plugins, apps, connectors)", "Full auto");
     const CodexSetup setup = own_setup();
     Names names = setup.plugins;
     for (const auto& [server, table] : setup.servers)
         names.push_back(server);
     return codex_setup_note(names, agent.access == "ask");
+}
+
+Json choose_codex_plugins(const Names& names) {
+    const auto chosen = choose_from(own_setup(), names);
+    if (!chosen) return nullptr;
+    Json plugins = chosen->plugins;
+    for (const auto& server : chosen->servers)
+        plugins.push_back(server.first);
+    return plugins;
 }
 
 }  // namespace providers

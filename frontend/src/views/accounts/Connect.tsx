@@ -1,6 +1,7 @@
 import { ChevronRight, KeyRound } from "lucide-react";
 import { useEffect, useState } from "react";
 import { openLink } from "../../bridge/links";
+import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
 import { workspaceCall } from "../../bridge/workspace";
@@ -14,7 +15,7 @@ import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 import css from "./Connect.module.css";
 import { SignInDialog } from "./SignInDialog";
-import { type Program, connectProgram, connectService, programs, serviceNames, signsInHere } from "./connecting";
+import { type Program, connectProgram, connectService, programs, serviceNames } from "./connecting";
 
 function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
   const names = Object.entries(serviceNames());
@@ -108,7 +109,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
     setProblem(undefined);
     const account = await connectProgram(program);
     if (account.status === "connected") finish(true);
-    else if (signsInHere(program.method)) setSigningIn(account);
+    else if (methodOf(program).signin) setSigningIn(account);
     else setProblem(account.diagnostics ?? t("{0} did not answer.", "{0} neodpovídá.", program.name));
   };
 
@@ -122,7 +123,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
         {rows.map(({ program, path }) => (
           <Entry key={program.method} title={program.name} detail={program.detail()}>
             {path && <Badge tone="good">{t("on this computer", "na tomto počítači")}</Badge>}
-            {path === null && program.method !== "ollama" ? (
+            {path === null && !methodOf(program).local ? (
               <Button onPress={() => openLink(program.page)}>{t("Get it", "Získat")}</Button>
             ) : (
               <Button tone={path ? "main" : "normal"} onPress={() => connect(program)}>

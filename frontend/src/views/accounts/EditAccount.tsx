@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
+import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { saveRecord } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
@@ -18,7 +19,7 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
   const [key, setKey] = useState("");
   const [problem, setProblem] = useState<unknown>();
   const [working, setWorking] = useState(false);
-  const takesKey = account.method === "api" || account.method === "gemini-cli";
+  const takesKey = methodOf(account).key;
   const save = async () => {
     if (working) return;
     setWorking(true);

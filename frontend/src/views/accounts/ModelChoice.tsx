@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
@@ -15,7 +16,9 @@ interface Props {
 export function ModelChoice({ account, value = "", onChange }: Props) {
   if (account && takesAnyModel(account)) {
     const empty =
-      account.method === "codex" ? t("The account's own choice", "Podle účtu") : t("Name of the model", "Název modelu");
+      methodOf(account).model === "needed"
+        ? t("Name of the model", "Název modelu")
+        : t("The account's own choice", "Podle účtu");
     return <ModelName key={account.id} {...{ value, onChange, empty }} />;
   }
   return (

@@ -1,6 +1,7 @@
 import { ExternalLink } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { call } from "../../bridge/call";
+import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
@@ -107,7 +108,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           <CopyButton text={state.code} />
         </p>
       )}
-      {waiting && state.method === "claude-code" && (
+      {waiting && state.method && methodOf({ method: state.method }).signin === "code" && (
         <TextField
           label={t("Code from the page, if it shows one", "Kód ze stránky, pokud ho ukáže")}
           value={code}

@@ -1,4 +1,5 @@
 import { call } from "../../bridge/call";
+import type { MethodName } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
 import { t } from "../../texts";
@@ -19,7 +20,7 @@ declare module "../../bridge/commands" {
 
 export interface SignIn {
   status: "starting" | "waiting" | "checking" | "done" | "failed" | "cancelled";
-  method?: "claude-code" | "codex";
+  method?: MethodName;
   url?: string | null;
   code?: string | null;
   error?: string | null;
@@ -29,7 +30,7 @@ export interface SignIn {
 
 /** An agent program of this computer that Tavrel can work with. */
 export interface Program {
-  method: "claude-code" | "codex" | "ollama";
+  method: MethodName;
   provider: string;
   name: string;
   detail: () => string;
@@ -91,8 +92,6 @@ export const serviceNames = (): Record<string, string> => ({
   local: t("A service on this computer", "Služba na tomto počítači"),
   custom: t("A service at another address", "Služba na jiné adrese"),
 });
-
-export const signsInHere = (method: string) => method === "claude-code" || method === "codex";
 
 const freshId = () => crypto.randomUUID();
 

@@ -1,5 +1,6 @@
 import { MoreHorizontal, Pencil, Plus, RefreshCw, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { RemoveRecord } from "../../frame/RemoveRecord";
@@ -16,7 +17,7 @@ import { explain } from "../../texts/problems";
 import { Connect } from "./Connect";
 import { EditAccount } from "./EditAccount";
 import { SignInDialog } from "./SignInDialog";
-import { check, programs, serviceNames, signsInHere } from "./connecting";
+import { check, programs, serviceNames } from "./connecting";
 import { takesAnyModel } from "./models";
 
 const kindOf = ({ method, provider }: Account) =>
@@ -31,14 +32,14 @@ function detail(account: Account): string {
   const models = account.models?.length ?? 0;
   const parts = [kindOf(account)];
   if (account.status === "connected") {
-    if (account.method === "api" && takesAnyModel(account))
+    if (methodOf(account).service && takesAnyModel(account))
       parts.push(
         t(
           "The service lists no models. Write the model's name where you choose it.",
           "Služba neuvádí své modely. Název napište tam, kde model vybíráte.",
         ),
       );
-    if (account.method === "ollama" && models === 0)
+    if (methodOf(account).local && models === 0)
       parts.push(t("It has no model yet. Fetch one with Ollama.", "Zatím nemá žádný model. Stáhněte ho v Ollamě."));
     if (models > 0) parts.push(counted(models, ["{0} model", "{0} models"], ["{0} model", "{0} modely", "{0} modelů"]));
     if (account.lastSuccess) parts.push(t("checked {0}", "ověřeno {0}", formatAgo(account.lastSuccess)));
@@ -54,7 +55,7 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
   const verify = async () => {
     const checked = await check(id);
     if (checked.status === "connected") notify(t("{0} answers", "{0} odpovídá", alias));
-    else if (signsInHere(method)) onOpen({ what: "sign-in", id });
+    else if (methodOf({ method }).signin) onOpen({ what: "sign-in", id });
     else throw new Error(checked.diagnostics ?? t("{0} did not answer.", "{0} neodpovídá.", alias));
   };
   return (

@@ -1,3 +1,4 @@
+import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { t } from "../../texts";
 
@@ -12,20 +13,14 @@ export const effortOptions = () => [
 
 type Model = string | { id: string; name?: string };
 
-// Claude Code knows its models by these names and lists only further ones.
-const claudeModels: Model[] = ["opus", "sonnet", "haiku", "fable"].map((id) => ({
-  id,
-  name: id[0]!.toUpperCase() + id.slice(1),
-}));
-
-const modelsOf = ({ method, models, extraModels }: Account): Model[] => [
-  ...(method === "claude-code" ? claudeModels : (models ?? [])),
-  ...(extraModels ?? []),
+const modelsOf = (account: Account): Model[] => [
+  ...(methodOf(account).names?.map((id) => ({ id, name: id[0]!.toUpperCase() + id.slice(1) })) ?? account.models ?? []),
+  ...(account.extraModels ?? []),
 ];
 
 /** One that does not tell its models takes their names as the person writes them. */
 export const takesAnyModel = (account: Account) =>
-  (account.method === "api" || account.method === "codex") && modelsOf(account).length === 0;
+  !["listed", "offered"].includes(methodOf(account).model ?? "") && modelsOf(account).length === 0;
 
 /** What an account offers, with the chosen one even if it is offered no more. */
 export function modelOptions(account: Account | undefined, chosen: string | undefined) {

@@ -1,5 +1,6 @@
 import { MessageCircle, MoreHorizontal, Pencil, Plus, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
+import { methodOf } from "../../bridge/methods";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { RemoveRecord } from "../../frame/RemoveRecord";
@@ -100,7 +101,7 @@ function Members() {
 export default function Agents({ rest: [id] }: ViewProps) {
   const known = useWorkspace(({ agents }) => agents.find((agent) => agent.id === id));
   // Services with a key only answer; an agent that may act needs an agent program.
-  const canAct = useWorkspace(({ accounts }) => accounts.some(({ method }) => method !== "api" && method !== "ollama"));
+  const canAct = useWorkspace(({ accounts }) => accounts.some((account) => methodOf(account).agent));
   const fresh = useMemo<Agent>(
     () => ({ id: crypto.randomUUID(), name: "", permission: canAct ? "ask" : "read-only" }),
     [id],

@@ -1,3 +1,4 @@
+import { methodOf } from "../../bridge/methods";
 import type { Account, Agent } from "../../bridge/records";
 import { t } from "../../texts";
 
@@ -5,10 +6,8 @@ type Permission = NonNullable<Agent["permission"]>;
 
 /** Codex reviews by itself what its agents want to do, and asks nobody. */
 function reviewsItself({ accountId }: Agent, accounts: Account[]) {
-  const possible = accounts.filter(({ id, method }) =>
-    accountId ? id === accountId : method !== "api" && method !== "ollama",
-  );
-  return possible.length > 0 && possible.every(({ method }) => method === "codex");
+  const possible = accounts.filter((account) => (accountId ? account.id === accountId : methodOf(account).agent));
+  return possible.length > 0 && possible.every((account) => methodOf(account).decides === "program");
 }
 
 /** What an agent may do, from the least to the most. */

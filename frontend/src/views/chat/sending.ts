@@ -1,4 +1,5 @@
 import { call } from "../../bridge/call";
+import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { currentLanguage } from "../../texts";
@@ -23,7 +24,8 @@ export function routeOf(
     choice.accountId || agent?.accountId || (chat?.type === "native" && connected(chat.accountId)) || "auto";
   const account = accounts.find(({ id }) => id === accountId);
   const ofAgent = accountId === agent?.accountId ? agent.model : undefined;
-  const needed = account && ["api", "ollama"].includes(account.method) ? modelNames(account)[0] : undefined;
+  const needsModel = account && ["needed", "listed"].includes(methodOf(account).model ?? "");
+  const needed = needsModel ? modelNames(account)[0] : undefined;
   return { accountId, model: choice.model || ofAgent || needed || "" };
 }
 

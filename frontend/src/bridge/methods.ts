@@ -1,0 +1,21 @@
+import table from "../../../src/accounts/methods.json";
+
+export type MethodName = keyof typeof table;
+
+/** What a kind of account can do; src/accounts/methods.h tells what the members mean. */
+interface Method {
+  title?: string;
+  provider?: string;
+  agent?: boolean;
+  service?: boolean;
+  local?: boolean;
+  signin?: string;
+  key?: boolean;
+  names?: string[];
+  model?: string;
+  decides?: string;
+}
+
+const methods: Record<string, Method | undefined> = table;
+
+export const methodOf = ({ method }: { method: string }): Method => methods[method] ?? {};

@@ -1,0 +1,29 @@
+#include "providers/claude/claude.h"
+
+namespace providers {
+
+AgentProgram claude_program() {
+    return {.method = *accounts::find_method("claude-code"),
+            .home_variable = "CLAUDE_CONFIG_DIR",
+            .home_folder = ".claude",
+            .economy_model = "haiku",
+            .status = {"auth", "status"},
+            .sign_in = {"auth", "login"},
+            .tells_identity = true,
+            .efforts = {"low", "medium", "high", "xhigh", "max", "max"},
+            .session_folder = "projects",
+            .names_sessions = true,
+            .takes_messages = true,
+            .prompt_file_option = "--exclude-dynamic-system-prompt-sections",
+            .add_arguments = add_claude_arguments,
+            .read_event = read_claude_event,
+            .heartbeat = "keep_alive",
+            .steps_rule =
+                " For a request of several steps keep a short step list with your built-in TodoWrite "
+                "tool and tick the steps off as you go; the chat shows it as a checklist. It is not the "
+                "shared Tasks (update_todo) or the user's Plans.",
+            .setup_note = claude_setup_note,
+            .choose_plugins = choose_claude_plugins};
+}
+
+}  // namespace providers
