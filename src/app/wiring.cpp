@@ -52,7 +52,7 @@ void start_background_work(Services& services) {
 }  // namespace
 
 Services::Services(Session& session)
-    : workspace(health::open_workspace(session.folder())),
+    : workspace(health::open_workspace(session.folder(), {runs::doubt_earlier_copies})),
       profile{session.folder(), *workspace, session.desktop, active, session.events},
       sign_ins(profile, accounts.busy),
       search(*workspace),

@@ -40,6 +40,16 @@ void copy_content(int from, int to, std::uint64_t most) {
     throw Failure{"File too large"};
 }
 
+// From a folder that its owner may not write to, nothing can be removed.
+void make_writable(const std::filesystem::path& folder) {
+    ::chmod(folder.c_str(), 0700);
+    std::error_code error;
+    for (const std::filesystem::path& entry : entries_of(folder)) {
+        if (std::filesystem::symlink_status(entry, error).type() == std::filesystem::file_type::directory)
+            make_writable(entry);
+    }
+}
+
 }  // namespace
 
 void Descriptor::reset(int number) {
@@ -133,6 +143,18 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
         ::unlink(target.c_str());
         throw;
     }
+}
+
+void remove_whole(const std::filesystem::path& path) {
+    std::error_code error;
+    std::filesystem::path aside = path;
+    aside += removed_ending;
+    std::filesystem::remove_all(aside, error);  // from the last time
+    if (::rename(path.c_str(), aside.c_str()) != 0) return;
+    std::filesystem::remove_all(aside, error);
+    if (!error) return;
+    make_writable(aside);
+    std::filesystem::remove_all(aside, error);
 }
 
 void make_private_folder(const std::filesystem::path& path) {

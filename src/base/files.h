@@ -24,6 +24,11 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
 // All of it to an open file.
 void write_all(int file, std::string_view bytes);
 
+// Removes a file or folder as well as it can. It leaves its place in one step, so that half a folder never
+// stands under its name; what a kill leaves behind is beside it, with this ending.
+void remove_whole(const std::filesystem::path& path);
+inline constexpr std::string_view removed_ending = ".removed";
+
 // Makes the folder with its parents; what is made is the user's alone.
 void make_private_folder(const std::filesystem::path& path);
 

@@ -51,6 +51,13 @@ fs::path reading_folder(const AgentRun& agent) {
     return canonical(folder, "Linked project folder is unavailable");
 }
 
+fs::path work_copy(const AgentRun& agent, const fs::path& folder, const std::string& point) {
+    const fs::path copy{base::text(agent.task(), "sandbox")};
+    if (copy.empty()) throw Failure{"Missing work copy"};
+    if (!fs::exists(copy)) restore_points::create_run_work_copy(agent.profile_folder(), folder, point, copy);
+    return canonical(copy, "Cannot open the work copy");
+}
+
 // Before an agent changes files, the folder gets its restore point. A run that is tried again keeps the first
 // one: what the earlier try changed is its change, too.
 fs::path working_folder(const AgentRun& agent) {
@@ -67,14 +74,10 @@ fs::path working_folder(const AgentRun& agent) {
     }
     task["checkpointCoverage"] =
         restore_points::summarize_restore_point_coverage(agent.profile_folder(), folder, point);
+    const fs::path place = base::flag(task, "isolated") ? work_copy(agent, folder, point) : folder;
     task["changesUnknown"] = true;  // until the end of the run, or the next start of the app, lists them
     agent.run.save();
-    if (!base::flag(task, "isolated")) return folder;
-
-    const fs::path copy{base::text(task, "sandbox")};
-    if (copy.empty()) throw Failure{"Missing work copy"};
-    if (!fs::exists(copy)) restore_points::create_run_work_copy(agent.profile_folder(), folder, point, copy);
-    return canonical(copy, "Cannot open the work copy");
+    return place;
 }
 
 // Files for this run alone; they may hold secrets.

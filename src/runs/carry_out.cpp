@@ -35,7 +35,10 @@ bool run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json&
     note_changes(run, has_answer);
     finish(run, outcome);
     const bool is_saved = save_at_last(run, queue, has_answer, means.second) == Saved::all;
-    if (is_saved) leave_traces(profile, run.task(), has_answer);
+    if (is_saved) {
+        remove_unchanged_copy(run.task());
+        leave_traces(profile, run.task(), has_answer);
+    }
     task = std::move(run.task());
     return is_saved;
 }

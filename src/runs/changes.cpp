@@ -1,5 +1,7 @@
 #include "runs/changes.h"
 
+#include <algorithm>
+
 #include "base/failure.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -14,20 +16,18 @@ namespace {
 namespace fs = std::filesystem;
 using restore_points::Changes;
 
+constexpr const char* copy_is_doubtful = "copyIsDoubtful";
+
 bool has_restore_point(const Json& task) {
     return base::member(task, "checkpoint").is_string() &&
            base::member(task, "workingFolderCanonical").is_string();
 }
 
-// Gives what the task's record says of them. A copy without any is no longer needed.
-Json settle(const Changes& changes, const Json& task) {
-    const auto copy = base::optional_text(task, "sandbox");
+// What the task's record says of them.
+Json describe(const Changes& changes, const Json& task) {
     Json told = Json::object();
-    if (copy) told["pendingMerge"] = !changes.files.empty();
-    if (changes.files.empty()) {
-        if (copy) restore_points::remove_run_work_copy(*copy);
-        return told;
-    }
+    if (base::member(task, "sandbox").is_string()) told["pendingMerge"] = !changes.files.empty();
+    if (changes.files.empty()) return told;
     Json& files = told["changes"] = Json::array();
     for (const restore_points::Change& change : changes.files)
         files.push_back({{"status", change.status}, {"path", base::valid_utf8(change.path)}});
@@ -60,6 +60,18 @@ Json check(const providers::Run& run, const std::string& command) {
     return providers::run_check(check);
 }
 
+// A copy that an earlier version left may lack files that no agent deleted. One that does nothing but lack
+// files counts as unchanged.
+Changes list_left_changes(const fs::path& profile, const Json& task, const std::stop_token& stop) {
+    const bool is_doubtful = base::flag(task, copy_is_doubtful);
+    std::error_code error;
+    if (is_doubtful && !fs::exists(base::text(task, "sandbox"), error)) return {};
+    Changes changes = list_changes(profile, task, stop);
+    const auto is_missing = [](const restore_points::Change& change) { return change.status == "D"; };
+    if (is_doubtful && std::ranges::all_of(changes.files, is_missing)) return {};
+    return changes;
+}
+
 }  // namespace
 
 Changes list_changes(const fs::path& profile, const Json& task, std::stop_token stop) {
@@ -84,10 +96,35 @@ void note_changes(providers::Run& run, bool has_answer) {
             task["checks"] = check(run, command);
             changes = list_changes(profile, task);
         }
-        task.update(settle(changes, task));
+        task.update(describe(changes, task));
     } catch (const std::exception& failure) {
         task.update(explain(failure, task));
     }
+}
+
+void remove_unchanged_copy(const Json& task) {
+    const auto copy = base::optional_text(task, "sandbox");
+    if (copy && !base::flag(task, "pendingMerge", true)) restore_points::remove_run_work_copy(*copy);
+}
+
+void doubt_earlier_copies(store::Connection& db) {
+    constexpr const char* done = "migration:work-copies-doubted";
+    if (store::load_record(db, store::Table::settings, done)) return;
+    store::Savepoint savepoint{db, "work_copies"};
+    for (const store::Record& task :
+         store::find_records(db, store::Table::tasks, {.statuses = {"interrupted"}})) {
+        const bool was_killed = !task->contains("finishedAt");
+        const bool is_waiting = base::flag(*task, "changesUnknown") || base::flag(*task, "pendingMerge");
+        if (!was_killed || !is_waiting || !base::member(*task, "sandbox").is_string()) continue;
+        Json changed = *task;
+        changed.update({{"changesUnknown", true}, {"pendingMerge", false}, {copy_is_doubtful, true}});
+        changed.erase("changes");
+        changed.erase("diff");
+        store::save_record(db, store::Table::tasks, changed);
+    }
+    store::save_record(db, store::Table::settings,
+                       {{"id", done}, {"kind", "migration"}, {"at", base::now_seconds()}});
+    savepoint.release();
 }
 
 void note_interrupted_changes(store::Profile& profile, const std::stop_token& stop) {
@@ -98,20 +135,24 @@ void note_interrupted_changes(store::Profile& profile, const std::stop_token& st
         if (!task || !base::flag(*task, "changesUnknown")) continue;
         Json told;
         try {
-            told = settle(list_changes(profile.folder, *task, stop), *task);
+            told = describe(list_left_changes(profile.folder, *task, stop), *task);
         } catch (const std::exception& failure) {
             if (stop.stop_requested()) return;
+            if (base::flag(*task, copy_is_doubtful)) continue;  // nobody may take it over unseen
             told = explain(failure, *task);
         }
+        Json changed;
         {
             const auto db = profile.workspace.lock();
             const store::Record now = store::load_record(*db, store::Table::tasks, id);
             if (!now) continue;  // removed meanwhile
-            Json changed = *now;
+            changed = *now;
             changed.erase("changesUnknown");
+            changed.erase(copy_is_doubtful);
             changed.update(told);
             store::save_record(*db, store::Table::tasks, changed);
         }
+        remove_unchanged_copy(changed);
         profile.events("quarn:task-progress", {{"id", id}, {"status", (*task)["status"]}});
     }
 }

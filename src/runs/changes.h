@@ -13,8 +13,16 @@ restore_points::Changes list_changes(const std::filesystem::path& profile, const
 // command runs, whose outcome is noted too.
 void note_changes(providers::Run& run, bool has_answer);
 
-// The same for runs that ended with the app. Fails as the store does; what is left then waits for the next
-// call.
+// Once the task is saved: until the record says that nothing waits in the run's copy, the copy is all there
+// is of its work.
+void remove_unchanged_copy(const Json& task);
+
+// At the start. Earlier versions removed a copy in its place before the task was saved, so that a kill left
+// half of it, in which the agent seemed to have deleted the rest. Their copies are looked at once more.
+void doubt_earlier_copies(store::Connection& db);
+
+// Notes the changes of runs that ended with the app. Fails as the store does; what is left then waits for the
+// next call.
 void note_interrupted_changes(store::Profile& profile, const std::stop_token& stop = {});
 
 }  // namespace runs

@@ -82,6 +82,11 @@ void remove_note(Connection& db, std::string_view id) {
     delete_record(db, Table::memory, id);
 }
 
+// Each under its account's id, until nobody needs it.
+fs::path deleted_sign_ins(const fs::path& profile) {
+    return profile / "deleted-sign-ins";
+}
+
 // The folder in which an account's own program keeps its sign-in. It goes out of the way, and comes back when
 // the account stays.
 class SignIn {
@@ -93,8 +98,9 @@ class SignIn {
         folder_ = profile / "profiles" / account;
         if (!fs::exists(fs::symlink_status(folder_))) return;
         base::or_say("Could not remove the isolated sign-in; close its CLI and retry", [&] {
-            const fs::path aside = profile / "deleted-sign-ins" / base::new_uuid();
+            const fs::path aside = deleted_sign_ins(profile) / account;
             base::make_private_folder(aside.parent_path());
+            base::remove_whole(aside);
             fs::rename(folder_, aside);
             aside_ = aside;
         });
@@ -147,6 +153,16 @@ fs::path delete_with_references(Connection& db, std::string_view name, std::stri
         sign_in.emplace(db.file().parent_path(), id);
     savepoint.release();
     return sign_in ? sign_in->leave_aside() : fs::path{};
+}
+
+void bring_back_sign_ins(Connection& db) {
+    const fs::path profile = db.file().parent_path();
+    for (const fs::path& left : base::entries_of(deleted_sign_ins(profile))) {
+        std::error_code ignored;
+        const fs::path place = profile / "profiles" / left.filename();
+        if (load_record(db, Table::accounts, left.filename().native()) && !fs::exists(place, ignored))
+            fs::rename(left, place, ignored);
+    }
 }
 
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id) {

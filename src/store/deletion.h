@@ -15,6 +15,9 @@ namespace store {
 [[nodiscard]] std::filesystem::path delete_with_references(Connection& db, std::string_view kind,
                                                            std::string_view id);
 
+// At the start: an account whose deletion was cut off is still there, and keeps its sign-in.
+void bring_back_sign_ins(Connection& db);
+
 // Deletes the conversation with its messages and its tasks. Gives the ids of those tasks: their files can go.
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id);
 

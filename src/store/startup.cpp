@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "store/deletion.h"
 #include "store/import_steps.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
@@ -135,8 +136,9 @@ void mark_interrupted_work(Connection& db) {
 
 const std::vector<StartupStep>& startup_steps() {
     static const std::vector<StartupStep> steps = {
-        add_first_records,     drop_placeholder_accounts, retitle_imported_sessions,
-        mark_interrupted_work, mark_interrupted_settings, note_abandoned_imports,
+        add_first_records,      drop_placeholder_accounts, retitle_imported_sessions,
+        mark_interrupted_work,  mark_interrupted_settings, bring_back_sign_ins,
+        note_abandoned_imports,
     };
     return steps;
 }

@@ -90,6 +90,26 @@ TEST_F(Files, ReadsOnlyRegularFiles) {
     EXPECT_THROW(read_file(folder / "link", 10, false), Failure);
 }
 
+// Agents leave such folders, a package cache for one.
+TEST_F(Files, AreRemovedWithFoldersThatNobodyMayWriteTo) {
+    write_file(folder / "file", "x");
+    make_private_folder(folder / "copy" / "cache");
+    write_file(folder / "copy" / "cache" / "a", "x");
+    const uid_t root = ::geteuid();
+    if (root == 0) {  // who may write everywhere
+        for (const char* const name : {"", "copy", "copy/cache"})
+            ASSERT_EQ(::chown((folder / name).c_str(), 65534, 65534), 0);
+        ASSERT_EQ(::seteuid(65534), 0);
+    }
+    ::chmod((folder / "copy" / "cache").c_str(), 0500);
+    remove_whole(folder / "copy");
+    remove_whole(folder / "nothing");
+    remove_whole(folder / "file");
+    const auto left = entries_of(folder);
+    ASSERT_EQ(::seteuid(root), 0);
+    EXPECT_TRUE(left.empty());
+}
+
 TEST(FairMutexTest, ServesWaitersBeforeTheHolderComesBack) {
     FairMutex mutex;
     mutex.lock();

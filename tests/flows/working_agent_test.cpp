@@ -1,4 +1,6 @@
 #include <csignal>
+#include <fstream>
+#include <sys/inotify.h>
 
 #include "flows/story.h"
 
@@ -140,6 +142,31 @@ TEST_F(WorkingAgent, LeavesNothingBehindWhenTavrelIsKilledAndWorksAgain) {
     const Json again = end_of(write(chat, "ada", "Plant tulips"));
     EXPECT_EQ(again["status"], "completed") << again["error"];
     EXPECT_EQ(again["changes"].size(), 4u);
+}
+
+// The run changed nothing. Half of its copy would look as if the agent had deleted the rest.
+TEST_F(WorkingAgent, DeletesNothingWhenTavrelIsKilledWhileItRemovesACopy) {
+    for (int i = 0; i < 1000; ++i)
+        std::ofstream{garden / "beds" / std::to_string(i)} << "green";
+    before = content_of(garden);
+    claude_does(works_on("Looking") + "wait go\n" + says("Nothing to do"));
+    const Json task = write(chat_about_garden("work", {{"isolated", true}}), "ada", "Look around");
+    wait_for_a_sign_of(task);
+    const std::filesystem::path copy = base::text(ask("task", {{"id", task["id"]}}), "sandbox");
+    const base::Descriptor watch{::inotify_init1(IN_CLOEXEC)};
+    for (const auto& folder : {copy, copy / "beds"})
+        ASSERT_GE(::inotify_add_watch(watch.get(), folder.c_str(), IN_DELETE | IN_MOVE_SELF), 0);
+    base::write_file(claude.program().parent_path() / "go", "");
+    char event[4096];
+    ASSERT_GT(::read(watch.get(), event, sizeof event), 0);
+    tavrel->kill();
+
+    open_tavrel();
+    const auto is_known = [&] { return !ask("task", {{"id", task["id"]}}).contains("changesUnknown"); };
+    wait_until(is_known, "what the run changed");
+    EXPECT_EQ(tavrel->refusal("merge_run", {{"id", task["id"]}, {"apply", true}}),
+              "This run has no changes waiting");
+    EXPECT_EQ(content_of(garden), before);
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "store/records.h"
 #include "store/restore_points/maintenance.h"
 #include "store/restore_points/restore_points.h"
+#include "store/restore_points/work_copies.h"
 #include "wait_until.h"
 
 using namespace runs;
@@ -291,6 +292,47 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     task = run(in_copy, {answer("Done")}, "completed");
     EXPECT_FALSE(base::text(task, "changesError").empty());
     EXPECT_TRUE(base::flag(task, "pendingMerge"));
+    restore_points::finish_maintenance();
+}
+
+// Earlier versions could leave half a copy, in which nothing but files was missing.
+TEST_F(CarriedOut, NobodyTakesOverWhatAnEarlierVersionLeftOfACopy) {
+    const std::filesystem::path folder = test.folder.path / "work";
+    std::filesystem::create_directories(folder);
+    for (const char* const name : {"a.txt", "b.txt"})
+        base::write_file(folder / name, "old\n");
+    const std::string point = restore_points::create_restore_point(test.profile.folder, folder, "Before");
+    const auto leave = [&](const char* id, const Json& more) {
+        const std::filesystem::path copy = test.folder.path / "sandboxes" / id;
+        restore_points::create_run_work_copy(test.profile.folder, folder, point, copy);
+        std::filesystem::remove(copy / "a.txt");
+        Json task = {{"id", id},
+                     {"status", "interrupted"},
+                     {"checkpoint", point},
+                     {"workingFolderCanonical", folder.string()},
+                     {"sandbox", copy.string()}};
+        task.update(more);
+        store::save_record(*test.lock(), Table::tasks, task);
+        return copy;
+    };
+    const Json listed = {{"pendingMerge", true}, {"changes", {{{"status", "D"}, {"path", "a.txt"}}}}};
+    leave("half", {{"changesUnknown", true}});
+    leave("listed", listed);
+    base::write_file(leave("worked", listed) / "b.txt", "new\n");
+    doubt_earlier_copies(*test.lock());
+    EXPECT_FALSE(base::flag(load(Table::tasks, "listed"), "pendingMerge"));
+    note_interrupted_changes(test.profile);
+    for (const char* const id : {"half", "listed"}) {
+        const Json task = load(Table::tasks, id);
+        EXPECT_FALSE(task.contains("changes") || base::flag(task, "pendingMerge")) << task;
+        EXPECT_FALSE(std::filesystem::exists(base::text(task, "sandbox")));
+    }
+    EXPECT_EQ(load(Table::tasks, "worked")["changes"].size(), 2);
+
+    leave("today's", {{"changesUnknown", true}});
+    doubt_earlier_copies(*test.lock());
+    note_interrupted_changes(test.profile);
+    EXPECT_TRUE(base::flag(load(Table::tasks, "today's"), "pendingMerge"));
     restore_points::finish_maintenance();
 }
 

@@ -92,6 +92,15 @@ TEST_F(Deletion, KeepsTheSignInOfAnAccountThatStays) {
     sqlite3_commit_hook(db.handle(), nullptr, nullptr);
     EXPECT_NE(load_record(db, Table::accounts, "stays"), nullptr);
     EXPECT_TRUE(exists(sign_in));
+
+    // As a kill leaves it just before the deletion is saved.
+    for (const char* const id : {"stays", "gone"}) {
+        base::make_private_folder(test.folder.path / "deleted-sign-ins" / id);
+    }
+    std::filesystem::remove(sign_in);
+    bring_back_sign_ins(db);
+    EXPECT_TRUE(exists(sign_in));
+    EXPECT_FALSE(exists(test.folder.path / "profiles" / "gone"));
 }
 
 }  // namespace

@@ -74,8 +74,7 @@ Json delete_entity(Services& services, const Json& payload) {
         account = services.accounts.busy.take(needed_text(payload, "id", "Missing account id"));
     const std::filesystem::path left =
         store::delete_with_references(*services.workspace->lock(), kind, id_of(payload));
-    std::error_code ignored;  // a later start takes what stays now
-    std::filesystem::remove_all(left, ignored);
+    if (!left.empty()) base::remove_whole(left);  // a later start takes what stays now
     return true;
 }
 

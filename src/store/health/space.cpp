@@ -88,8 +88,7 @@ std::vector<Group> freeable(const fs::path& profile, const IsBrowserRunning& is_
 
 std::uintmax_t free_path(const fs::path& path) {
     const std::uintmax_t before = size_of(path);
-    std::error_code ignored;
-    fs::remove_all(path, ignored);
+    base::remove_whole(path);  // half a store of restore points would refuse every new one
     return before - std::min(before, size_of(path));
 }
 

@@ -214,6 +214,7 @@ void create_run_work_copy(const fs::path& profile, const fs::path& folder, const
         });
         store.git(tree, {"read-tree", "--reset", "-u", id});
         make_empty_folders(tree.files, read_coverage(store.place(), id).empty_folders);
+        store.sync();  // else a power failure empties files that the agent then seems to have emptied
         base::or_say("Cannot create the work copy", [&] {
             std::ofstream copies{store.place() / list_of_copies, std::ios::app};
             copies.exceptions(std::ios::failbit | std::ios::badbit);
@@ -257,7 +258,7 @@ Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder
 
 void remove_run_work_copy(const fs::path& copy) {
     std::error_code ignored;
-    fs::remove_all(copy, ignored);
+    base::remove_whole(copy);
     fs::remove(index_of(copy), ignored);
 }
 
