@@ -88,6 +88,10 @@ std::string read_open_file(int file, std::size_t most) {
     return bytes;
 }
 
+void start_writing(int file) {
+    ::sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
 Descriptor open_folder(int top, const std::filesystem::path& inner, bool make) {
     constexpr int flags = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
     Descriptor folder{::openat(top, ".", flags)};

@@ -15,4 +15,8 @@ std::string read_open_file(int file, std::size_t most);
 // missing are made. Without a descriptor, errno tells why.
 Descriptor open_folder(int top, const std::filesystem::path& inner, bool make = false);
 
+// Sends what was written so far on its way to the disk and does not wait for it. When many megabytes are left
+// to one sync at the end, everybody else who syncs a little meanwhile waits with it.
+void start_writing(int file);
+
 }  // namespace base

@@ -55,7 +55,8 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
     // Else every allocation of every connection is counted under one lock, and readers on several threads
     // wait for each other.
     [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-    const int access = mode == read_only ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
+    const int access = mode == read_only ? SQLITE_OPEN_READONLY | SQLITE_OPEN_URI
+                                         : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
     if (mode == read_write) make_private_file(file);
     const int opened = sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, nullptr);
     // What a connection keeps in tables of its own never reaches a disk.
@@ -64,6 +65,9 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
         sqlite3_close_v2(handle_);
         fail();
     }
+    // The workspace has no triggers. Whatever put one into the file does not act through it.
+    sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
+    sqlite3_db_config(handle_, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
     sqlite3_update_hook(
         handle_,
         [](void* self, int, const char* database, const char* table, sqlite3_int64 row) {
@@ -184,6 +188,7 @@ void Connection::forget_derived() {
     derived_.clear();
     payloads.clear();
     ++undone_;
+    ++others_;  // what was noted of rows in the connection's memory is of other rows
 }
 
 Savepoint::Savepoint(Connection& connection, const char* name, Reach reach)

@@ -1,49 +1,21 @@
 #include "store/workspace.h"
 
 #include <chrono>
+#include <fcntl.h>
 #include <thread>
+#include <unistd.h>
 
 #include "base/failure.h"
+#include "base/open_files.h"
 #include "store/import_steps.h"
+#include "store/online_copy.h"
 #include "store/record_index.h"
+#include "store/schema.h"
 #include "store/search.h"
 
 namespace store {
 
 namespace {
-
-constexpr std::int64_t schema_version = 1;
-
-constexpr const char* schema = R"(
-    CREATE TABLE providers(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE accounts(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE models(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE agents(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE projects(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE settings(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE memory(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE tasks(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE task_events(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE agent_runs(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE model_usage(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE approvals(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE attachments(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE import_jobs(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE source_imports(id TEXT PRIMARY KEY,payload BLOB NOT NULL);
-    CREATE TABLE source_records(hash TEXT PRIMARY KEY,conversation_id TEXT NOT NULL,payload BLOB NOT NULL);
-    CREATE TABLE conversations(id TEXT PRIMARY KEY,account_id TEXT NOT NULL,provider TEXT NOT NULL,payload BLOB NOT NULL);
-    CREATE TABLE messages(id TEXT PRIMARY KEY,conversation_id TEXT NOT NULL REFERENCES conversations(id),position INTEGER NOT NULL,payload BLOB NOT NULL);
-    CREATE TABLE organization(conversation_id TEXT PRIMARY KEY REFERENCES conversations(id),payload BLOB NOT NULL);
-    CREATE TABLE staged(job_id TEXT NOT NULL,id TEXT NOT NULL,payload BLOB NOT NULL,PRIMARY KEY(job_id,id));
-    CREATE INDEX messages_conversation ON messages(conversation_id,position);
-    CREATE INDEX conversation_accounts ON conversations(account_id,provider);
-    CREATE INDEX sources_conversation ON source_records(conversation_id);
-    PRAGMA user_version=1;)";
-
-std::int64_t version_of(Connection& db) {
-    Rows rows = db.query("PRAGMA main.user_version");
-    return rows.next() ? rows.integer(0) : 0;
-}
 
 // Of two processes that make the file at once SQLite refuses one here instead of letting it wait.
 void switch_to_log(Connection& db) {
@@ -61,8 +33,8 @@ void switch_to_log(Connection& db) {
 std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::function<void()>& may_write) {
     auto db = std::make_unique<Connection>(file, Connection::read_write);
     db->keep_log_on_close(true);
-    const std::int64_t version = version_of(*db);
-    if (version > schema_version)
+    const std::int64_t version = schema_version(*db);
+    if (version > newest_schema)
         throw Failure{"Workspace database is newer than this app; downgrade refused"};
     open_record_index(*db);
     if (version != 0) {
@@ -75,18 +47,30 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::f
     db->script("PRAGMA journal_size_limit=67108864; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
     if (version == 0) {
         Savepoint savepoint{*db, "schema"};
-        if (version_of(*db) == 0) db->script(schema);  // else another process was faster
+        if (schema_version(*db) == 0) complete_schema(*db);  // else another process was faster
         savepoint.release();
     }
     open_search_index(*db);
     return db;
 }
 
-std::string table_names() {
-    Json names = {"source_records", "conversations", "messages", "organization", "staged"};
-    for (int i = 0; i < table_count; ++i)
-        names.push_back(name_of(static_cast<Table>(i)));
-    return names.dump();
+// Triggers and views: a workspace has none, and a copy that has could not be restored.
+void drop_foreign_parts(Connection& db) {
+    std::string script;
+    Rows rows = db.query(
+        "SELECT format('DROP %s \"%w\";',type,name) FROM sqlite_schema WHERE type IN('trigger','view')");
+    while (rows.next())
+        script += rows.text(0);
+    if (!script.empty()) db.script(script.c_str());
+}
+
+void leave_out_imports(Connection& db) {
+    if (!has_schema(db) || !db.query("SELECT 1 FROM staged").next()) return;
+    db.script(R"(
+        DELETE FROM messages WHERE conversation_id NOT IN (SELECT id FROM conversations);
+        DELETE FROM source_records WHERE conversation_id NOT IN (SELECT id FROM conversations);
+        DELETE FROM staged;
+        VACUUM;)");
 }
 
 void recover(Connection& db) {
@@ -159,24 +143,19 @@ std::unique_ptr<Connection> open_read_only(const std::filesystem::path& file) {
 }
 
 void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy) {
-    open_read_only(file)->run("VACUUM INTO ?1", copy.native());
-    Connection db{copy, Connection::read_write};
-    if (!has_schema(db) || !db.query("SELECT 1 FROM staged").next()) return;
-    db.script(R"(
-        PRAGMA synchronous=OFF;
-        DELETE FROM messages WHERE conversation_id NOT IN (SELECT id FROM conversations);
-        DELETE FROM source_records WHERE conversation_id NOT IN (SELECT id FROM conversations);
-        DELETE FROM staged;
-        VACUUM;)");
-}
-
-bool has_schema(Connection& db) {
-    constexpr std::int64_t tables = table_count + 5;
-    Rows rows = db.query(
-        "SELECT count(*) FROM main.sqlite_schema WHERE type='table' AND name IN(SELECT value FROM "
-        "json_each(?1))",
-        table_names());
-    return rows.next() && rows.integer(0) == tables;
+    base::Descriptor disk;
+    {
+        Connection target{copy, Connection::read_write};
+        disk.reset(::open(copy.c_str(), O_RDONLY | O_CLOEXEC));  // closed after the last lock on the file
+        // Whoever asked removes a copy that was not finished.
+        target.script("PRAGMA temp_store=FILE; PRAGMA synchronous=OFF; PRAGMA journal_mode=OFF");
+        Connection source{file, Connection::read_only};
+        copy_contents(source, target, [&] { base::start_writing(disk.get()); });
+        target.script("PRAGMA journal_mode=DELETE");
+        drop_foreign_parts(target);
+        leave_out_imports(target);
+    }
+    if (!disk || ::fsync(disk.get()) != 0) throw Failure{database_failure};
 }
 
 }  // namespace store

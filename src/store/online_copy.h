@@ -1,0 +1,12 @@
+#pragma once
+
+#include "store/connection.h"
+
+namespace store {
+
+// SQLite's online copy, in steps short enough that nobody who works with either database waits: `to` gets
+// all that `from` held at one moment. It changes whole with the last step, or not at all when something fails
+// before, `before_step` included.
+void copy_contents(Connection& from, Connection& to, const std::function<void()>& before_step = [] {});
+
+}  // namespace store

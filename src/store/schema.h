@@ -1,0 +1,13 @@
+#pragma once
+
+#include "store/connection.h"
+
+namespace store {
+
+inline constexpr std::int64_t newest_schema = 1;
+std::int64_t schema_version(Connection& db);  // 0 before there are tables
+
+// Adds the tables and indexes of a workspace that a database lacks.
+void complete_schema(Connection& db);
+
+}  // namespace store
