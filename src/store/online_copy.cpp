@@ -1,9 +1,13 @@
 #include "store/online_copy.h"
 
 #include <chrono>
+#include <fcntl.h>
 #include <thread>
+#include <unistd.h>
 
 #include "base/failure.h"
+#include "base/open_files.h"
+#include "store/workspace.h"
 
 namespace store {
 
@@ -23,6 +27,25 @@ class View {
     Connection& db_;
 };
 
+// Triggers and views: a workspace has none, and a copy that has could not be restored.
+void drop_foreign_parts(Connection& db) {
+    std::string script;
+    Rows rows = db.query(
+        "SELECT format('DROP %s \"%w\";',type,name) FROM sqlite_schema WHERE type IN('trigger','view')");
+    while (rows.next())
+        script += rows.text(0);
+    if (!script.empty()) db.script(script.c_str());
+}
+
+void leave_out_imports(Connection& db) {
+    if (!has_schema(db) || !db.query("SELECT 1 FROM staged").next()) return;
+    db.script(R"(
+        DELETE FROM messages WHERE conversation_id NOT IN (SELECT id FROM conversations);
+        DELETE FROM source_records WHERE conversation_id NOT IN (SELECT id FROM conversations);
+        DELETE FROM staged;
+        VACUUM;)");
+}
+
 }  // namespace
 
 void copy_contents(Connection& from, Connection& to, const std::function<void()>& before_step) {
@@ -41,6 +64,30 @@ void copy_contents(Connection& from, Connection& to, const std::function<void()>
             throw Failure{database_failure};
         std::this_thread::sleep_for(pause);
     }
+}
+
+void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy,
+                    const std::function<void()>& before_step) {
+    base::Descriptor disk;
+    {
+        Connection target{copy, Connection::read_write};
+        disk.reset(::open(copy.c_str(), O_RDONLY | O_CLOEXEC));  // closed after the last lock on the file
+        // Whoever asked removes a copy that was not finished.
+        target.script("PRAGMA temp_store=FILE; PRAGMA synchronous=OFF; PRAGMA journal_mode=OFF");
+        Connection source{file, Connection::read_only};
+        copy_contents(source, target, [&] {
+            before_step();
+            base::start_writing(disk.get());
+        });
+        target.script("PRAGMA journal_mode=DELETE");
+        drop_foreign_parts(target);
+        leave_out_imports(target);
+    }
+    if (!disk || ::fsync(disk.get()) != 0) throw Failure{database_failure};
+}
+
+void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy) {
+    copy_workspace(file, copy, [] {});
 }
 
 }  // namespace store

@@ -7,6 +7,11 @@ namespace store {
 // SQLite's online copy, in steps short enough that nobody who works with either database waits: `to` gets
 // all that `from` held at one moment. It changes whole with the last step, or not at all when something fails
 // before, `before_step` included.
-void copy_contents(Connection& from, Connection& to, const std::function<void()>& before_step = [] {});
+void copy_contents(
+    Connection& from, Connection& to, const std::function<void()>& before_step = [] {});
+
+// copy_workspace() that can be ended by a failure before each step.
+void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy,
+                    const std::function<void()>& before_step);
 
 }  // namespace store

@@ -1,5 +1,7 @@
 #include "store/schema.h"
 
+#include <algorithm>
+
 #include "store/records.h"
 #include "store/workspace.h"
 
@@ -33,13 +35,6 @@ constexpr const char* schema = R"(
     CREATE INDEX IF NOT EXISTS sources_conversation ON source_records(conversation_id);
     PRAGMA user_version=1;)";
 
-std::string table_names() {
-    Json names = {"source_records", "conversations", "messages", "organization", "staged"};
-    for (int i = 0; i < table_count; ++i)
-        names.push_back(name_of(static_cast<Table>(i)));
-    return names.dump();
-}
-
 }  // namespace
 
 std::int64_t schema_version(Connection& db) {
@@ -51,13 +46,27 @@ void complete_schema(Connection& db) {
     db.script(schema);
 }
 
+const std::vector<std::string>& workspace_tables() {
+    static const std::vector<std::string> names = [] {
+        std::vector<std::string> all;
+        for (int i = 0; i < table_count; ++i)
+            all.emplace_back(name_of(static_cast<Table>(i)));
+        for (const char* const other :
+             {"source_records", "conversations", "messages", "organization", "staged"})
+            all.emplace_back(other);
+        return all;
+    }();
+    return names;
+}
+
+std::string type_in_schema(Connection& db, std::string_view name) {
+    Rows rows = db.query("SELECT type FROM main.sqlite_schema WHERE name=?1", name);
+    return rows.next() ? rows.text_copy(0) : "";
+}
+
 bool has_schema(Connection& db) {
-    constexpr std::int64_t tables = table_count + 5;
-    Rows rows = db.query(
-        "SELECT count(*) FROM main.sqlite_schema WHERE type='table' AND name IN(SELECT value FROM "
-        "json_each(?1))",
-        table_names());
-    return rows.next() && rows.integer(0) == tables;
+    return std::ranges::all_of(
+        workspace_tables(), [&](const std::string& table) { return type_in_schema(db, table) == "table"; });
 }
 
 }  // namespace store

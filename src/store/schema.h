@@ -10,4 +10,7 @@ std::int64_t schema_version(Connection& db);  // 0 before there are tables
 // Adds the tables and indexes of a workspace that a database lacks.
 void complete_schema(Connection& db);
 
+const std::vector<std::string>& workspace_tables();
+std::string type_in_schema(Connection& db, std::string_view name);  // "table", "view" …; empty without it
+
 }  // namespace store

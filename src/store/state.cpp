@@ -180,13 +180,22 @@ void LocalState::save_locked(const std::string& key, const std::string& value) {
     });
 }
 
-void LocalState::restore(const std::map<std::string, std::string>& values) {
+std::vector<std::string> LocalState::restore(const Json& values) {
     const std::lock_guard held{mutex_};
+    std::vector<std::string> refused;
     Savepoint savepoint{db_, "restore_state"};
-    for (const auto& [key, value] : values)
-        save_locked(key, value);
+    for (const auto& [key, value] : values.items()) {
+        try {
+            if (!value.is_string()) throw Failure{"Invalid local data"};
+            save_locked(key, value.get<std::string>());
+        } catch (const Failure&) {
+            refused.push_back(key);
+        }
+    }
+    if (!refused.empty()) return refused;
     if (!values.contains("chatDrafts")) db_.run("DELETE FROM state WHERE key='chatDrafts'");
     savepoint.release();
+    return refused;
 }
 
 }  // namespace store

@@ -18,8 +18,9 @@ class LocalState {
     std::map<std::string, std::string> load();
     void save(const std::string& key, const std::string& value);
 
-    // All of them or none. Drafts that `values` does not have are dropped.
-    void restore(const std::map<std::string, std::string>& values);
+    // All of them or none: gives the keys whose values were refused. Drafts that `values`, an object of
+    // texts, does not have are dropped.
+    std::vector<std::string> restore(const Json& values);
 
   private:
     void save_locked(const std::string& key, const std::string& value);

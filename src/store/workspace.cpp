@@ -1,14 +1,10 @@
 #include "store/workspace.h"
 
 #include <chrono>
-#include <fcntl.h>
 #include <thread>
-#include <unistd.h>
 
 #include "base/failure.h"
-#include "base/open_files.h"
 #include "store/import_steps.h"
-#include "store/online_copy.h"
 #include "store/record_index.h"
 #include "store/schema.h"
 #include "store/search.h"
@@ -52,25 +48,6 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::f
     }
     open_search_index(*db);
     return db;
-}
-
-// Triggers and views: a workspace has none, and a copy that has could not be restored.
-void drop_foreign_parts(Connection& db) {
-    std::string script;
-    Rows rows = db.query(
-        "SELECT format('DROP %s \"%w\";',type,name) FROM sqlite_schema WHERE type IN('trigger','view')");
-    while (rows.next())
-        script += rows.text(0);
-    if (!script.empty()) db.script(script.c_str());
-}
-
-void leave_out_imports(Connection& db) {
-    if (!has_schema(db) || !db.query("SELECT 1 FROM staged").next()) return;
-    db.script(R"(
-        DELETE FROM messages WHERE conversation_id NOT IN (SELECT id FROM conversations);
-        DELETE FROM source_records WHERE conversation_id NOT IN (SELECT id FROM conversations);
-        DELETE FROM staged;
-        VACUUM;)");
 }
 
 void recover(Connection& db) {
@@ -140,22 +117,6 @@ std::unique_ptr<Connection> open_read_only(const std::filesystem::path& file) {
     auto db = std::make_unique<Connection>(file, Connection::read_only);
     open_record_index(*db);
     return db;
-}
-
-void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy) {
-    base::Descriptor disk;
-    {
-        Connection target{copy, Connection::read_write};
-        disk.reset(::open(copy.c_str(), O_RDONLY | O_CLOEXEC));  // closed after the last lock on the file
-        // Whoever asked removes a copy that was not finished.
-        target.script("PRAGMA temp_store=FILE; PRAGMA synchronous=OFF; PRAGMA journal_mode=OFF");
-        Connection source{file, Connection::read_only};
-        copy_contents(source, target, [&] { base::start_writing(disk.get()); });
-        target.script("PRAGMA journal_mode=DELETE");
-        drop_foreign_parts(target);
-        leave_out_imports(target);
-    }
-    if (!disk || ::fsync(disk.get()) != 0) throw Failure{database_failure};
 }
 
 }  // namespace store

@@ -77,9 +77,10 @@ TEST(LocalState, IsRestoredWholeOrNotAtAll) {
     LocalState state{test.folder.path / "quarn-v1.sqlite3"};
     state.save("lang", "cs");
     state.save("chatDrafts", R"({"version":1,"value":null})");
-    EXPECT_EQ(refusal_of([&] { state.restore({{"lang", "de"}, {"look", "neon"}}); }), "Invalid look");
+    EXPECT_EQ(state.restore({{"lang", "de"}, {"look", "neon"}, {"theme", 1}}),
+              (std::vector<std::string>{"look", "theme"}));
     EXPECT_EQ(state.load().at("lang"), "cs");
-    state.restore({{"lang", "de"}});
+    EXPECT_TRUE(state.restore({{"lang", "de"}}).empty());
     EXPECT_EQ(state.load(), (std::map<std::string, std::string>{{"lang", "de"}}));
 }
 

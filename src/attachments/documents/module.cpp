@@ -1,6 +1,7 @@
-#include "attachments/documents/archive.h"
+#include "archives/module/archive.h"
 #include "attachments/documents/documents.h"
 #include "attachments/documents/spreadsheet.h"
+#include "attachments/documents/unpack.h"
 
 namespace {
 
@@ -13,6 +14,6 @@ extern "C" const attachments::Documents tavrel_documents{
     .spreadsheet_text = attachments::spreadsheet_text,
     .word_markup =
         [](std::string_view archive) {
-            return attachments::Archive{archive}.read("word/document.xml", most_markup);
+            return archives::Archive{archive}.read("word/document.xml", most_markup);
         },
 };

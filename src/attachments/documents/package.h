@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "attachments/documents/archive.h"
+#include "archives/module/archive.h"
 #include "attachments/documents/xml.h"
 
 namespace attachments {

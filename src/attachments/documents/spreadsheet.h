@@ -3,10 +3,12 @@
 #include <filesystem>
 #include <string>
 
-#include "attachments/documents/archive.h"
+#include "archives/module/archive.h"
 #include "attachments/documents/sheet_text.h"
 
 namespace attachments {
+
+using archives::Archive;
 
 // Each reads one format and fails when the file is of another.
 void read_xls(const std::filesystem::path& path, WorkbookText& text);  // workbooks before 2007

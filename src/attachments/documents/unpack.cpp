@@ -1,8 +1,10 @@
 // A person's ZIP becomes a folder. Whatever it claims, nothing of it lands outside that folder.
+#include "attachments/documents/unpack.h"
+
 #include <fcntl.h>
 #include <unistd.h>
 
-#include "attachments/documents/archive.h"
+#include "archives/module/archive.h"
 #include "attachments/names.h"
 #include "base/failure.h"
 #include "base/files.h"
@@ -11,6 +13,8 @@
 namespace attachments {
 
 namespace fs = std::filesystem;
+using archives::Archive;
+using archives::Member;
 
 namespace {
 

@@ -3,9 +3,12 @@
 #include <cstdint>
 #include <string_view>
 
-#include "attachments/documents/archive.h"
+#include "archives/module/archive.h"
 
 namespace attachments {
+
+using archives::Archive;
+using archives::Member;
 
 // The attributes of one element: names and values in turn, a null after them.
 class Attributes {

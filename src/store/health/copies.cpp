@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/time.h"
+#include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
 #include "store/workspace.h"
@@ -18,13 +19,10 @@ namespace {
 namespace fs = std::filesystem;
 
 void check_copy(const fs::path& copy) {
-    constexpr std::uintmax_t largest = std::uintmax_t{2} << 30;
     try {
-        if (fs::file_size(copy) > largest) throw Failure{"A larger copy could not be restored"};
-        store::Connection db = open_for_check(copy);
-        if (findings(db, "PRAGMA integrity_check") != std::vector<std::string>{"ok"} ||
-            !store::has_schema(db))
-            throw Failure{"It could not be restored"};
+        if (fs::file_size(copy) > largest_backup) throw Failure{"A larger copy could not be restored"};
+        const BackupReader reader{copy};
+        verify_backup(*reader);
     } catch (const std::exception&) {
         std::error_code ignored;
         fs::remove(copy, ignored);

@@ -115,15 +115,16 @@ class Replacement {
 // from.
 std::optional<fs::path> interrupted_installation(const fs::path& profile, const Json& source) {
     if (is_there(profile / workspace_file)) return std::nullopt;
-    const auto set_aside = set_aside_databases(profile / backups_folder);
-    if (set_aside.empty()) return std::nullopt;
-    const Json moved = identity_of_files(set_aside.front().path);
-    Json together = identity_of_files(profile);
-    for (auto& [part, value] : together.items()) {
-        if (value.is_null()) value = moved[part];
+    const Json left = identity_of_files(profile);
+    for (const FoundFile& folder : set_aside_databases(profile / backups_folder)) {
+        const Json moved = identity_of_files(folder.path);
+        Json together = left;
+        for (auto& [part, value] : together.items()) {
+            if (value.is_null()) value = moved[part];
+        }
+        if (together == source) return folder.path;
     }
-    if (together != source) return std::nullopt;
-    return set_aside.front().path;
+    return std::nullopt;
 }
 
 fs::path new_set_aside_folder(const fs::path& profile) {

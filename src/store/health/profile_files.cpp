@@ -31,7 +31,7 @@ std::vector<FoundFile> entries(const std::filesystem::path& folder, Kind kind,
 
 std::vector<FoundFile> newest_first(std::vector<FoundFile> files) {
     std::ranges::sort(files, [](const FoundFile& a, const FoundFile& b) {
-        return a.time != b.time ? a.time > b.time : a.path < b.path;
+        return a.time != b.time ? a.time > b.time : a.path > b.path;
     });
     return files;
 }

@@ -7,6 +7,7 @@
 #include "store/health/database_files.h"
 #include "store/health/installation.h"
 #include "store/health/profile_files.h"
+#include "store/schema.h"
 
 namespace health {
 
@@ -69,6 +70,10 @@ void refuse_lost_workspace(const fs::path& profile) {
 void check_workspace(const fs::path& file) {
     store::Connection db = open_for_check(file);
     if (!is_sound(findings(db, "PRAGMA quick_check(20)"))) throw Failure{not_sound};
+    const std::int64_t version = store::schema_version(db);
+    if (version == 0 && db.query("SELECT 1 FROM sqlite_schema").next())
+        throw Failure{"workspace.sqlite3 is not a workspace of Tavrel; it was left as it is"};
+    if (version == store::newest_schema && !store::has_schema(db)) throw Failure{not_sound};
 }
 
 }  // namespace

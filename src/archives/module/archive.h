@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
 #include <memory>
 #include <optional>
 #include <string>
@@ -10,7 +9,7 @@
 
 #include "base/files.h"
 
-namespace attachments {
+namespace archives {
 
 // One member while it is read, piece by piece.
 class Member {
@@ -23,6 +22,7 @@ class Member {
     std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> file_;
 };
 
+// A ZIP archive that is read. Only modules link what it needs.
 class Archive {
   public:
     // Both fail when it is no ZIP. The bytes must outlive the archive.
@@ -40,6 +40,4 @@ class Archive {
     std::unique_ptr<zip_t, void (*)(zip_t*)> zip_{nullptr, &::zip_discard};
 };
 
-void unpack_zip(const std::filesystem::path& path, const std::filesystem::path& target);
-
-}  // namespace attachments
+}  // namespace archives

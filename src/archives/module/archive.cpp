@@ -1,10 +1,10 @@
-#include "attachments/documents/archive.h"
+#include "archives/module/archive.h"
 
 #include <algorithm>
 
 #include "base/failure.h"
 
-namespace attachments {
+namespace archives {
 
 std::size_t Member::read(char* bytes, std::size_t most) {
     const zip_int64_t count = ::zip_fread(file_.get(), bytes, most);
@@ -68,4 +68,4 @@ std::string Archive::read(const std::string& name, std::size_t most) const {
     return bytes;
 }
 
-}  // namespace attachments
+}  // namespace archives

@@ -1,0 +1,76 @@
+#include <cerrno>
+#include <cstring>
+#include <memory>
+#include <openssl/evp.h>
+#include <unistd.h>
+
+#include "archives/module/functions.h"
+#include "base/failure.h"
+#include "base/ids.h"
+
+namespace archives {
+
+namespace {
+
+constexpr std::size_t tag_size = 16;
+
+using Cipher = std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)>;
+
+void check(int result) {
+    if (result != 1) throw Failure{"Encryption failed"};
+}
+
+const unsigned char* readable(std::string_view text) {
+    return reinterpret_cast<const unsigned char*>(text.data());
+}
+unsigned char* writable(std::string& text) {
+    return reinterpret_cast<unsigned char*>(text.data());
+}
+
+}  // namespace
+
+std::string sha256(int file) {
+    const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> digest{::EVP_MD_CTX_new(), &::EVP_MD_CTX_free};
+    check(::EVP_DigestInit_ex(digest.get(), ::EVP_sha256(), nullptr));
+    std::string piece(1 << 20, '\0');
+    for (off_t place = 0;;) {
+        const ssize_t count = ::pread(file, piece.data(), piece.size(), place);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) throw Failure{std::strerror(errno)};
+        if (count == 0) break;
+        check(::EVP_DigestUpdate(digest.get(), piece.data(), static_cast<std::size_t>(count)));
+        place += count;
+    }
+    std::string bytes(32, '\0');
+    check(::EVP_DigestFinal_ex(digest.get(), writable(bytes), nullptr));
+    return base::hex(bytes);
+}
+
+std::string encipher(std::string_view key, std::string_view nonce, std::string_view text) {
+    const Cipher cipher{::EVP_CIPHER_CTX_new(), &::EVP_CIPHER_CTX_free};
+    std::string bytes(text.size() + tag_size, '\0');
+    int length = 0;
+    check(::EVP_EncryptInit_ex(cipher.get(), ::EVP_aes_256_gcm(), nullptr, readable(key), readable(nonce)));
+    check(::EVP_EncryptUpdate(cipher.get(), writable(bytes), &length, readable(text),
+                              static_cast<int>(text.size())));
+    check(::EVP_EncryptFinal_ex(cipher.get(), writable(bytes) + length, &length));
+    check(::EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_GET_TAG, tag_size, bytes.data() + text.size()));
+    return bytes;
+}
+
+std::optional<std::string> decipher(std::string_view key, std::string_view nonce,
+                                    std::string_view enciphered) {
+    if (enciphered.size() < tag_size) return std::nullopt;
+    const Cipher cipher{::EVP_CIPHER_CTX_new(), &::EVP_CIPHER_CTX_free};
+    std::string text(enciphered.size() - tag_size, '\0');
+    std::string tag{enciphered.substr(text.size())};
+    int length = 0;
+    check(::EVP_DecryptInit_ex(cipher.get(), ::EVP_aes_256_gcm(), nullptr, readable(key), readable(nonce)));
+    check(::EVP_DecryptUpdate(cipher.get(), writable(text), &length, readable(enciphered),
+                              static_cast<int>(text.size())));
+    check(::EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tag_size, tag.data()));
+    if (::EVP_DecryptFinal_ex(cipher.get(), writable(text) + length, &length) != 1) return std::nullopt;
+    return text;
+}
+
+}  // namespace archives

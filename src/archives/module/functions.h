@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+// What the module's table offers; archives.h tells what each does.
+namespace archives {
+
+void pack(int from, const char* name, int level, int archive, const std::stop_token& stop);
+std::string sha256(int file);
+std::string encipher(std::string_view key, std::string_view nonce, std::string_view text);
+std::optional<std::string> decipher(std::string_view key, std::string_view nonce,
+                                    std::string_view enciphered);
+
+}  // namespace archives

@@ -1,0 +1,58 @@
+#include <algorithm>
+#include <fcntl.h>
+
+#include "archives/archives.h"
+#include "archives/module/archive.h"
+#include "archives/module/functions.h"
+#include "base/failure.h"
+#include "base/open_files.h"
+
+namespace archives {
+
+namespace {
+
+Archive open(int file) {
+    return Archive{base::Descriptor{::fcntl(file, F_DUPFD_CLOEXEC, 0)}};
+}
+
+std::vector<Listed> list(int file) {
+    const Archive archive = open(file);
+    std::vector<Listed> members;
+    for (std::uint64_t i = 0; i < archive.size(); ++i)
+        members.push_back({archive.name(i), archive.size_of(i)});
+    return members;
+}
+
+std::uint64_t unpack(int file, std::size_t index, int to, std::uint64_t most, const std::stop_token& stop) {
+    constexpr std::uint64_t sent_at_once = 1 << 20;
+    const Archive archive = open(file);
+    Member member = archive.open(index);
+    std::vector<char> piece(256 * 1024);
+    std::uint64_t written = 0;
+    std::uint64_t sent = 0;
+    while (written <= most) {
+        if (stop.stop_requested()) throw Failure{"Stopped"};
+        const std::size_t wanted = std::min<std::uint64_t>(piece.size(), most + 1 - written);
+        const std::size_t count = member.read(piece.data(), wanted);
+        if (count == 0) break;
+        base::write_all(to, {piece.data(), count});
+        written += count;
+        if (written - sent < sent_at_once) continue;
+        base::start_writing(to);
+        sent = written;
+    }
+    return written;
+}
+
+}  // namespace
+
+}  // namespace archives
+
+extern "C" const archives::Functions tavrel_archives{
+    .list = archives::list,
+    .unpack = archives::unpack,
+    .pack = archives::pack,
+    .sha256 = archives::sha256,
+    .encipher = archives::encipher,
+    .decipher = archives::decipher,
+};

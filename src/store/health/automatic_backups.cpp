@@ -1,0 +1,249 @@
+#include "store/health/automatic_backups.h"
+
+#include <fcntl.h>
+#include <future>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include "archives/archives.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "store/health/backup_reader.h"
+#include "store/health/database_files.h"
+#include "store/health/profile_files.h"
+#include "store/online_copy.h"
+#include "store/records.h"
+#include "store/settings.h"
+
+namespace health {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* invalid_policy = "Invalid backup settings";
+constexpr std::int64_t hour = 3600;
+
+// The names of the temporary files under way. After a kill exactly these are removed.
+class Notes {
+  public:
+    explicit Notes(fs::path folder) : folder_(std::move(folder)), file_(folder_ / ".unfinished") {
+        std::error_code missing;
+        if (!fs::exists(file_, missing)) return;
+        const std::string names = base::read_file(file_, 4096, false);
+        for (const std::string_view name : base::split(names, '\n')) {
+            std::error_code ignored;
+            if (name.starts_with(".tmp") && name.find('/') == std::string_view::npos)
+                fs::remove(folder_ / name, ignored);
+        }
+    }
+    ~Notes() {
+        std::error_code ignored;
+        fs::remove(file_, ignored);
+    }
+    Notes(const Notes&) = delete;
+
+    fs::path new_file() {
+        const std::string name = temporary_name();
+        names_ += name + '\n';
+        base::write_file(file_, names_);
+        return folder_ / name;
+    }
+
+  private:
+    fs::path folder_;
+    fs::path file_;
+    std::string names_;
+};
+
+// Packing takes most of the time and all of a processor: others go first.
+template <class Work>
+void behind_others(Work&& work) {
+    std::async(std::launch::async, [&] {
+        constexpr int last = 19;
+        ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), last);  // this thread alone
+        work();
+    }).get();
+}
+
+void refuse_large_workspace(const fs::path& file) {
+    const auto size = base::or_say("Cannot measure the workspace", [&] {
+        store::Connection db{file, store::Connection::read_only};
+        store::Rows rows =
+            db.query("SELECT page_count*page_size FROM pragma_page_count(),pragma_page_size()");
+        if (!rows.next()) throw Failure{""};
+        return static_cast<std::uintmax_t>(rows.integer(0));
+    });
+    if (size > largest_backup) throw Failure{"The workspace is larger than the 2 GiB backup limit"};
+}
+
+void write_archive(const fs::path& snapshot, TemporaryFile& archive, const std::stop_token& stop) {
+    const base::Descriptor content{::open(snapshot.c_str(), O_RDONLY | O_CLOEXEC)};
+    if (!content) throw Failure{"Cannot read snapshot"};
+    constexpr int fastest = 1;
+    base::or_say("Cannot compress backup", [&] {
+        archives::module().pack(content.get(), workspace_file, fastest, archive.file(), stop);
+    });
+}
+
+void check_as_for_restore(const fs::path& backup, const std::stop_token& stop) {
+    try {
+        const BackupReader reader{backup, stop};
+        verify_backup(*reader);
+    } catch (...) {
+        std::error_code ignored;
+        fs::remove(backup, ignored);
+        throw;
+    }
+}
+
+fs::path make_backup(const fs::path& workspace, const std::stop_token& stop) {
+    const fs::path folder = workspace.parent_path() / backups_folder;
+    base::or_say("Cannot create backup directory", [&] { base::make_private_folder(folder); });
+    Notes notes{folder};
+    const auto temporary = [&](const char* refusal) {
+        return base::or_say(refusal, [&] { return std::make_unique<TemporaryFile>(notes.new_file()); });
+    };
+    const auto snapshot = temporary("Cannot create backup snapshot");
+    base::or_say("Cannot finish consistent backup", [&] {
+        store::copy_workspace(workspace, snapshot->path(), [&] {
+            if (stop.stop_requested()) throw Failure{"Stopped"};
+        });
+    });
+    const fs::path backup =
+        folder / ("workspace-auto-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".zip");
+    behind_others([&] {
+        {
+            const BackupReader reader{snapshot->path(), stop};
+            verify_backup(*reader);
+        }
+        const auto archive = temporary("Cannot create compressed backup");
+        write_archive(snapshot->path(), *archive, stop);
+        base::or_say("Cannot publish backup", [&] { archive->publish(backup); });
+        check_as_for_restore(backup, stop);
+    });
+    return backup;
+}
+
+fs::path resolved_in(const fs::path& folder, const fs::path& backup, const char* refusal,
+                     const char* escaped) {
+    const fs::path resolved = base::or_say(refusal, [&] { return fs::canonical(backup); });
+    if (resolved.parent_path() != folder) throw Failure{escaped};
+    return resolved;
+}
+
+void remove_oldest(const fs::path& backup, std::uint64_t keep) {
+    const fs::path folder =
+        base::or_say("Cannot verify backup directory", [&] { return fs::canonical(backup.parent_path()); });
+    const fs::path made =
+        resolved_in(folder, backup, "Cannot verify new backup", "New backup escaped its directory");
+    std::vector<fs::path> others;
+    bool is_listed = false;
+    for (const FoundFile& found : automatic_backups(folder)) {
+        const fs::path path =
+            resolved_in(folder, found.path, "Cannot verify old backup", "Backup escaped its directory");
+        if (path == made) {
+            is_listed = true;
+        } else {
+            others.push_back(path);
+        }
+    }
+    if (!is_listed) throw Failure{"New automatic backup is missing; old copies were kept"};
+    for (std::size_t i = keep - 1; i < others.size(); ++i) {
+        base::or_say("Cannot remove oldest automatic backup", [&] { fs::remove(others[i]); });
+    }
+}
+
+// Copies dated in the future count for nothing.
+std::optional<std::int64_t> newest_backup(const fs::path& folder, std::int64_t now) {
+    for (const FoundFile& found : automatic_backups(folder)) {
+        if (found.time <= now) return found.time;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+BackupPolicy read_backup_policy(const Json& stored) {
+    if (stored.is_null()) return {};
+    const auto part = [&](const char* name, std::size_t place) -> const Json& {
+        if (stored.is_array() && stored.size() == 3) return stored[place];
+        return base::member(stored, name);
+    };
+    const Json& enabled = part("enabled", 0);
+    const Json& interval = part("intervalHours", 1);
+    const Json& keep = part("keep", 2);
+    if (!enabled.is_boolean() || !interval.is_number_unsigned() || !keep.is_number_unsigned())
+        throw Failure{invalid_policy};
+    const BackupPolicy policy{enabled.get<bool>(), interval.get<std::uint64_t>(), keep.get<std::uint64_t>()};
+    if (policy.interval_hours < 1 || policy.interval_hours > 168 || policy.keep < 1 || policy.keep > 100)
+        throw Failure{"Choose 1–168 hours and 1–100 copies"};
+    return policy;
+}
+
+Json write_backup_policy(const BackupPolicy& policy) {
+    return {{"enabled", policy.enabled}, {"intervalHours", policy.interval_hours}, {"keep", policy.keep}};
+}
+
+Json make_due_backup(store::Workspace& workspace, const std::stop_token& stop) {
+    const auto policy = [&] {
+        const auto db = workspace.lock();
+        const store::Record stored = store::load_record(*db, store::Table::settings, "automatic-backups");
+        if (stored && stored->is_null()) throw Failure{invalid_policy};
+        return read_backup_policy(stored ? *stored : Json());
+    }();
+    if (!policy.enabled) return {{"status", "disabled"}};
+    const auto interval = static_cast<std::int64_t>(policy.interval_hours) * hour;
+    const std::int64_t now = base::now_seconds();
+    const auto last = newest_backup(workspace.file().parent_path() / backups_folder, now);
+    if (last && now - *last < interval)
+        return {{"status", "ok"}, {"lastAt", *last}, {"nextAt", *last + interval}};
+
+    store::keep_local_state(*workspace.lock());
+    refuse_large_workspace(workspace.file());
+    const fs::path backup = make_backup(workspace.file(), stop);
+    remove_oldest(backup, policy.keep);
+    const std::int64_t made = base::now_seconds();
+    std::error_code error;
+    const std::uintmax_t bytes = fs::file_size(backup, error);
+    return {{"status", "ok"}, {"lastAt", made}, {"bytes", error ? 0 : bytes}, {"nextAt", made + interval}};
+}
+
+AutomaticBackups::AutomaticBackups(store::Workspace& workspace)
+    : workspace_(workspace), thread_([this](const std::stop_token& stop) { work(stop); }) {}
+
+Json AutomaticBackups::status() {
+    const std::lock_guard held{mutex_};
+    return status_;
+}
+
+// Gives how long to wait for the next look.
+std::chrono::seconds AutomaticBackups::look(const std::stop_token& stop) {
+    constexpr std::chrono::seconds after_failures[] = {std::chrono::minutes{1}, std::chrono::minutes{5},
+                                                       std::chrono::minutes{15}, std::chrono::minutes{30},
+                                                       std::chrono::minutes{60}};
+    Json status;
+    try {
+        status = make_due_backup(workspace_, stop);
+        failures_ = 0;
+    } catch (const std::exception& failure) {
+        status = {{"status", "error"}, {"error", failure.what()}, {"at", base::now_seconds()}};
+        failures_ = std::min<unsigned>(failures_ + 1, std::size(after_failures) - 1);
+    }
+    const std::lock_guard held{mutex_};
+    status_ = std::move(status);
+    return after_failures[failures_];
+}
+
+void AutomaticBackups::work(const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        const std::chrono::seconds pause = look(stop);
+        std::unique_lock held{mutex_};
+        wake_.wait_for(held, stop, pause, [] { return false; });
+    }
+}
+
+}  // namespace health

@@ -1,0 +1,82 @@
+#include "store/health/backup_reader.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "archives/archives.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "store/health/database_files.h"
+#include "store/schema.h"
+
+namespace health {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::unique_ptr<TemporaryFile> unpack(const fs::path& path, const std::stop_token& stop) {
+    const base::Descriptor archive{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+    if (!archive) throw Failure{"Cannot open backup archive"};
+    const archives::Functions& zip = archives::module();
+    const std::vector<archives::Listed> members =
+        base::or_say("Invalid backup archive", [&] { return zip.list(archive.get()); });
+    if (members.size() != 1) throw Failure{"Backup archive must contain one database"};
+    if (members[0].name != workspace_file || members[0].size > largest_backup)
+        throw Failure{"Unsupported backup contents or size"};
+    auto unpacked = base::or_say("Cannot prepare backup preview", [] {
+        return std::make_unique<TemporaryFile>(fs::temp_directory_path() / ("tavrel-" + base::new_uuid()));
+    });
+    const std::uint64_t size = base::or_say("Cannot unpack backup", [&] {
+        return zip.unpack(archive.get(), 0, unpacked->file(), largest_backup, stop);
+    });
+    if (size > largest_backup) throw Failure{"Backup exceeds the supported 2 GiB limit"};
+    if (::fsync(unpacked->file()) != 0) throw Failure{"Cannot finish backup preview"};
+    return unpacked;
+}
+
+// SQLite makes no side files for what it is told will not change.
+std::string unchanging(const fs::path& file) {
+    constexpr std::string_view special = "%?#";
+    std::string name = "file:";
+    const std::string absolute = fs::absolute(file);
+    for (const char sign : absolute) {
+        if (special.find(sign) == std::string_view::npos) {
+            name += sign;
+        } else {
+            name += '%' + base::hex({&sign, 1});
+        }
+    }
+    return name + "?immutable=1";
+}
+
+}  // namespace
+
+BackupReader::BackupReader(const fs::path& copy, const std::stop_token& stop) : stop_(stop) {
+    if (copy.extension() == ".zip") unpacked_ = unpack(copy, stop);
+    const std::string file = unchanging(unpacked_ ? unpacked_->path() : copy);
+    db_ = base::or_say("Cannot open backup database", [&] {
+        return std::make_unique<store::Connection>(file, store::Connection::read_only);
+    });
+    constexpr int often = 10'000;  // of SQLite's own steps
+    sqlite3_progress_handler(
+        db_->handle(), often,
+        [](void* token) { return static_cast<std::stop_token*>(token)->stop_requested() ? 1 : 0; }, &stop_);
+}
+
+void verify_backup(store::Connection& db) {
+    const std::vector<std::string> found =
+        base::or_say("Cannot verify backup", [&] { return findings(db, "PRAGMA integrity_check"); });
+    if (found != std::vector<std::string>{"ok"}) throw Failure{"Backup integrity check failed"};
+    const std::int64_t version =
+        base::or_say("Cannot verify backup schema", [&] { return store::schema_version(db); });
+    if (version != store::newest_schema) throw Failure{"Unsupported backup schema"};
+    for (const std::string& table : store::workspace_tables()) {
+        const std::string type =
+            base::or_say("Backup schema is incomplete", [&] { return store::type_in_schema(db, table); });
+        if (type.empty()) throw Failure{"Backup schema is incomplete"};
+        if (type != "table") throw Failure{"Backup schema is invalid"};
+    }
+}
+
+}  // namespace health

@@ -1,0 +1,123 @@
+#include "store/health/damaged_table.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/failure.h"
+#include "base/text.h"
+
+namespace health {
+
+namespace {
+
+std::string_view text_of(sqlite3_stmt* row, int column) {
+    const auto* const bytes = static_cast<const char*>(sqlite3_column_blob(row, column));
+    return {bytes, static_cast<std::size_t>(sqlite3_column_bytes(row, column))};
+}
+
+std::vector<std::string> read_columns(store::Connection& db, const std::string& table) {
+    const Statement rows = prepare(db, "PRAGMA table_info(" + in_quotes(table) + ")");
+    if (!rows) throw Failure{"Cannot read the database layout"};
+    std::vector<std::string> columns;
+    int result = 0;
+    while ((result = sqlite3_step(rows.get())) == SQLITE_ROW)
+        columns.emplace_back(text_of(rows.get(), 1));
+    if (result != SQLITE_DONE || columns.empty()) throw Failure{"Cannot fully read the database columns"};
+    return columns;
+}
+
+// Of a workspace's tables it is the first column, but for the one with a key of two.
+std::string key_among(const std::string& table, const std::vector<std::string>& columns) {
+    if (table == "staged") return "";
+    if (table == "source_records" || table == "organization") return columns.front();
+    return std::ranges::find(columns, "id") != columns.end() ? "id" : "";
+}
+
+}  // namespace
+
+Statement prepare(store::Connection& db, const std::string& sql) {
+    sqlite3_stmt* statement = nullptr;
+    sqlite3_prepare_v2(db.handle(), sql.c_str(), -1, &statement, nullptr);
+    return {statement, &sqlite3_finalize};
+}
+
+std::string in_quotes(std::string_view name) {
+    return '"' + base::replace_all(std::string{name}, "\"", "\"\"") + '"';
+}
+
+DamagedTable::DamagedTable(store::Connection& db, const std::string& name)
+    : db_(db), name_(name), columns_(read_columns(db, name)), key_(key_among(name, columns_)) {
+    if (!key_.empty())
+        index_ = in_quotes(name_) + " INDEXED BY " + in_quotes("sqlite_autoindex_" + name_ + "_1");
+}
+
+bool DamagedTable::read(Breaks breaks, const std::function<void(sqlite3_stmt* row)>& take) {
+    std::string sql = "SELECT rowid";
+    for (const std::string& column : columns_)
+        sql += ',' + in_quotes(column);
+    const Statement rows =
+        prepare(db_, sql + " FROM " + in_quotes(name_) + " NOT INDEXED WHERE rowid>=?1 ORDER BY rowid");
+    if (!rows) throw Failure{"Cannot read " + name_};
+    std::int64_t next = std::numeric_limits<std::int64_t>::min();
+    bool is_whole = true;
+    while (true) {
+        sqlite3_bind_int64(rows.get(), 1, next);
+        int result = 0;
+        while ((result = sqlite3_step(rows.get())) == SQLITE_ROW) {
+            // Broken pages can lead back to rows that were read.
+            next = std::max<std::int64_t>(next, sqlite3_column_int64(rows.get(), 0) + 1);
+            blind_steps_ = 0;
+            take(rows.get());
+        }
+        sqlite3_reset(rows.get());
+        if (result == SQLITE_DONE) return is_whole;
+        is_whole = false;
+        const auto behind = breaks == read_on ? next_after_break(next) : std::nullopt;
+        if (!behind) return false;
+        next = *behind;
+    }
+}
+
+// The first row from `row` on cannot be read.
+std::optional<std::int64_t> DamagedTable::next_after_break(std::int64_t row) {
+    constexpr int most_blind_steps = 100'000;
+    if (!is_listed_) {
+        is_listed_ = true;
+        read_listed([&](std::string_view, std::int64_t listed) { listed_rows_.push_back(listed); });
+        std::ranges::sort(listed_rows_);
+    }
+    const auto broken = std::ranges::lower_bound(listed_rows_, row);
+    if (broken != listed_rows_.end()) return *broken + 1;
+    if (++blind_steps_ > most_blind_steps) return std::nullopt;
+    return std::max<std::int64_t>(row, 0) + 1;
+}
+
+bool DamagedTable::read_listed(const std::function<void(std::string_view id, std::int64_t row)>& take) {
+    if (index_.empty()) return false;
+    const std::string sql = "SELECT " + in_quotes(key_) + ",rowid FROM " + index_ + " ORDER BY 1";
+    std::string last;
+    for (const bool is_forward : {true, false}) {
+        const Statement rows = prepare(db_, is_forward ? sql : sql + " DESC");
+        if (!rows) return false;
+        int result = 0;
+        while ((result = sqlite3_step(rows.get())) == SQLITE_ROW) {
+            const std::string_view id = text_of(rows.get(), 0);
+            if (sqlite3_column_type(rows.get(), 0) != SQLITE_TEXT) return false;
+            if (!is_forward && id <= last) return false;
+            if (is_forward) last = id;
+            take(id, sqlite3_column_int64(rows.get(), 1));
+        }
+        if (is_forward && result == SQLITE_DONE) return true;
+    }
+    return false;
+}
+
+bool DamagedTable::lists(std::string_view id) {
+    if (index_.empty()) return false;
+    const Statement rows = prepare(db_, "SELECT 1 FROM " + index_ + " WHERE " + in_quotes(key_) + "=?1");
+    if (!rows) return false;
+    sqlite3_bind_text(rows.get(), 1, id.data(), static_cast<int>(id.size()), SQLITE_TRANSIENT);
+    return sqlite3_step(rows.get()) == SQLITE_ROW;
+}
+
+}  // namespace health

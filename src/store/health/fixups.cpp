@@ -1,0 +1,92 @@
+#include "store/health/fixups.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "store/records.h"
+
+namespace health {
+
+namespace {
+
+using store::Table;
+
+// Which records of a table change, and what they say from then on. What is left empty does not matter.
+struct Rule {
+    Table table;
+    std::string_view id;
+    std::string_view id_prefix;
+    std::vector<std::string_view> kinds;
+    std::vector<std::string_view> statuses;
+    Json now;
+};
+
+// In this order; a record can meet several of them.
+const std::vector<Rule>& rules() {
+    static const std::vector<Rule> all = {
+        {.table = Table::accounts,
+         .now = {{"status", "not-configured"},
+                 {"models", Json::array()},
+                 {"capabilities", Json::array()},
+                 {"diagnostics",
+                  "Restored from backup. Check connection before use; CLI credentials were not restored."}}},
+        {.table = Table::settings, .id = "mobile-access", .now = {{"enabled", false}}},
+        {.table = Table::settings,
+         .kinds = {"team-run"},
+         .statuses = {"running"},
+         .now = {{"status", "interrupted"},
+                 {"error",
+                  "Restored team run does not resume automatically. Review its outputs before starting a new "
+                  "run."}}},
+        {.table = Table::settings,
+         .kinds = {"service-connection", "connection-preview", "connection-snapshot"},
+         .now = {{"enabled", false}, {"revoked", true}, {"status", "needs-authorization"}}},
+        {.table = Table::settings, .kinds = {"environment-binding"}, .now = {{"enabled", false}}},
+        {.table = Table::settings, .id_prefix = "publish-channel:", .now = {{"enabled", false}}},
+        {.table = Table::tasks,
+         .statuses = {"queued", "running", "cancelling", "preparing-attachments"},
+         .now = {{"status", "interrupted"},
+                 {"error", "Recovered from backup. Review before requesting a new run."}}},
+        {.table = Table::import_jobs,
+         .statuses = {"ready", "analyzing", "committing"},
+         .now = {{"status", "interrupted"}}},
+        {.table = Table::attachments,
+         .kinds = {"post"},
+         .statuses = {"approved", "sending"},
+         .now = {{"status", "draft"},
+                 {"error",
+                  "Restored from backup. Check that it was not published already, then approve it again."}}},
+    };
+    return all;
+}
+
+bool is_any(const std::vector<std::string_view>& words, const Json& record, const char* member) {
+    return words.empty() || std::ranges::any_of(words, [&](std::string_view word) {
+               return base::is_text(record, member, word);
+           });
+}
+
+bool applies(const Rule& rule, const Json& record) {
+    return (rule.id.empty() || base::is_text(record, "id", rule.id)) &&
+           base::text(record, "id").starts_with(rule.id_prefix) && is_any(rule.kinds, record, "kind") &&
+           is_any(rule.statuses, record, "status");
+}
+
+}  // namespace
+
+void settle_restored_records(store::Connection& db) {
+    for (const Table table :
+         {Table::accounts, Table::settings, Table::tasks, Table::import_jobs, Table::attachments}) {
+        for (const store::Record& record : store::load_records(db, table)) {
+            if (!record->is_object()) continue;
+            Json changed = *record;
+            for (const Rule& rule : rules()) {
+                if (rule.table == table && applies(rule, changed)) changed.update(rule.now);
+            }
+            if (changed != *record) store::save_record(db, table, changed);
+        }
+    }
+    base::or_say("Restored; staging cleanup failed", [&] { db.run("DELETE FROM main.staged"); });
+}
+
+}  // namespace health

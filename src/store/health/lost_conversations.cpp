@@ -1,0 +1,62 @@
+#include "store/health/lost_conversations.h"
+
+#include "base/failure.h"
+#include "base/time.h"
+#include "store/import_steps.h"
+#include "store/titles.h"
+
+namespace health {
+
+namespace {
+
+using store::Connection;
+
+std::vector<Json> first_messages(Connection& db, std::string_view conversation) {
+    std::vector<Json> messages;
+    store::Rows rows =
+        db.query("SELECT payload FROM main.messages WHERE conversation_id=?1 ORDER BY position LIMIT 30",
+                 conversation);
+    while (rows.next())
+        messages.push_back(store::open_payload(rows.text(0)));
+    return messages;
+}
+
+void add_conversation(Connection& db, const std::string& id) {
+    const std::vector<Json> messages = first_messages(db, id);
+    const Json time = messages.empty() ? Json() : base::member(messages.front(), "timestamp");
+    const std::string payload = store::seal_payload(
+        {{"id", id},
+         {"title", store::title_from_messages(messages).value_or("Recovered conversation")},
+         {"accountId", ""},
+         {"provider", "unknown"},
+         {"agentId", ""},
+         {"timestamp", time.is_null() ? Json(base::now_seconds()) : time},
+         {"type", "native"}});
+    db.run("INSERT INTO main.conversations(id,account_id,provider,payload) VALUES(?1,'','unknown',?2)", id,
+           store::Blob{payload});
+}
+
+}  // namespace
+
+void add_lost_conversations(Connection& db) {
+    // What an import prepared has none yet, and its staged rows tell so. Without them nobody misses it.
+    db.run(
+        "DELETE FROM main.messages WHERE conversation_id LIKE ?1||'%' AND "
+        "substr(conversation_id,length(?1)+1) "
+        "NOT IN(SELECT id FROM main.staged)",
+        store::waiting_place(""));
+    std::vector<std::string> lost;
+    {
+        store::Rows rows = db.query(
+            "SELECT conversation_id FROM main.messages UNION SELECT conversation_id FROM main.organization "
+            "EXCEPT SELECT id FROM main.conversations EXCEPT SELECT id FROM main.staged EXCEPT SELECT ?1||id "
+            "FROM main.staged",
+            store::waiting_place(""));
+        while (rows.next())
+            lost.push_back(rows.text_copy(0));
+    }
+    for (const std::string& id : lost)
+        add_conversation(db, id);
+}
+
+}  // namespace health

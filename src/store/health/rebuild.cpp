@@ -1,0 +1,382 @@
+#include "store/health/rebuild.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "platform/seal.h"
+#include "store/health/backup_reader.h"
+#include "store/health/damaged_table.h"
+#include "store/health/lost_conversations.h"
+#include "store/schema.h"
+
+namespace health {
+
+namespace {
+
+using store::Connection;
+
+struct Entry {
+    std::string type;
+    std::string name;
+    std::string sql;
+};
+
+struct Missing {
+    std::string id;
+    std::int64_t row;
+    bool is_unreadable;  // its page is sound, but not what lies in it
+};
+
+struct Table {
+    DamagedTable source;
+    std::vector<Missing> missing;
+    std::vector<std::string> unlisted;  // rows that the table's own index does not know
+    bool is_whole = true;               // every page could be read
+    bool is_listed = false;             // the index is known to the last id
+    bool is_lost = false;               // the layout has no such table
+    std::int64_t from_backup = 0;
+};
+
+bool opens(sqlite3_value* payload) {
+    try {
+        platform::open_sealed({static_cast<const char*>(sqlite3_value_blob(payload)),
+                               static_cast<std::size_t>(sqlite3_value_bytes(payload))});
+        return true;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+void run_stored(Connection& copy, const std::string& sql, const char* refusal) {
+    if (sqlite3_exec(copy.handle(), sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
+        throw Failure{refusal};
+}
+
+std::vector<Entry> read_layout(Connection& damaged) {
+    store::Rows rows = base::or_say("Cannot read the database layout", [&] {
+        return damaged.query(
+            "SELECT type,name,sql FROM sqlite_schema WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%' "
+            "ORDER "
+            "BY CASE type WHEN 'table' THEN 0 ELSE 1 END");
+    });
+    return base::or_say("Cannot fully read the database layout", [&] {
+        std::vector<Entry> entries;
+        while (rows.next())
+            entries.push_back({rows.text_copy(0), rows.text_copy(1), rows.text_copy(2)});
+        return entries;
+    });
+}
+
+constexpr std::int64_t anywhere = std::numeric_limits<std::int64_t>::min();
+
+// Writes rows of one table into the copy, with the place that they had.
+class Writer {
+  public:
+    Writer(Connection& copy, const DamagedTable& table) : table_(table), copy_(copy) {
+        std::string names = "rowid";
+        std::string marks = "?1";
+        for (const std::string& column : table.columns()) {
+            names += ',' + in_quotes(column);
+            marks += ",?";
+        }
+        const std::string name = in_quotes(table.name());
+        insert_ = prepare(copy, "INSERT OR REPLACE INTO " + name + '(' + names + ") VALUES(" + marks + ')');
+        taken_ = prepare(copy, "SELECT 1 FROM " + name + " WHERE rowid=?1");
+        if (!table.key().empty())
+            known_ = prepare(copy, "SELECT 1 FROM " + name + " WHERE " + in_quotes(table.key()) + "=?1");
+        const auto& columns = table.columns();
+        const auto payload = std::ranges::find(columns, "payload");
+        const auto& own = store::workspace_tables();
+        if (payload != columns.end() && std::ranges::find(own, table.name()) != own.end())
+            payload_ = static_cast<int>(payload - columns.begin()) + 1;
+    }
+
+    // The columns of `row` begin at `first`. False when its contents are damaged.
+    bool write(sqlite3_stmt* row, int first, std::int64_t place) {
+        const int count = static_cast<int>(table_.columns().size());
+        if (payload_ && !opens(sqlite3_column_value(row, payload_ - 1 + first))) return false;
+        if (place != anywhere) {
+            sqlite3_bind_int64(insert_.get(), 1, place);
+        } else {
+            sqlite3_bind_null(insert_.get(), 1);
+        }
+        for (int i = 0; i < count; ++i) {
+            sqlite3_value* const value = sqlite3_column_value(row, i + first);
+            if (sqlite3_value_type(value) == SQLITE_TEXT && !is_text(value)) return false;
+            sqlite3_bind_value(insert_.get(), i + 2, value);
+        }
+        const int result = sqlite3_step(insert_.get());
+        sqlite3_reset(insert_.get());
+        if (result != SQLITE_DONE) throw Failure{"Cannot copy " + table_.name()};
+        return true;
+    }
+    bool has(std::string_view id) {
+        return finds(known_, [&] { bind(known_, id); });
+    }
+    bool is_taken(std::int64_t place) {
+        return finds(taken_, [&] { sqlite3_bind_int64(taken_.get(), 1, place); });
+    }
+
+  private:
+    static void bind(const Statement& statement, std::string_view id) {
+        sqlite3_bind_text(statement.get(), 1, id.data(), static_cast<int>(id.size()), SQLITE_TRANSIENT);
+    }
+    template <class Bind>
+    static bool finds(const Statement& statement, Bind&& bind) {
+        if (!statement) return false;
+        bind();
+        const bool found = sqlite3_step(statement.get()) == SQLITE_ROW;
+        sqlite3_reset(statement.get());
+        return found;
+    }
+    static bool is_text(sqlite3_value* value) {
+        const auto* const bytes = reinterpret_cast<const char*>(sqlite3_value_text(value));
+        return base::is_utf8({bytes, static_cast<std::size_t>(sqlite3_value_bytes(value))});
+    }
+
+    const DamagedTable& table_;
+    Connection& copy_;
+    Statement insert_{nullptr, &sqlite3_finalize};
+    Statement known_{nullptr, &sqlite3_finalize};
+    Statement taken_{nullptr, &sqlite3_finalize};
+    int payload_ = 0;  // its place among the columns, from 1 on
+};
+
+[[noreturn]] void refuse(const DamagedTable& table) {
+    throw Failure{"Cannot fully read " + table.name() + "; automatic repair stopped to avoid losing records"};
+}
+
+std::string key_in(const DamagedTable& table, sqlite3_stmt* row) {
+    if (table.key().empty()) return "";
+    const auto place = std::ranges::find(table.columns(), table.key()) - table.columns().begin();
+    const auto* const bytes =
+        reinterpret_cast<const char*>(sqlite3_column_text(row, static_cast<int>(place) + 1));
+    return bytes ? bytes : "";
+}
+
+std::int64_t count_rows(Connection& copy, const std::string& table) {
+    store::Rows rows = copy.query("SELECT count(*) FROM " + in_quotes(table));
+    return rows.next() ? rows.integer(0) : 0;
+}
+
+void copy_table(Connection& copy, Table& table, Unreadable unreadable) {
+    Writer writer{copy, table.source};
+    const auto breaks = unreadable == Unreadable::refuse ? DamagedTable::stop : DamagedTable::read_on;
+    table.is_whole = table.source.read(breaks, [&](sqlite3_stmt* row) {
+        const std::int64_t place = sqlite3_column_int64(row, 0);
+        if (writer.write(row, 1, place)) return;
+        table.missing.push_back({key_in(table.source, row), place, true});
+    });
+    if (!table.is_whole && unreadable == Unreadable::refuse) refuse(table.source);
+
+    std::int64_t listed = 0;
+    const std::size_t unreadable_rows = table.missing.size();
+    table.is_listed = table.source.read_listed([&](std::string_view id, std::int64_t row) {
+        ++listed;
+        if (writer.has(id)) return;
+        const auto known = table.missing.begin() + static_cast<std::ptrdiff_t>(unreadable_rows);
+        if (std::any_of(table.missing.begin(), known, [&](const Missing& other) { return other.id == id; }))
+            return;
+        table.missing.push_back({std::string{id}, row, false});
+    });
+    const auto missing = static_cast<std::int64_t>(table.missing.size());
+    if (!table.is_listed || count_rows(copy, table.source.name()) + missing == listed) return;
+    store::Rows ids =
+        copy.query("SELECT " + in_quotes(table.source.key()) + " FROM " + in_quotes(table.source.name()));
+    while (ids.next()) {
+        if (!table.source.lists(ids.text(0))) table.unlisted.push_back(ids.text_copy(0));
+    }
+}
+
+// A run's records share its id, and so do an import's.
+bool share_ids(std::string_view one, std::string_view other) {
+    static const std::vector<std::vector<std::string_view>> groups = {
+        {"tasks", "agent_runs", "model_usage", "approvals"}, {"import_jobs", "source_imports"}};
+    return std::ranges::any_of(groups, [&](const auto& group) {
+        return std::ranges::count(group, one) > 0 && std::ranges::count(group, other) > 0;
+    });
+}
+
+struct Misplaced {
+    int moved = 0;
+    int dropped = 0;
+};
+
+// A broken page can hang one table's rows into another. They go to the table that knows them.
+void sort_out(Connection& copy, Table& table, std::vector<Table>& all, Misplaced& counts) {
+    const std::string here = in_quotes(table.source.name());
+    const std::string key = in_quotes(table.source.key());
+    for (const std::string& id : table.unlisted) {
+        for (Table& other : all) {
+            if (&other == &table || other.source.columns() != table.source.columns() ||
+                share_ids(table.source.name(), other.source.name()))
+                continue;
+            const bool is_there = Writer{copy, other.source}.has(id);
+            if (!is_there && !(other.is_listed && other.source.lists(id))) continue;
+            if (!is_there) {
+                std::string columns;
+                for (const std::string& column : table.source.columns())
+                    columns += (columns.empty() ? "" : ",") + in_quotes(column);
+                copy.run("INSERT INTO " + in_quotes(other.source.name()) + '(' + columns + ") SELECT " +
+                             columns + " FROM " + here + " WHERE " + key + "=?1",
+                         id);
+                std::erase_if(other.missing, [&](const Missing& missing) { return missing.id == id; });
+            }
+            copy.run("DELETE FROM " + here + " WHERE " + key + "=?1", id);
+            ++(is_there ? counts.dropped : counts.moved);
+            break;
+        }
+    }
+}
+
+// Where not even the index could be read, nobody knows what is missing: all that the copy had is taken.
+void note_unknown_losses(Connection& backup, Connection& copy, Table& table) {
+    if (table.is_whole || table.is_listed || table.source.key().empty()) return;
+    Writer writer{copy, table.source};
+    store::Rows rows = backup.query("SELECT " + in_quotes(table.source.key()) + ",rowid FROM " +
+                                    in_quotes(table.source.name()));
+    while (rows.next()) {
+        const std::string id = rows.text_copy(0);
+        if (!writer.has(id) &&
+            std::ranges::none_of(table.missing, [&](const Missing& known) { return known.id == id; }))
+            table.missing.push_back({id, rows.integer(1), false});
+    }
+}
+
+void fetch_from(Connection& backup, Connection& copy, Table& table) {
+    if (table.missing.empty() || table.source.key().empty()) return;
+    std::string sql = "SELECT ";
+    for (const std::string& column : table.source.columns())
+        sql += in_quotes(column) + ',';
+    sql.back() = ' ';
+    const Statement row = prepare(backup, sql + "FROM " + in_quotes(table.source.name()) + " WHERE " +
+                                              in_quotes(table.source.key()) + "=?1");
+    if (!row) return;
+    Writer writer{copy, table.source};
+    std::erase_if(table.missing, [&](const Missing& missing) {
+        sqlite3_bind_text(row.get(), 1, missing.id.data(), static_cast<int>(missing.id.size()),
+                          SQLITE_TRANSIENT);
+        const std::int64_t place = writer.is_taken(missing.row) ? anywhere : missing.row;
+        const bool is_back = sqlite3_step(row.get()) == SQLITE_ROW && writer.write(row.get(), 0, place);
+        sqlite3_reset(row.get());
+        table.from_backup += is_back ? 1 : 0;
+        return is_back;
+    });
+}
+
+// A table that is gone from the layout has nothing that could tell what was in it.
+void fetch_table(Connection& backup, Connection& copy, Table& table) {
+    Writer writer{copy, table.source};
+    DamagedTable{backup, table.source.name()}.read(DamagedTable::read_on, [&](sqlite3_stmt* row) {
+        if (writer.write(row, 1, sqlite3_column_int64(row, 0))) ++table.from_backup;
+    });
+    table.is_lost = false;
+}
+
+// Whether one of them was sound.
+bool fetch_missing(const std::vector<std::filesystem::path>& backups, Connection& copy,
+                   std::vector<Table>& tables) {
+    bool found = false;
+    for (const std::filesystem::path& path : backups) {
+        const auto lacks = [](const Table& table) { return table.is_lost || !table.missing.empty(); };
+        if (found && std::ranges::none_of(tables, lacks)) break;
+        try {
+            const BackupReader backup{path};
+            verify_backup(*backup);
+            for (Table& table : tables) {
+                if (table.is_lost) fetch_table(*backup, copy, table);
+                if (!found) note_unknown_losses(*backup, copy, table);
+                fetch_from(*backup, copy, table);
+            }
+            found = true;
+        } catch (const Failure&) {
+            // An older one may be sound.
+        }
+    }
+    return found;
+}
+
+Json report_of(Connection& copy, const std::vector<Table>& tables) {
+    Json report{{"tables", Json::array()}, {"fromBackup", 0}, {"missing", 0}};
+    for (const Table& table : tables) {
+        report["tables"].push_back({{"table", table.source.name()},
+                                    {"rows", count_rows(copy, table.source.name())},
+                                    {"fromBackup", table.from_backup},
+                                    {"missing", table.missing.size()}});
+        report["fromBackup"] = report["fromBackup"].get<std::int64_t>() + table.from_backup;
+        report["missing"] = report["missing"].get<std::size_t>() + table.missing.size();
+    }
+    return report;
+}
+
+// The tables and indexes that a workspace has, whatever the damaged one still knew of them.
+void complete(Connection& copy, const std::vector<Entry>& layout, std::vector<Table>& tables) {
+    base::or_say("Cannot write the repaired copy", [&] { store::complete_schema(copy); });
+    for (const Entry& entry : layout) {
+        if (store::type_in_schema(copy, entry.name).empty())
+            run_stored(copy, entry.sql, "Cannot rebuild an index");
+    }
+    for (const std::string& name : store::workspace_tables()) {
+        const auto is_it = [&](const Table& table) { return table.source.name() == name; };
+        if (std::ranges::any_of(tables, is_it)) continue;
+        tables.push_back({DamagedTable{copy, name}});
+        tables.back().is_lost = true;
+    }
+}
+
+}  // namespace
+
+bool is_key_lost(Connection& db) {
+    bool has_records = false;
+    for (const std::string& table : store::workspace_tables()) {
+        const Statement rows = prepare(db, "SELECT payload FROM " + table);
+        while (rows && sqlite3_step(rows.get()) == SQLITE_ROW) {
+            if (opens(sqlite3_column_value(rows.get(), 0))) return false;
+            has_records = true;
+        }
+    }
+    return has_records;
+}
+
+Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::filesystem::path>& backups,
+             Unreadable unreadable) {
+    // Else SQLite refuses a file that was cut off.
+    if (unreadable == Unreadable::leave_out) damaged.script("PRAGMA writable_schema=ON");
+    const std::int64_t version =
+        base::or_say("Cannot read the database version", [&] { return store::schema_version(damaged); });
+    const std::vector<Entry> layout = read_layout(damaged);
+    if (is_key_lost(damaged)) throw Failure{"Windows data protection failed; local data was not reset"};
+
+    std::vector<Table> tables;
+    base::or_say("Cannot write the repaired copy", [&] { copy.script("BEGIN"); });
+    for (const Entry& entry : layout) {
+        if (entry.type != "table") continue;
+        run_stored(copy, entry.sql, "Cannot recreate a table");
+        tables.push_back({DamagedTable{damaged, entry.name}});
+        copy_table(copy, tables.back(), unreadable);
+    }
+    Misplaced misplaced;
+    for (Table& table : tables)
+        sort_out(copy, table, tables, misplaced);
+    complete(copy, layout, tables);
+    const bool has_backup = fetch_missing(backups, copy, tables);
+    for (const Table& table : tables) {
+        const auto is_unreadable = [](const Missing& missing) { return missing.is_unreadable; };
+        if (unreadable == Unreadable::refuse && std::ranges::any_of(table.missing, is_unreadable))
+            refuse(table.source);
+    }
+    base::or_say("Cannot write the repaired copy", [&] {
+        add_lost_conversations(copy);
+        copy.script(("PRAGMA user_version=" + std::to_string(version)).c_str());
+        copy.script("COMMIT");
+    });
+    Json report = report_of(copy, tables);
+    report["moved"] = misplaced.moved;
+    report["dropped"] = misplaced.dropped;
+    report["healthyBackup"] = has_backup;
+    return report;
+}
+
+}  // namespace health

@@ -1,0 +1,88 @@
+#include "store/health/repair.h"
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "store/health/backup_preview.h"
+#include "store/health/backup_reader.h"
+#include "store/health/database_files.h"
+#include "store/health/profile_files.h"
+#include "store/health/recovery.h"
+
+namespace health {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+
+std::vector<fs::path> backups_without(const fs::path& profile, const fs::path& one) {
+    std::vector<fs::path> backups;
+    for (const FoundFile& backup : all_backups(profile / backups_folder)) {
+        if (backup.path.filename() != one.filename()) backups.push_back(backup.path);
+    }
+    return backups;
+}
+
+// Gives the report; the file is complete when this returns.
+Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<fs::path>& backups,
+                  Unreadable unreadable) {
+    Connection copy = base::or_say("Cannot create the repaired copy", [&] {
+        return Connection{file, Connection::read_write};
+    });
+    base::or_say("Cannot configure a standalone repaired copy", [&] {
+        // A vacuum would else need as much memory as the file is large.
+        copy.script("PRAGMA temp_store=FILE; PRAGMA journal_mode=DELETE; PRAGMA synchronous=FULL");
+    });
+    Json report = rebuild(damaged, copy, backups, unreadable);
+    const std::vector<std::string> found = base::or_say(
+        "The repaired copy cannot be checked", [&] { return findings(copy, "PRAGMA integrity_check(1)"); });
+    if (found != std::vector<std::string>{"ok"})
+        throw Failure{"The repaired copy did not pass its check; nothing was changed"};
+    base::or_say("Cannot finish the repaired copy", [&] { copy.script("VACUUM"); });
+    return report;
+}
+
+}  // namespace
+
+Json repair_workspace(const fs::path& profile, Unreadable unreadable) {
+    const Json source = identity_of_files(profile);
+    Connection damaged = open_for_check(profile / workspace_file);
+    const fs::path copy = profile / repaired_file;
+    std::error_code ignored;
+    fs::remove(profile / manifest_file, ignored);
+    for (const char* const suffix : {"", "-journal", "-wal", "-shm"})
+        fs::remove(with_suffix(copy, suffix), ignored);
+    Json report;
+    try {
+        report = rebuild_into(copy, damaged, backups_without(profile, ""), unreadable);
+    } catch (const Failure&) {
+        fs::remove(copy, ignored);
+        throw;
+    }
+    if (identity_of_files(profile) != source)
+        throw Failure{"The source changed during repair; no replacement was scheduled"};
+    base::or_say("Cannot mark the repair as ready", [&] { mark_ready(profile, source); });
+    return report;
+}
+
+Json mend_backup(const fs::path& profile, const std::string& filename) {
+    const fs::path damaged = find_backup(profile, filename);
+    const fs::path folder = damaged.parent_path();
+    TemporaryFile mended{folder / temporary_name()};
+    mended.close();
+    Json report;
+    {
+        const BackupReader reader{damaged};
+        report =
+            rebuild_into(mended.path(), *reader, backups_without(profile, damaged), Unreadable::leave_out);
+    }
+    const std::string name =
+        "workspace-manual-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3";
+    mended.publish(folder / name);
+    report["filename"] = name;
+    return report;
+}
+
+}  // namespace health

@@ -1,0 +1,46 @@
+#include "store/health/temporary_file.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/ids.h"
+
+namespace health {
+
+namespace {
+
+[[noreturn]] void fail() {
+    throw Failure{std::strerror(errno)};
+}
+
+}  // namespace
+
+TemporaryFile::TemporaryFile(std::filesystem::path path)
+    : path_(std::move(path)),
+      file_(::open(path_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, 0600)) {
+    if (!file_) fail();
+}
+
+TemporaryFile::~TemporaryFile() {
+    if (!path_.empty()) ::unlink(path_.c_str());
+}
+
+void TemporaryFile::publish(const std::filesystem::path& target) {
+    const int renamed = ::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE);
+    // Some file systems cannot do it in one step.
+    if (renamed != 0 && (errno != EINVAL || ::link(path_.c_str(), target.c_str()) != 0)) fail();
+    if (renamed != 0) ::unlink(path_.c_str());
+    path_.clear();
+    const base::Descriptor folder{::open(target.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (folder) ::fsync(folder.get());
+}
+
+std::string temporary_name() {
+    return ".tmp" + base::new_uuid().substr(0, 6);
+}
+
+}  // namespace health

@@ -1,0 +1,257 @@
+#include "store/health/repair.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+
+#include "failure_of.h"
+#include "store/conversations.h"
+#include "store/health/backup_preview.h"
+#include "store/health/copies.h"
+#include "store/health/database_files.h"
+#include "store/health/recovery.h"
+#include "store/health/startup_check.h"
+#include "store/messages.h"
+#include "store/records.h"
+#include "test_workspace.h"
+
+using namespace store;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int tasks = 1500;
+constexpr const char* not_sound =
+    "The workspace failed its startup integrity check; original data was not reset";
+constexpr const char* cannot_open = "Windows data protection failed; local data was not reset";
+
+void write_at(const fs::path& file, std::uintmax_t place, const std::string& bytes) {
+    std::fstream opened{file, std::ios::in | std::ios::out | std::ios::binary};
+    opened.seekp(static_cast<std::streamoff>(place));
+    opened << bytes;
+}
+
+// Alters one byte inside a sealed record, which SQLite's own checks do not notice.
+void alter_record(const fs::path& file, const std::string& table) {
+    std::string sealed;
+    {
+        Connection db{file, Connection::read_only};
+        Rows rows = db.query("SELECT payload FROM " + table + " ORDER BY rowid LIMIT 1");
+        rows.next();
+        sealed = rows.text_copy(0);
+    }
+    const std::size_t place = base::read_file(file, 1 << 28).find(sealed.substr(0, 60)) + 30;
+    write_at(file, place, std::string{static_cast<char>(sealed[30] ^ 1)});
+}
+
+void run_sql(const fs::path& file, const char* sql) {
+    Connection{file, Connection::read_write}.script(sql);
+}
+
+// Tasks and two conversations, closed; some of it copied before.
+struct DamagedProfile {
+    explicit DamagedProfile(bool has_copy = true) {
+        add(0, tasks / 2);
+        conversation = create_chat("first words");
+        if (has_copy) health::make_manual_copy(test.file());
+        add(tasks / 2, tasks);
+        test.workspace.reset();
+    }
+    std::string create_chat(const char* text) {
+        const auto db = test.lock();
+        save_record(*db, Table::accounts, {{"id", "account"}, {"provider", "anthropic"}});
+        const std::string id = create_conversation(*db, "account", "", "");
+        append_message(*db, id, "user", text, nullptr);
+        return id;
+    }
+    void add(int first, int last) {
+        const auto db = test.lock();
+        Savepoint savepoint{*db, "add"};
+        for (int i = first; i < last; ++i)
+            save_record(*db, Table::tasks,
+                        {{"id", "task-" + std::to_string(i)}, {"text", std::string(700, 'x')}});
+        savepoint.release();
+    }
+    // The sentence of a start, or how many tasks it found.
+    std::string start() const {
+        return failure_of([&] {
+            const auto workspace = health::open_workspace(profile);
+            throw Failure{std::to_string(find_ids(*workspace->lock(), Table::tasks, {}).size())};
+        });
+    }
+
+    std::string conversation;
+    TestWorkspace test;
+    fs::path profile = test.folder.path;
+    fs::path file = test.file();
+};
+
+std::uintmax_t middle(const fs::path& file) {
+    return fs::file_size(file) / 2;
+}
+
+TEST(Repair, FindsAWayBackFromEveryDamage) {
+    struct Case {
+        const char* name;
+        std::function<void(const fs::path& file)> damage;
+        std::string start;    // what the person reads
+        std::string repair;   // the sentence with which the careful repair ends; empty when it does not
+        int missing_at_most;  // after the repair that leaves out what can't be read
+    };
+    const std::string noise(60'000, '\x5a');
+    const std::string refusal = "Cannot fully read tasks; automatic repair stopped to avoid losing records";
+    const Case cases[] = {
+        {"middle", [&](const fs::path& f) { write_at(f, middle(f), noise); },
+         "The database check could not finish", refusal, 120},
+        {"cut in half", [&](const fs::path& f) { fs::resize_file(f, middle(f)); },
+         "Cannot check the database", "Cannot read the database version", tasks / 2},
+        {"cut within a page", [&](const fs::path& f) { fs::resize_file(f, fs::file_size(f) - 100); },
+         cannot_open, refusal, 8},
+        {"a record", [](const fs::path& f) { alter_record(f, "tasks"); }, cannot_open, "", 0},
+        {"a table gone", [](const fs::path& f) { run_sql(f, "DROP TABLE staged"); }, not_sound, "", 0},
+        {"tasks gone", [](const fs::path& f) { run_sql(f, "DROP TABLE tasks"); }, not_sound, "", tasks / 2},
+        {"a trigger",
+         [](const fs::path& f) {
+             run_sql(f, "CREATE TRIGGER t AFTER INSERT ON settings BEGIN DELETE FROM tasks; END");
+         },
+         std::to_string(tasks), "", 0},
+    };
+    for (const Case& damage : cases) {
+        SCOPED_TRACE(damage.name);
+        const DamagedProfile profile;
+        damage.damage(profile.file);
+        EXPECT_EQ(profile.start(), damage.start);
+        const std::string refused =
+            failure_of([&] { health::repair_workspace(profile.profile, health::Unreadable::refuse); });
+        EXPECT_EQ(refused, damage.repair);
+        if (!refused.empty()) health::repair_workspace(profile.profile, health::Unreadable::leave_out);
+        const std::string found = profile.start();
+        EXPECT_GE(std::atoi(found.c_str()), tasks - damage.missing_at_most) << found;
+    }
+}
+
+TEST(Repair, BringsBackWhatCopiesHave) {
+    const DamagedProfile profile;
+    alter_record(profile.file, "messages");
+    alter_record(profile.file, "conversations");
+    const Json report = health::repair_workspace(profile.profile, health::Unreadable::refuse);
+    EXPECT_EQ(report["fromBackup"], 2);
+    EXPECT_EQ(report["missing"], 0);
+    EXPECT_EQ(profile.start(), std::to_string(tasks));
+    Connection db{profile.file, Connection::read_only};
+    EXPECT_EQ(load_messages(db, profile.conversation)["messages"][0]["text"], "first words");
+}
+
+TEST(Repair, GivesMessagesWithoutAConversationANewOne) {
+    const DamagedProfile profile{false};
+    alter_record(profile.file, "conversations");
+    EXPECT_THAT(failure_of([&] { health::repair_workspace(profile.profile, health::Unreadable::refuse); }),
+                testing::HasSubstr("Cannot fully read conversations"));
+    EXPECT_EQ(health::repair_workspace(profile.profile, health::Unreadable::leave_out)["missing"], 1);
+    EXPECT_EQ(profile.start(), std::to_string(tasks));
+    Connection db{profile.file, Connection::read_only};
+    EXPECT_EQ((*load_header(db, profile.conversation))["title"], "first words");
+    EXPECT_FALSE(db.query("PRAGMA foreign_key_check").next());
+}
+
+// Changes rows of a table behind the back of the index over its ids.
+void change_unnoticed(const fs::path& file, const std::string& table, const std::string& sql) {
+    const std::string index = "'sqlite_autoindex_" + table + "_1'";
+    std::int64_t root = 0;
+    {
+        Connection db{file, Connection::read_write};
+        Rows rows = db.query("SELECT rootpage FROM sqlite_schema WHERE name=" + index);
+        rows.next();
+        root = rows.integer(0);
+    }
+    const std::string of_table = " WHERE name='" + table + "';";
+    run_sql(file, ("PRAGMA writable_schema=ON; UPDATE sqlite_schema SET sql=replace(sql,' PRIMARY KEY','')" +
+                   of_table + "DELETE FROM sqlite_schema WHERE name=" + index)
+                      .c_str());
+    run_sql(file, sql.c_str());
+    run_sql(file, ("PRAGMA writable_schema=ON; UPDATE sqlite_schema SET sql=replace(sql,'id TEXT','id TEXT "
+                   "PRIMARY KEY')" +
+                   of_table + "INSERT INTO sqlite_schema VALUES('index'," + index + ",'" + table + "'," +
+                   std::to_string(root) + ",NULL)")
+                      .c_str());
+}
+
+TEST(Repair, PutsRowsBackIntoTheirTables) {
+    DamagedProfile profile;
+    profile.test.open_again();
+    save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
+    save_record(*profile.test.lock(), Table::models, {{"id", "house"}});
+    save_record(*profile.test.lock(), Table::agent_runs, {{"id", "run"}});
+    profile.test.workspace.reset();
+    // An agent that the projects know, and lack; one that is there already; a run, which shares its task's
+    // id.
+    change_unnoticed(profile.file, "agents", "INSERT INTO agents SELECT * FROM projects");
+    change_unnoticed(profile.file, "projects", "DELETE FROM projects");
+    change_unnoticed(profile.file, "providers", "INSERT INTO providers SELECT * FROM models");
+    change_unnoticed(profile.file, "tasks", "INSERT INTO tasks SELECT * FROM agent_runs");
+    const Json report = health::repair_workspace(profile.profile, health::Unreadable::refuse);
+    EXPECT_EQ(report["moved"], 1);
+    EXPECT_EQ(report["dropped"], 1);
+    EXPECT_EQ(profile.start(), std::to_string(tasks + 1));
+    Connection db{profile.file, Connection::read_only};
+    EXPECT_TRUE(load_record(db, Table::projects, "garden"));
+    EXPECT_FALSE(load_record(db, Table::agents, "garden"));
+    EXPECT_FALSE(load_record(db, Table::providers, "house"));
+}
+
+TEST(Copies, ThatCannotBeRestoredAreMended) {
+    const DamagedProfile profile;
+    const std::string name = health::list_backups(profile.profile)[0]["filename"];
+    const fs::path copy = profile.profile / "backups" / name;
+    alter_record(copy, "tasks");
+    EXPECT_EQ(failure_of([&] { health::validate_backup(copy, name); }),
+              "Backup cannot be decrypted by this Windows user; current data was not changed");
+    const Json report = health::mend_backup(profile.profile, name);
+    EXPECT_EQ(report["missing"], 1);
+    const std::string mended = report["filename"];
+    EXPECT_EQ(health::validate_backup(profile.profile / "backups" / mended, mended)["counts"]["tasks"],
+              tasks / 2 - 1);
+}
+
+TEST(LatestBackup, IsTheNewestThatCanBeUsed) {
+    const DamagedProfile profile;
+    const fs::path backups = profile.profile / "backups";
+    const std::string sound = health::list_backups(profile.profile)[0]["filename"];
+    const auto later = fs::file_time_type::clock::now() + std::chrono::hours{1};
+    for (const char* const name : {"workspace-1-noise.sqlite3", "workspace-2-altered.sqlite3"}) {
+        fs::copy_file(backups / sound, backups / name);
+        fs::last_write_time(backups / name, later);
+    }
+    write_at(backups / "workspace-1-noise.sqlite3", 0, "noise");
+    alter_record(backups / "workspace-2-altered.sqlite3", "tasks");
+    fs::last_write_time(backups / "workspace-1-noise.sqlite3", later);
+    fs::last_write_time(backups / "workspace-2-altered.sqlite3", later);
+    write_at(profile.file, 0, std::string(100, 'x'));
+    EXPECT_EQ(health::prepare_latest_backup(profile.profile), (Json{{"filename", sound}, {"ready", true}}));
+    EXPECT_EQ(profile.start(), std::to_string(tasks / 2));
+}
+
+TEST(Repair, IsRefusedWhereItCannotHelp) {
+    const std::tuple<const char*, std::function<void(const fs::path& file)>, std::string> cases[] = {
+        {"foreign",
+         [](const fs::path& f) {
+             fs::remove(f);
+             run_sql(f, "CREATE TABLE notes(a)");
+         },
+         "workspace.sqlite3 is not a workspace of Tavrel; it was left as it is"},
+        {"newer", [](const fs::path& f) { run_sql(f, "PRAGMA user_version=2"); },
+         "Workspace database is newer than this app; downgrade refused"},
+        {"damaged", [](const fs::path& f) { write_at(f, 0, std::string(100, 'x')); },
+         "Cannot check the database"},
+    };
+    for (const auto& [cause, damage, sentence] : cases) {
+        const DamagedProfile profile;
+        damage(profile.file);
+        const std::string before = base::read_file(profile.file, 1 << 28);
+        EXPECT_EQ(profile.start(), sentence);
+        EXPECT_EQ(base::read_file(profile.file, 1 << 28), before);
+        EXPECT_EQ(health::examine_workspace(profile.profile),
+                  (Json{{"cause", cause}, {"repair", cause == std::string{"damaged"}}, {"copies", 1}}));
+    }
+}
+
+}  // namespace
