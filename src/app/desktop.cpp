@@ -1,5 +1,6 @@
 #include "app/desktop.h"
 
+#include <atomic>
 #include <cstdio>
 #include <unistd.h>
 
@@ -10,6 +11,8 @@
 #include "app/window/window.h"
 #include "base/failure.h"
 #include "platform/opener.h"
+#include "platform/person.h"
+#include "platform/restart.h"
 
 namespace app {
 
@@ -30,8 +33,23 @@ class WindowDesktop : public platform::Desktop {
         return window_.choose(dialog);
     }
 
+    std::string proof_of_person() override { return platform::proof_of_person(); }
+    bool prove_person(const std::string& title) override {
+        const std::optional<bool> proved =
+            base::or_say("Main window not found", [&] { return window_.ask_for_proof(title); });
+        if (!proved) throw Failure{"Windows Hello could not start"};
+        return *proved;
+    }
+
+    void restart() override {
+        is_restarting_ = true;
+        window_.close();
+    }
+    bool is_restarting() const { return is_restarting_; }
+
   private:
     window::Window& window_;
+    std::atomic<bool> is_restarting_ = false;
 };
 
 class PageHost : public window::Host {
@@ -50,7 +68,8 @@ class PageHost : public window::Host {
     Bridge& bridge_;
 };
 
-void show_window(Setup setup, bool automation) {
+// Whether the app is to start anew.
+bool show_window(Setup setup, bool automation) {
     window::Window window{{.title = setup.title, .folder = setup.folder, .automation = automation}};
     WindowDesktop desktop{window};
     const std::filesystem::path folder = setup.folder;
@@ -65,7 +84,10 @@ void show_window(Setup setup, bool automation) {
     window.run(page);
     second_starts.reset();  // whoever starts now gets a window of its own as soon as this run has ended
     // What is still at work then, ends with the process: the workspace takes no harm from that.
-    if (!bridge.wait(patience_at_the_end)) ::_exit(0);
+    const bool is_idle = bridge.wait(patience_at_the_end);
+    if (desktop.is_restarting() && !is_idle) platform::start_anew();
+    if (!is_idle) ::_exit(0);
+    return desktop.is_restarting();
 }
 
 [[noreturn]] void stop(const char* occasion, const std::exception& failure) {
@@ -83,8 +105,9 @@ int run_desktop(bool automation) {
         stop("Failed to setup app", failure);
     }
     if (!setup) return 0;
+    platform::await_left_children();
     try {
-        show_window(std::move(*setup), automation);
+        if (show_window(std::move(*setup), automation)) platform::start_anew();
     } catch (const std::exception& failure) {
         stop("Could not start Tavrel", failure);
     }

@@ -1,4 +1,5 @@
 // The app without a window: calls come as lines on standard input, answers and events go out as lines.
+#include <atomic>
 #include <condition_variable>
 #include <cstdio>
 #include <deque>
@@ -57,6 +58,16 @@ class LineDesktop : public platform::Desktop {
         return chosen;
     }
 
+    // As an input line {"person": …} said: true for the one whose computer it is.
+    std::string proof_of_person() override { return person_.load() < 0 ? "no-device" : "available"; }
+    bool prove_person(const std::string& title) override {
+        write({{"desktop", "prove"}, {"title", title}});
+        return person_ > 0;
+    }
+    void set_person(bool is_right) { person_ = is_right ? 1 : 0; }
+
+    void restart() override { write({{"desktop", "restart"}}); }
+
     void answer_next_dialog(Json answer) {
         {
             const std::lock_guard held{mutex_};
@@ -77,12 +88,14 @@ class LineDesktop : public platform::Desktop {
     std::condition_variable answered_;
     std::deque<Json> answers_;
     bool ended_ = false;
+    std::atomic<int> person_ = -1;  // nobody is there
 };
 
 void take_line(const std::string& line, app::Bridge& bridge, LineDesktop& desktop) {
     const Json message = base::read_json(line).value_or(Json{});
     if (!message.is_object()) return write({{"error", "Not a JSON object"}});
     if (message.contains("dialog")) return desktop.answer_next_dialog(message["dialog"]);
+    if (message.contains("person")) return desktop.set_person(base::flag(message, "person"));
     const auto reply = [id = base::write_json(base::member(message, "id"))](const app::Answer& answer) {
         const std::string text = answer.failed ? base::write_json(answer.text) : answer.text;
         write_line(fmt::format(R"({{"id":{},"{}":{}}})", id, answer.failed ? "error" : "result", text));

@@ -40,6 +40,10 @@ void Desktop::notify(const std::string& title, const std::string& body, Json tar
     notified_ = base::now_seconds();
 }
 
+bool Desktop::prove_person(const std::string&) {
+    throw Failure{"Main window not found"};
+}
+
 Json Desktop::take_notification_target() {
     const std::lock_guard held{mutex_};
     const Json target = std::exchange(target_, nullptr);

@@ -43,6 +43,14 @@ class Desktop {
     // Waits for the user; nothing when cancelled. Fails with "File dialog failed" where none can be shown.
     virtual std::vector<std::filesystem::path> choose(const FileDialog& dialog) = 0;
 
+    // Whether the system can have the person prove who they are: "available", "not-set-up" or "no-device".
+    virtual std::string proof_of_person() { return "no-device"; }
+
+    // Has them do so in a prompt above the window. False: they did not.
+    virtual bool prove_person(const std::string& title);
+
+    virtual void restart() {}  // the whole app
+
   private:
     std::mutex mutex_;
     Json target_;

@@ -48,6 +48,9 @@ class Shell {
 
     using Chosen = std::function<void(std::vector<std::filesystem::path>)>;
     virtual void choose(const platform::FileDialog& dialog, Chosen chosen) = 0;
+
+    using Proved = std::function<void(std::optional<bool>)>;  // nothing: the system cannot ask
+    virtual void ask_for_proof(const std::string& title, Proved proved) = 0;
 };
 
 // The module's one function. Without a window it answers nothing and says why.

@@ -140,6 +140,15 @@ bool Window::bring_to_front() {
     }
 }
 
+std::optional<bool> Window::ask_for_proof(const std::string& title) {
+    const auto promise = std::make_shared<std::promise<std::optional<bool>>>();
+    std::future<std::optional<bool>> proved = promise->get_future();
+    state_->post([this, title, promise] {
+        state_->shell->ask_for_proof(title, [promise](auto outcome) { promise->set_value(outcome); });
+    });
+    return proved.get();
+}
+
 std::vector<std::filesystem::path> Window::choose(const platform::FileDialog& dialog) {
     return base::or_say("File dialog failed", [&] {
         std::future<std::vector<std::filesystem::path>> chosen;

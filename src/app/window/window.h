@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -63,6 +64,9 @@ class Window {
     // These two wait, so not on the window's thread.
 
     bool bring_to_front();  // false: it has closed or is about to
+
+    // Whether the person proved to the system who they are. Nothing when it cannot ask them.
+    std::optional<bool> ask_for_proof(const std::string& title);
 
     // What the user chose; nothing when cancelled.
     std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog);

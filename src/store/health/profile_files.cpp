@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include "store/health/database_files.h"
+#include "store/health/temporary_file.h"
 #include "store/restore_points/work_copies.h"
 
 namespace health {
@@ -119,7 +120,7 @@ void remove_abandoned_files(const std::filesystem::path& profile, std::int64_t n
     constexpr std::int64_t two_days = 172'800;
     for (const char* const folder :
          {"tool-approvals", "agent-requests", "skill-runs", "gemini-run-homes", "run-settings",
-          "attachments/mobile", "attachments/staging", "deleted-sign-ins"}) {
+          "attachments/mobile", "attachments/staging", "deleted-sign-ins", unfinished_folder}) {
         for (const Kind kind : {Kind::file, Kind::folder}) {
             for (const FoundFile& left : entries(profile / folder, kind, [](auto) { return true; })) {
                 std::error_code ignored;

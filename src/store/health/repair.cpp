@@ -70,17 +70,17 @@ Json repair_workspace(const fs::path& profile, Unreadable unreadable) {
 Json mend_backup(const fs::path& profile, const std::string& filename) {
     const fs::path damaged = find_backup(profile, filename);
     const fs::path folder = damaged.parent_path();
-    TemporaryFile mended{folder / temporary_name()};
-    mended.close();
+    const auto mended =
+        base::or_say("Cannot create the repaired copy", [&] { return unfinished_copy(profile); });
     Json report;
     {
         const BackupReader reader{damaged};
         report =
-            rebuild_into(mended.path(), *reader, backups_without(profile, damaged), Unreadable::leave_out);
+            rebuild_into(mended->path(), *reader, backups_without(profile, damaged), Unreadable::leave_out);
     }
     const std::string name =
         "workspace-manual-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3";
-    mended.publish(folder / name);
+    mended->publish(folder / name);
     report["filename"] = name;
     return report;
 }

@@ -39,6 +39,11 @@ void TemporaryFile::publish(const std::filesystem::path& target) {
     if (folder) ::fsync(folder.get());
 }
 
+std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile) {
+    base::make_private_folder(profile / unfinished_folder);
+    return std::make_unique<TemporaryFile>(profile / unfinished_folder / base::new_uuid());
+}
+
 std::string temporary_name() {
     return ".tmp" + base::new_uuid().substr(0, 6);
 }

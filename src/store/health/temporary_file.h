@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <string>
 
 #include "base/files.h"
@@ -26,5 +27,9 @@ class TemporaryFile {
 };
 
 std::string temporary_name();  // ".tmp" and six signs
+
+// One that becomes a copy in the backups folder. What a kill leaves of it goes with a later start.
+inline constexpr const char* unfinished_folder = "unfinished-copies";
+std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile);
 
 }  // namespace health

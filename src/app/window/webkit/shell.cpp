@@ -6,6 +6,7 @@
 #include "app/window/webkit/calls.h"
 #include "app/window/webkit/drops.h"
 #include "app/window/webkit/pages.h"
+#include "app/window/webkit/proof.h"
 #include "app/window/webkit/signals.h"
 
 namespace window {
@@ -232,6 +233,10 @@ void WebKitShell::notify(const std::string& title, const std::string& body) {
 
 void WebKitShell::choose(const platform::FileDialog& dialog, Chosen chosen) {
     dialogs_.open(window_, dialog, std::move(chosen));
+}
+
+void WebKitShell::ask_for_proof(const std::string& title, Proved proved) {
+    window::ask_for_proof(window_, title, std::move(proved));
 }
 
 void WebKitShell::load_changed(WebKitLoadEvent event) {

@@ -25,6 +25,7 @@ class WebKitShell final : public Shell {
     void close() override;
     void notify(const std::string& title, const std::string& body) override;
     void choose(const platform::FileDialog& dialog, Chosen chosen) override;
+    void ask_for_proof(const std::string& title, Proved proved) override;
 
   private:
     void create_view(const Settings& settings);

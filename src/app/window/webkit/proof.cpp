@@ -1,0 +1,150 @@
+#include "app/window/webkit/proof.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <future>
+#include <pwd.h>
+#include <security/pam_appl.h>
+#include <thread>
+#include <unistd.h>
+
+#include "app/window/webkit/signals.h"
+
+namespace window {
+namespace {
+
+using Answer = std::optional<std::string>;  // nothing: cancelled
+
+void on_window_thread(std::function<void()> work) {
+    g_main_context_invoke(
+        nullptr,
+        [](gpointer held) -> gboolean {
+            const std::unique_ptr<std::function<void()>> task{static_cast<std::function<void()>*>(held)};
+            (*task)();
+            return G_SOURCE_REMOVE;
+        },
+        new std::function<void()>{std::move(work)});
+}
+
+void wipe(std::string& secret) {
+    ::explicit_bzero(secret.data(), secret.size());
+}
+
+// The dialog, on the window's thread, and what passes between it and the system's own questions, which come
+// on a thread of theirs.
+struct Prompt {
+    GtkDialog* dialog = nullptr;
+    GtkLabel* note = nullptr;
+    GtkEntry* entry = nullptr;
+    std::promise<Answer>* asked = nullptr;  // while a password is wanted
+    Answer early;                           // typed before, as a finger is waited for first
+    bool is_cancelled = false;
+
+    void answer(gint response) {
+        is_cancelled = response != GTK_RESPONSE_OK;
+        Answer given;
+        if (!is_cancelled) given = gtk_entry_get_text(entry);
+        gtk_widget_set_sensitive(GTK_WIDGET(entry), FALSE);
+        if (asked) {
+            std::exchange(asked, nullptr)->set_value(std::move(given));
+        } else {
+            early = std::move(given);
+        }
+    }
+    void take_question(const std::string& question, std::promise<Answer>& promise) {
+        gtk_label_set_text(note, question.c_str());
+        if (is_cancelled || early) return promise.set_value(std::exchange(early, std::nullopt));
+        gtk_widget_set_sensitive(GTK_WIDGET(entry), TRUE);
+        gtk_widget_grab_focus(GTK_WIDGET(entry));
+        asked = &promise;
+    }
+};
+
+Answer ask(Prompt& prompt, const std::string& question) {
+    std::promise<Answer> promise;
+    std::future<Answer> answer = promise.get_future();
+    on_window_thread([&] { prompt.take_question(question, promise); });
+    return answer.get();
+}
+
+int talk(int count, const pam_message** messages, pam_response** responses, void* data) {
+    Prompt& prompt = *static_cast<Prompt*>(data);
+    auto* const given = static_cast<pam_response*>(
+        std::calloc(static_cast<std::size_t>(count), sizeof(pam_response)));  // PAM frees it
+    for (int i = 0; i < count; ++i) {
+        const std::string text = messages[i]->msg;
+        if (messages[i]->msg_style != PAM_PROMPT_ECHO_OFF) {  // "Place your finger on the reader"
+            on_window_thread([&prompt, text] { gtk_label_set_text(prompt.note, text.c_str()); });
+            continue;
+        }
+        Answer password = ask(prompt, text);
+        if (!password) {
+            std::free(given);
+            return PAM_CONV_ERR;  // ends at once, without the pause after a wrong password
+        }
+        given[i].resp = ::strdup(password->c_str());  // PAM wipes and frees it
+        wipe(*password);
+    }
+    *responses = given;
+    return PAM_SUCCESS;
+}
+
+// Nothing when the system could not even begin to ask.
+std::optional<bool> prove(Prompt& prompt) {
+    const passwd* const user = ::getpwuid(::getuid());
+    const pam_conv conversation{talk, &prompt};
+    pam_handle_t* handle = nullptr;
+    if (!user || ::pam_start("common-auth", user->pw_name, &conversation, &handle) != PAM_SUCCESS)
+        return std::nullopt;
+    const int result = ::pam_authenticate(handle, PAM_DISALLOW_NULL_AUTHTOK);
+    ::pam_end(handle, result);
+    return result == PAM_SUCCESS;
+}
+
+// In the words of the system's language.
+const char* button(const char* label) {
+    return g_dgettext("gtk30", label);
+}
+
+void build(Prompt& prompt, GtkWindow* parent, const std::string& title) {
+    constexpr int space = 12;
+    constexpr int width = 360;
+    auto* const dialog =
+        gtk_dialog_new_with_buttons(title.c_str(), parent, GTK_DIALOG_MODAL, button("_Cancel"),
+                                    GTK_RESPONSE_CANCEL, button("_OK"), GTK_RESPONSE_OK, nullptr);
+    prompt.dialog = GTK_DIALOG(dialog);
+    prompt.note = GTK_LABEL(gtk_label_new(nullptr));
+    prompt.entry = GTK_ENTRY(gtk_entry_new());
+    gtk_dialog_set_default_response(prompt.dialog, GTK_RESPONSE_OK);
+    gtk_window_set_default_size(GTK_WINDOW(dialog), width, -1);
+    gtk_entry_set_visibility(prompt.entry, FALSE);
+    gtk_entry_set_input_purpose(prompt.entry, GTK_INPUT_PURPOSE_PASSWORD);
+    gtk_entry_set_activates_default(prompt.entry, TRUE);
+    auto* const content = gtk_dialog_get_content_area(prompt.dialog);
+    gtk_container_set_border_width(GTK_CONTAINER(content), space);
+    gtk_box_set_spacing(GTK_BOX(content), space);
+    gtk_container_add(GTK_CONTAINER(content), GTK_WIDGET(prompt.note));
+    gtk_container_add(GTK_CONTAINER(content), GTK_WIDGET(prompt.entry));
+}
+
+}  // namespace
+
+void ask_for_proof(GtkWindow* parent, const std::string& title, Shell::Proved proved) {
+    const auto prompt = std::make_shared<Prompt>();
+    build(*prompt, parent, title);
+    on<void(gint)>(prompt->dialog, "response",
+                   [prompt = prompt.get()](gint response) { prompt->answer(response); });
+    // Escape and the close button answer too, and leave the dialog to be taken down below.
+    on<gboolean(GdkEvent*)>(prompt->dialog, "delete-event", [](GdkEvent*) { return TRUE; });
+    gtk_widget_show_all(GTK_WIDGET(prompt->dialog));
+    // The system may take its time, longer than the window lives.
+    std::thread{[prompt, proved = std::move(proved)] {
+        const std::optional<bool> outcome = prove(*prompt);
+        on_window_thread([prompt, proved, outcome] {
+            gtk_widget_destroy(GTK_WIDGET(prompt->dialog));
+            proved(outcome);
+        });
+    }}.detach();
+}
+
+}  // namespace window

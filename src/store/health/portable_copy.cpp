@@ -1,0 +1,173 @@
+#include "store/health/portable_copy.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "archives/archives.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "store/health/backup_reader.h"
+#include "store/health/database_files.h"
+#include "store/health/portable_seal.h"
+#include "store/workspace.h"
+
+namespace health {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+
+constexpr const char* format = "tavrel-portable-backup-1";
+constexpr const char* not_ours = "This is not a Tavrel backup for another computer";
+constexpr const char* is_damaged = "The backup is damaged";
+
+std::unique_ptr<TemporaryFile> working_file(const char* refusal) {
+    return base::or_say(refusal, [] {
+        return std::make_unique<TemporaryFile>(fs::temp_directory_path() / ("tavrel-" + base::new_uuid()));
+    });
+}
+
+// Turns the copy of a workspace into one that only the password opens.
+void seal_copy(const fs::path& copy, const std::string& password, const std::string& version) {
+    Connection db = base::or_say("Cannot open the copy", [&] {
+        return Connection{copy, Connection::read_write};
+    });
+    db.script("PRAGMA temp_store=FILE");
+    const std::string salt = base::random_bytes(16);
+    const PasswordKey key{password, salt};
+    const std::vector<BlobColumn> columns = blob_columns(db);
+    const std::int64_t records = seal_for_password(db, columns, key);
+    const Json meta{{"check", base::base64(key.check_value())},
+                    {"columns", columns},
+                    {"createdAt", base::now_seconds()},
+                    {"format", format},
+                    {"records", records},
+                    {"salt", base::base64(salt)},
+                    {"version", version}};
+    base::or_say("Cannot write the backup", [&] {
+        db.script("CREATE TABLE tavrel_portable(key TEXT PRIMARY KEY, value TEXT NOT NULL)");
+        db.run("INSERT INTO tavrel_portable(key,value) VALUES('meta',?1)", base::write_json(meta));
+        db.script("VACUUM");  // nothing that the user's key had sealed stays in free pages
+    });
+}
+
+fs::path free_name(const fs::path& folder) {
+    const std::string name = "Tavrel-" + base::utc_date(base::now_seconds());
+    std::error_code error;
+    fs::path path = folder / (name + ".tavrel-backup");
+    for (int number = 2; fs::exists(fs::symlink_status(path, error)); ++number)
+        path = folder / (name + " (" + std::to_string(number) + ").tavrel-backup");
+    return path;
+}
+
+void unpack(const fs::path& file, TemporaryFile& unpacked) {
+    const base::Descriptor archive{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+    if (!archive) throw Failure{"The backup file cannot be read"};
+    const archives::Functions& zip = archives::module();
+    const auto members = base::or_say(not_ours, [&] { return zip.list(archive.get()); });
+    const auto database = std::ranges::find(members, workspace_file, &archives::Listed::name);
+    if (database == members.end()) throw Failure{not_ours};
+    constexpr const char* too_large = "Backup exceeds the supported 2 GiB limit";
+    if (database->size > largest_backup) throw Failure{too_large};
+    const std::uint64_t size = base::or_say("Cannot unpack the backup", [&] {
+        return zip.unpack(archive.get(), static_cast<std::size_t>(database - members.begin()),
+                          unpacked.file(), largest_backup, {});
+    });
+    if (size > largest_backup) throw Failure{too_large};
+}
+
+Json read_meta(Connection& db) {
+    const std::string text = base::or_say(not_ours, [&] {
+        store::Rows rows = db.query("SELECT value FROM tavrel_portable WHERE key='meta'");
+        if (!rows.next()) throw Failure{""};
+        return rows.text_copy(0);
+    });
+    const std::optional<Json> meta = base::read_json(text);
+    if (!meta) throw Failure{is_damaged};
+    if (!base::is_text(*meta, "format", format))
+        throw Failure{"This backup comes from a newer Tavrel; update Tavrel first"};
+    return *meta;
+}
+
+std::string bytes_in(const Json& meta, const char* member) {
+    const auto bytes = base::read_base64(base::text(meta, member));
+    if (!bytes) throw Failure{is_damaged};
+    return *bytes;
+}
+
+std::vector<BlobColumn> columns_in(const Json& meta) {
+    const Json& columns = base::member(meta, "columns");
+    const auto is_pair = [](const Json& column) {
+        return column.is_array() && column.size() == 2 && column[0].is_string() && column[1].is_string();
+    };
+    if (!columns.is_array() || !std::ranges::all_of(columns, is_pair)) throw Failure{is_damaged};
+    return columns.get<std::vector<BlobColumn>>();
+}
+
+// Turns it back into a copy that this user opens.
+void open_copy(const fs::path& copy, const std::string& password) {
+    Connection db = base::or_say(not_ours, [&] { return Connection{copy, Connection::read_write}; });
+    db.script("PRAGMA temp_store=FILE");
+    const Json meta = read_meta(db);
+    const PasswordKey key{password, bytes_in(meta, "salt")};
+    key.check(bytes_in(meta, "check"));
+    // They would travel into the workspace and act there.
+    if (db.query("SELECT 1 FROM sqlite_schema WHERE type IN('trigger','view')").next())
+        throw Failure{"Backup schema is unsupported"};
+    const std::int64_t opened = seal_for_user(db, columns_in(meta), key);
+    const Json& records = base::member(meta, "records");
+    if (records.is_number_unsigned() && records != opened)
+        throw Failure{"The backup is damaged or incomplete; nothing was restored"};
+    base::or_say("Cannot finish the backup", [&] { db.script("DROP TABLE tavrel_portable; VACUUM"); });
+}
+
+}  // namespace
+
+fs::path export_copy(const fs::path& workspace, const std::string& password, const fs::path& folder,
+                     const std::string& version) {
+    constexpr std::size_t fewest_signs = 10;
+    constexpr int level = 6;
+    if (base::count_characters(password) < fewest_signs)
+        throw Failure{"Use a password of at least 10 characters"};
+    std::error_code error;
+    if (!fs::is_directory(folder, error)) throw Failure{"Choose an existing folder"};
+    const auto copy = working_file("Cannot prepare the backup");
+    base::or_say("Cannot copy the database", [&] { store::copy_workspace(workspace, copy->path()); });
+    seal_copy(copy->path(), password, version);
+    const auto archive = base::or_say("Cannot write to this folder", [&] {
+        return std::make_unique<TemporaryFile>(folder / temporary_name());
+    });
+    base::or_say("Cannot write the backup",
+                 [&] { archives::module().pack(copy->file(), workspace_file, level, archive->file(), {}); });
+    fs::path path = free_name(folder);
+    base::or_say("A file of this name already exists", [&] { archive->publish(path); });
+    return path;
+}
+
+std::string import_copy(const fs::path& profile, const std::string& password, const fs::path& file) {
+    const auto unpacked = working_file("Cannot unpack the backup");
+    unpack(file, *unpacked);
+    open_copy(unpacked->path(), password);
+    {
+        const BackupReader reader{unpacked->path()};
+        verify_backup(*reader);
+    }
+    const fs::path folder = profile / backups_folder;
+    base::or_say("Cannot create backup directory", [&] { base::make_private_folder(folder); });
+    const std::string name =
+        "workspace-manual-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3";
+    base::or_say("Cannot store the backup", [&] {
+        const auto stored = unfinished_copy(profile);
+        fs::copy_file(unpacked->path(), stored->path(), fs::copy_options::overwrite_existing);
+        if (::fsync(stored->file()) != 0) throw Failure{""};
+        stored->publish(folder / name);
+    });
+    return name;
+}
+
+}  // namespace health

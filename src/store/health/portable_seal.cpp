@@ -1,0 +1,149 @@
+#include "store/health/portable_seal.h"
+
+#include <limits>
+#include <sodium.h>
+
+#include "archives/archives.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "platform/seal.h"
+#include "store/health/damaged_table.h"
+
+namespace health {
+
+namespace {
+
+using store::Connection;
+
+constexpr std::string_view mark = "TVP1";
+constexpr std::size_t nonce_size = 12;
+constexpr std::size_t tag_size = 16;
+constexpr std::string_view known_text = "tavrel-portable-check1";
+static_assert(known_text.size() == 22);
+
+using Change = std::function<std::optional<std::string>(std::string_view value)>;
+
+std::int64_t change_column(Connection& db, const BlobColumn& blob, const Change& change) {
+    struct Row {
+        std::int64_t number;
+        std::string value;
+    };
+    const std::string table = in_quotes(blob.first);
+    const std::string column = in_quotes(blob.second);
+    const std::string select = "SELECT rowid," + column + " FROM " + table + " WHERE typeof(" + column +
+                               ")='blob' AND rowid>?1 ORDER BY rowid LIMIT 256";
+    const std::string update = "UPDATE " + table + " SET " + column + "=?1 WHERE rowid=?2";
+    std::int64_t after = std::numeric_limits<std::int64_t>::min();
+    std::int64_t changed = 0;
+    while (true) {
+        std::vector<Row> batch;
+        base::or_say("Cannot read the backup", [&] {
+            store::Rows rows = db.query(select, after);
+            while (rows.next())
+                batch.push_back({rows.integer(0), rows.text_copy(1)});
+        });
+        if (batch.empty()) return changed;
+        after = batch.back().number;
+        for (const Row& row : batch) {
+            const std::optional<std::string> value = change(row.value);
+            if (!value) continue;
+            base::or_say("Cannot write the backup", [&] { db.run(update, store::Blob{*value}, row.number); });
+            ++changed;
+        }
+    }
+}
+
+std::int64_t change_all(Connection& db, const std::vector<BlobColumn>& columns, const Change& change) {
+    base::or_say("Cannot write the backup", [&] { db.script("PRAGMA synchronous=OFF; BEGIN"); });
+    std::int64_t changed = 0;
+    for (const BlobColumn& column : columns)
+        changed += change_column(db, column, change);
+    base::or_say("Cannot write the backup", [&] { db.script("COMMIT"); });
+    return changed;
+}
+
+template <class Open>
+std::optional<std::string> if_it_opens(Open&& open) {
+    try {
+        return open();
+    } catch (const Failure&) {
+        return std::nullopt;
+    }
+}
+
+}  // namespace
+
+PasswordKey::PasswordKey(std::string_view password, std::string_view salt)
+    : key_(crypto_aead_aes256gcm_KEYBYTES, '\0') {
+    constexpr unsigned long long passes = 2;
+    constexpr std::size_t memory = 19'456 * 1024;
+    const bool is_made =
+        ::sodium_init() >= 0 && salt.size() == crypto_pwhash_SALTBYTES &&
+        ::crypto_pwhash(reinterpret_cast<unsigned char*>(key_.data()), key_.size(), password.data(),
+                        password.size(), reinterpret_cast<const unsigned char*>(salt.data()), passes, memory,
+                        crypto_pwhash_ALG_ARGON2ID13) == 0;
+    if (!is_made) throw Failure{"The password key could not be made"};
+}
+
+PasswordKey::~PasswordKey() {
+    ::sodium_memzero(key_.data(), key_.size());
+}
+
+std::string PasswordKey::seal(std::string_view text) const {
+    const std::string nonce = base::random_bytes(nonce_size);
+    return base::or_say("Encryption failed", [&] {
+        return std::string{mark} + nonce + archives::module().encipher(key_, nonce, text);
+    });
+}
+
+std::string PasswordKey::open(std::string_view sealed) const {
+    if (sealed.size() < mark.size() + nonce_size + tag_size || !sealed.starts_with(mark))
+        throw Failure{"The backup is damaged"};
+    sealed.remove_prefix(mark.size());
+    std::optional<std::string> text =
+        archives::module().decipher(key_, sealed.substr(0, nonce_size), sealed.substr(nonce_size));
+    if (!text) throw Failure{"Wrong password, or the backup is damaged"};
+    return std::move(*text);
+}
+
+std::string PasswordKey::check_value() const {
+    return seal(known_text);
+}
+
+void PasswordKey::check(std::string_view value) const {
+    if (if_it_opens([&] { return open(value); }) != known_text) throw Failure{"Wrong password"};
+}
+
+std::vector<BlobColumn> blob_columns(Connection& db) {
+    return base::or_say("Cannot read the backup", [&] {
+        std::vector<BlobColumn> found;
+        store::Rows rows = db.query(
+            "SELECT t.name,c.name,c.type FROM sqlite_schema t JOIN pragma_table_info(t.name) c WHERE "
+            "t.type='table' AND t.name NOT LIKE 'sqlite_%' ORDER BY t.rowid,c.cid");
+        while (rows.next()) {
+            if (base::ascii_lower(rows.text_copy(2)) == "blob")
+                found.emplace_back(rows.text_copy(0), rows.text_copy(1));
+        }
+        return found;
+    });
+}
+
+std::int64_t seal_for_password(Connection& db, const std::vector<BlobColumn>& columns,
+                               const PasswordKey& key) {
+    return change_all(db, columns, [&](std::string_view value) -> std::optional<std::string> {
+        const auto text = if_it_opens([&] { return platform::open_sealed(value); });
+        if (!text) return std::nullopt;
+        return key.seal(*text);
+    });
+}
+
+std::int64_t seal_for_user(Connection& db, const std::vector<BlobColumn>& columns, const PasswordKey& key) {
+    return change_all(db, columns, [&](std::string_view value) -> std::optional<std::string> {
+        const auto text = if_it_opens([&] { return key.open(value); });
+        if (!text) return std::nullopt;
+        return platform::seal(*text);
+    });
+}
+
+}  // namespace health

@@ -1,0 +1,106 @@
+#include "store/health/portable_copy.h"
+
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "base/time.h"
+#include "failure_of.h"
+#include "store/health/backup_preview.h"
+#include "store/health/portable_seal.h"
+#include "store/health/recovery.h"
+#include "store/health/startup_check.h"
+#include "store/records.h"
+#include "test_workspace.h"
+
+using namespace store;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* password = "correct horse 1";
+
+// Runs as another user would, with a key of their own.
+int as_another_user(const std::function<void()>& work) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+        const TestFolder home;
+        ::setenv("HOME", home.path.c_str(), 1);
+        try {
+            work();
+        } catch (const std::exception& failure) {
+            std::fprintf(stderr, "%s\n", failure.what());
+            ::_exit(1);
+        }
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    return status;
+}
+
+TEST(PasswordKey, OpensWhatOthersHaveSealed) {
+    std::string sealed;
+    for (const int byte :
+         {0x54, 0x56, 0x50, 0x31, 0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x06, 0x07, 0x08, 0x09, 0x0a,
+          0x0b, 0x81, 0x00, 0xd5, 0xc0, 0xed, 0xad, 0xfa, 0xed, 0x6f, 0x97, 0x47, 0x76, 0x62, 0xf3,
+          0x12, 0xdd, 0x3f, 0xa2, 0x0a, 0x62, 0x68, 0x4f, 0x1c, 0x4b, 0x74, 0xed, 0xb9, 0xce})
+        sealed += static_cast<char>(byte);
+    const health::PasswordKey key{password, "0123456789abcdef"};
+    EXPECT_EQ(key.open(sealed), R"({"id":"ada"})");
+    EXPECT_EQ(key.open(key.seal("")), "");
+    EXPECT_EQ(key.seal("").size(), 32);
+    EXPECT_EQ(failure_of([&] { key.open("TVP1"); }), "The backup is damaged");
+    sealed.back() ^= 1;
+    EXPECT_EQ(failure_of([&] { key.open(sealed); }), "Wrong password, or the backup is damaged");
+    EXPECT_EQ(failure_of([] {
+                  health::PasswordKey{password, "short"};
+              }),
+              "The password key could not be made");
+}
+
+TEST(PortableCopy, OpensForAnotherUser) {
+    TestWorkspace test;
+    for (int i = 0; i < 600; ++i)
+        save_record(*test.lock(), Table::agents, {{"id", std::to_string(i)}, {"name", "Ada"}});
+    const TestFolder stick;
+    const base::TestClock clock{1'741'305'600};  // 2025-03-07
+    const fs::path file = health::export_copy(test.file(), password, stick.path, "1.2.3");
+    EXPECT_EQ(file.filename(), "Tavrel-2025-03-07.tavrel-backup");
+    EXPECT_EQ(health::export_copy(test.file(), password, stick.path, "1.2.3").filename(),
+              "Tavrel-2025-03-07 (2).tavrel-backup");
+    EXPECT_EQ(as_another_user([&] {
+                  const TestFolder profile;
+                  const std::string name = health::import_copy(profile.path, password, file);
+                  const Json preview = health::validate_backup(profile.path / "backups" / name, name);
+                  if (preview["counts"]["agents"] != 600) throw Failure{preview.dump()};
+                  // Also where the workspace does not open, as the key is another.
+                  fs::copy_file(test.file(), profile.path / "workspace.sqlite3");
+                  health::prepare_latest_backup(profile.path);
+                  const auto workspace = health::open_workspace(profile.path);
+                  if (find_ids(*workspace->lock(), Table::agents, {}).size() != 600) throw Failure{"lost"};
+              }),
+              0);
+}
+
+TEST(PortableCopy, IsRefusedWithItsReason) {
+    TestWorkspace test;
+    const TestFolder stick;
+    const auto exporting = [&](const char* word, const fs::path& folder) {
+        return failure_of([&] { health::export_copy(test.file(), word, folder, "1"); });
+    };
+    EXPECT_EQ(exporting("ééééééééé", stick.path), "Use a password of at least 10 characters");
+    EXPECT_EQ(exporting(password, test.file()), "Choose an existing folder");
+    EXPECT_TRUE(fs::is_empty(stick.path));
+
+    const fs::path file = health::export_copy(test.file(), password, stick.path, "1");
+    const auto importing = [&](const char* word, const fs::path& from) {
+        return failure_of([&] { health::import_copy(test.folder.path, word, from); });
+    };
+    EXPECT_EQ(importing("wrong", file), "Wrong password");
+    EXPECT_EQ(importing(password, test.file()), "This is not a Tavrel backup for another computer");
+    EXPECT_EQ(importing(password, stick.path / "gone"), "The backup file cannot be read");
+    EXPECT_FALSE(fs::exists(test.folder.path / "backups"));
+}
+
+}  // namespace
