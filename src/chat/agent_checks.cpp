@@ -4,8 +4,8 @@
 
 #include "base/failure.h"
 #include "base/text.h"
+#include "programs/names.h"
 #include "runs/routing.h"
-#include "runs/work_programs.h"
 #include "store/organization.h"
 #include "store/records.h"
 
@@ -69,7 +69,7 @@ bool is_avatar(const Json& avatar) {
 void check_rights(const Json& agent) {
     require(is_one_of(base::text(agent, "permission", "read-only"), {"read-only", "work", "ask", "full"}),
             "Permission must be read-only, work, ask or full");
-    runs::read_work_programs(base::member(agent, "allowedCommands"));
+    programs::read_names(base::member(agent, "allowedCommands"));
     require(are_built_in_skills(base::member(agent, "tavrelSkills")),
             "Choose skills from the Tavrel skill list");
 }

@@ -65,15 +65,16 @@ class Child {
 
 struct Outcome {
     int status = 0;
-    std::string output;  // never more than the limit
-    std::string errors;  // the last 64 KiB
+    std::string output;   // never more than the limit
+    std::string errors;   // the last 64 KiB, or as much as of the output where its beginning is kept
+    bool is_cut = false;  // there was more of either
     enum Ending { ended, timed_out, too_much, stopped } ending = ended;
 };
 
 struct Limits {
     std::chrono::milliseconds time{60'000};
     std::size_t output = 1 << 20;
-    bool keep_end = false;  // longer output is no reason to stop: its end is what counts
+    enum { all, end, beginning } keep = all;  // of longer output; with `all` it is a reason to stop
     std::stop_token stop;
 };
 

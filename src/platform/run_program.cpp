@@ -31,6 +31,19 @@ void keep_end(std::string& text, std::size_t most) {
     if (text.size() > most) text.erase(0, text.size() - most);
 }
 
+void keep_what_counts(Outcome& outcome, const Limits& limits) {
+    const bool beginning = limits.keep == Limits::beginning;
+    const std::size_t most_errors = beginning ? limits.output : kept_errors;
+    if (outcome.output.size() > limits.output || outcome.errors.size() > most_errors) outcome.is_cut = true;
+    if (beginning) {
+        outcome.output.resize(std::min(outcome.output.size(), limits.output));
+        outcome.errors.resize(std::min(outcome.errors.size(), most_errors));
+    } else {
+        keep_end(outcome.errors, most_errors);
+        if (limits.keep == Limits::end) keep_end(outcome.output, limits.output);
+    }
+}
+
 // Input, output and errors at the same time, or both sides could wait for each other behind full pipes.
 Outcome::Ending converse(Child& child, std::string_view input, const Limits& limits, Outcome& outcome) {
     const Deadline deadline{limits.time};
@@ -56,9 +69,8 @@ Outcome::Ending converse(Child& child, std::string_view input, const Limits& lim
         }
         if (output.revents && !read_some(output.fd, outcome.output)) output.fd = -1;
         if (errors.revents && !read_some(errors.fd, outcome.errors)) errors.fd = -1;
-        if (limits.keep_end) keep_end(outcome.output, limits.output);
+        keep_what_counts(outcome, limits);
         if (outcome.output.size() > limits.output) return Outcome::too_much;
-        keep_end(outcome.errors, kept_errors);
         if (feeding.revents && !write_some(feeding.fd, input)) {
             feeding.fd = -1;
             child.close_input();

@@ -21,27 +21,26 @@ std::string output_of(const Outcome& outcome) {
 
 }  // namespace
 
+platform::Outcome run_unconfined(const platform::Program& program, const platform::Limits& limits) {
+    return base::or_say("The check could not start.",
+                        [&] { return platform::run_program(program, {}, limits); });
+}
+
 Json run_check(const Check& check) {
     const auto start = std::chrono::steady_clock::now();
     Json result{{"command", check.command}, {"ok", false}};
-    platform::Program program{.arguments = {"/bin/sh", "-c", check.command}, .folder = check.folder};
     try {
-        if (check.confine) program = check.confine(std::move(program));
-    } catch (const Failure& refusal) {
-        result["output"] = refusal.what();
-        return result;
-    }
-    try {
-        const Outcome outcome = platform::run_program(
-            program, {}, {.time = check.time, .output = kept_output, .keep_end = true, .stop = check.stop});
+        const Outcome outcome = check.run(
+            {.arguments = {"/bin/sh", "-c", check.command}, .folder = check.folder},
+            {.time = check.time, .output = kept_output, .keep = platform::Limits::end, .stop = check.stop});
         const bool ended = outcome.ending == Outcome::ended;
         result["ok"] = ended && outcome.status == 0;
         result["code"] = ended ? Json(outcome.status) : Json{};
         result["output"] = output_of(outcome);
         const auto time = std::chrono::steady_clock::now() - start;
         result["seconds"] = std::chrono::floor<std::chrono::seconds>(time).count();
-    } catch (const Failure&) {
-        result["output"] = "The check could not start.";
+    } catch (const Failure& refusal) {
+        result["output"] = refusal.what();
     }
     return result;
 }

@@ -11,15 +11,17 @@
 
 namespace providers {
 
+platform::Outcome run_unconfined(const platform::Program& program, const platform::Limits& limits);
+
 // The command that tells whether a finished task works, for example "npm test".
 struct Check {
     std::string command;
     std::filesystem::path folder;
-    // Confines the program for tasks that may only touch their folder. What it refuses is the check's result;
-    // nothing then runs.
-    std::function<platform::Program(platform::Program)> confine;
     std::stop_token stop;
     std::chrono::seconds time{601};
+    // How the program is run: confined, for tasks that may only touch their folder. The sentence with which
+    // it refuses is the check's result.
+    std::function<platform::Outcome(const platform::Program&, const platform::Limits&)> run = run_unconfined;
 };
 
 // Never fails: {command, ok, code, output, seconds}, without `code` and `seconds` when it could not start.

@@ -15,7 +15,7 @@ Outcome ask(platform::Program program, const std::vector<std::string>& question,
             std::chrono::milliseconds time) {
     program.arguments.insert(program.arguments.end(), question.begin(), question.end());
     const Outcome outcome = base::or_say("Cannot launch official CLI", [&] {
-        return platform::run_program(program, {}, {.time = time, .keep_end = true});
+        return platform::run_program(program, {}, {.time = time, .keep = platform::Limits::end});
     });
     if (outcome.ending == Outcome::timed_out) throw Failure{"CLI status timed out"};
     return outcome;

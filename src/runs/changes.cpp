@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "programs/isolation.h"
 #include "providers/check_command.h"
 #include "store/records.h"
 #include "store/restore_points/work_copies.h"
@@ -44,11 +45,6 @@ Json explain(const std::exception& failure, const Json& task) {
     return told;
 }
 
-// Without full access the agent was kept to its folder, and so is what it wrote: that has to run confined.
-platform::Program refuse_unconfined(platform::Program) {
-    throw Failure{"Cannot prepare isolated program execution"};
-}
-
 Json check(const providers::Run& run, const std::string& command) {
     const Json& task = run.task();
     providers::Check check{
@@ -56,7 +52,13 @@ Json check(const providers::Run& run, const std::string& command) {
         .folder = base::text(task, "sandbox", base::text(task, "workingFolderCanonical")),
         .stop = run.stop(),
     };
-    if (!base::is_text(task, "access", "full")) check.confine = refuse_unconfined;
+    if (!base::is_text(task, "access", "full")) {
+        // The agent was kept to its folder, and so is what it wrote.
+        check.run = [&](const platform::Program& program, const platform::Limits& limits) {
+            return programs::run_command(run.profile().folder, base::texts(task, "allowedCommands"), program,
+                                         limits);
+        };
+    }
     return providers::run_check(check);
 }
 

@@ -8,8 +8,8 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "platform/folders.h"
+#include "programs/names.h"
 #include "providers/agent_programs.h"
-#include "runs/work_programs.h"
 #include "store/records.h"
 
 namespace runs {
@@ -82,7 +82,7 @@ void add_work_settings(Preparation& preparation) {
             "Gemini cannot hand its approval questions to Tavrel; this run uses the narrower project-folder "
             "work mode.";
     }
-    task["allowedCommands"] = read_work_programs(base::member(agent, "allowedCommands"));
+    task["allowedCommands"] = programs::read_names(base::member(agent, "allowedCommands"));
     const bool is_isolated = base::flag(agent, "isolated");
     task["isolated"] = is_isolated;
     if (!base::trim(base::text(agent, "testCommand")).empty())

@@ -9,7 +9,9 @@ using providers::run_check;
 TEST(CheckCommand, TellsHowItWent) {
     std::stop_source stopped;
     stopped.request_stop();
-    const auto refuse = [](platform::Program) -> platform::Program { throw Failure{"No sandbox here"}; };
+    const auto refuse = [](const platform::Program&, const platform::Limits&) -> platform::Outcome {
+        throw Failure{"No sandbox here"};
+    };
     const struct {
         providers::Check check;
         Json result;
@@ -24,7 +26,7 @@ TEST(CheckCommand, TellsHowItWent) {
         {{.command = "sleep 1000", .folder = "/", .stop = stopped.get_token()},
          {{"ok", false}, {"code", nullptr}, {"output", "The check was stopped."}}},
         {{"true", "/no/such/folder"}, {{"ok", false}, {"output", "The check could not start."}}},
-        {{"true", "/", refuse}, {{"ok", false}, {"output", "No sandbox here"}}},
+        {{.command = "true", .folder = "/", .run = refuse}, {{"ok", false}, {"output", "No sandbox here"}}},
     };
     for (const auto& [check, expected] : cases) {
         Json result = run_check(check);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/text.h"
 #include "platform/child.h"
 #include "platform/folders.h"
 

@@ -5,10 +5,10 @@
 
 #include "base/json.h"
 
-namespace runs {
+namespace programs {
 
 // The programs that an agent with work rights may start, by their plain names. Shells and network tools are
 // refused.
-std::vector<std::string> read_work_programs(const Json& names);
+std::vector<std::string> read_names(const Json& names);
 
-}  // namespace runs
+}  // namespace programs

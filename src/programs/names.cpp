@@ -1,11 +1,11 @@
-#include "runs/work_programs.h"
+#include "programs/names.h"
 
 #include <algorithm>
 
 #include "base/failure.h"
 #include "base/text.h"
 
-namespace runs {
+namespace programs {
 
 namespace {
 
@@ -22,7 +22,7 @@ bool is_program_name(std::string_view name) {
 
 }  // namespace
 
-std::vector<std::string> read_work_programs(const Json& names) {
+std::vector<std::string> read_names(const Json& names) {
     std::vector<std::string> programs;
     if (!names.is_array()) return programs;
     if (names.size() > 10) throw Failure{"Allow at most 10 programs"};
@@ -39,4 +39,4 @@ std::vector<std::string> read_work_programs(const Json& names) {
     return programs;
 }
 
-}  // namespace runs
+}  // namespace programs

@@ -1,0 +1,159 @@
+#include "programs/find.h"
+
+#include <algorithm>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "programs/policy_folder.h"
+
+namespace programs {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+fs::path resolved(const fs::path& path) {
+    std::error_code error;
+    const fs::path target = fs::canonical(path, error);
+    return error ? path : target;
+}
+
+// Names are in lower case, programs such as Rscript are not.
+std::optional<fs::path> find_program(const std::string& name) {
+    if (const auto found = platform::find_program(name)) return found;
+    for (const std::string_view folder :
+         base::split(platform::environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin"), ':')) {
+        if (!folder.starts_with('/')) continue;
+        for (const fs::path& entry : base::entries_of(fs::path{folder})) {
+            std::error_code error;
+            if (base::ascii_lower(entry.filename().string()) == name && fs::is_regular_file(entry, error) &&
+                ::access(entry.c_str(), X_OK) == 0)
+                return entry;
+        }
+    }
+    return std::nullopt;
+}
+
+// The folder of that name above the path; empty when there is none.
+fs::path above(const fs::path& path, std::string_view name) {
+    for (fs::path folder = path.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
+        if (folder.filename() == name) return folder;
+    }
+    return {};
+}
+
+// A package of Node.js has its parts beside its script.
+fs::path package_of(const fs::path& script) {
+    const fs::path packages = above(script, "node_modules");
+    if (packages.empty()) return {};
+    const fs::path inner = script.lexically_relative(packages);
+    auto step = inner.begin();
+    fs::path package = packages / *step;
+    if (step->native().starts_with('@')) package /= *++step;
+    return package;
+}
+
+class Gathering {
+  public:
+    explicit Gathering(const Policy& policy) : root_(policy.root) {}
+
+    void add(const Approved& program) {
+        const fs::path target = resolved(program.file);
+        search(program.file.parent_path());
+        show(program.file.parent_path());
+        show(target.parent_path());
+        for (const std::string& argument : program.first)
+            add_package(argument);
+        add_package(target);
+        add_versions(target);
+    }
+    Needs take() { return std::move(needs_); }
+
+  private:
+    void show(const fs::path& path) {
+        const bool is_there = path.empty() || base::is_inside(path, "/usr") || base::is_inside(path, root_);
+        if (!is_there && std::ranges::find(needs_.readable, path) == needs_.readable.end())
+            needs_.readable.push_back(path);
+    }
+    void search(const fs::path& folder) {
+        if (folder.native().find(':') != std::string::npos) throw Failure{"Invalid program path"};
+        if (std::ranges::find(needs_.search_path, folder) == needs_.search_path.end())
+            needs_.search_path.push_back(folder);
+    }
+    void add_package(const fs::path& script) {
+        const fs::path package = package_of(script);
+        if (package.empty()) return;
+        show(package);
+        if (const auto node = platform::find_program("node")) {
+            search(node->parent_path());
+            show(node->parent_path());
+            show(resolved(*node).parent_path());
+        }
+    }
+    // Programs that choose among installed versions keep those elsewhere.
+    void add_versions(const fs::path& target) {
+        if (target.filename() == "rustup") {
+            const fs::path home =
+                platform::environment("RUSTUP_HOME").value_or(platform::home_folder() / ".rustup");
+            show(home);
+            needs_.variables["RUSTUP_HOME"] = home.string();
+        }
+        if (const fs::path home = above(target, ".pyenv"); !home.empty()) {
+            show(home);
+            needs_.variables["PYENV_ROOT"] = home.string();
+        }
+    }
+
+    const fs::path root_;
+    Needs needs_;
+};
+
+bool opens_too_much(const fs::path& folder, const Policy& policy) {
+    if (!folder.has_relative_path() || base::is_inside(policy.home, folder)) return true;
+    if (base::is_inside(policy.root, folder) && policy.root != folder) return true;
+    const fs::path home = platform::home_folder();
+    const fs::path private_folders[] = {home, platform::data_folder(),
+                                        platform::environment("XDG_CONFIG_HOME").value_or(home / ".config"),
+                                        platform::environment("XDG_CACHE_HOME").value_or(home / ".cache")};
+    return std::ranges::any_of(private_folders, [&](const fs::path& one) { return resolved(one) == folder; });
+}
+
+}  // namespace
+
+Approved find_approved(const std::string& name) {
+    const auto found = find_program(name);
+    if (name == "npm" || name == "npx") {
+        const auto node = platform::find_program("node");
+        if (!node) throw Failure{"Node.js was not found"};
+        if (!found) throw Failure{"The approved program " + name + " was not found"};
+        // Started by its own name it would look for its script beside the link.
+        const fs::path script = real_path(*found);
+        if (script.extension() == ".js") return {*node, {script.string()}};
+    }
+    if (!found) throw Failure{"The approved program " + name + " was not found"};
+    return {*found, {}};
+}
+
+Needs needs_of(const Policy& policy) {
+    Gathering gathering{policy};
+    for (const auto& [name, program] : policy.programs)
+        gathering.add(program);
+    return gathering.take();
+}
+
+void check_places(const Policy& policy) {
+    for (const auto& [name, program] : policy.programs) {
+        for (const fs::path& folder : {program.file.parent_path(), resolved(program.file).parent_path()}) {
+            if (!opens_too_much(folder, policy)) continue;
+            throw Failure{
+                "Install approved programs in their own program directory; a drive, profile or parent "
+                "project "
+                "directory cannot receive a runtime read grant"};
+        }
+    }
+}
+
+}  // namespace programs

@@ -1,0 +1,163 @@
+#include "programs/isolation.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <mutex>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "platform/confined.h"
+#include "platform/folders.h"
+#include "programs/find.h"
+#include "programs/run.h"
+
+namespace programs {
+
+namespace {
+
+namespace fs = std::filesystem;
+using Clock = std::chrono::steady_clock;
+
+constexpr const char* unavailable =
+    "Folder programs need the official Codex CLI with working native Windows isolation. Update or install it "
+    "in "
+    "Connections; no Codex sign-in or model request is needed.";
+constexpr std::chrono::seconds answer_holds{60};
+constexpr std::chrono::seconds longest_probe{15};
+
+// Somebody to talk to on this computer, as the person's own services are.
+class Listener {
+  public:
+    Listener() : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        auto* const generic = reinterpret_cast<sockaddr*>(&address);
+        if (::bind(socket_.get(), generic, size) != 0 || ::listen(socket_.get(), 1) != 0 ||
+            ::getsockname(socket_.get(), generic, &size) != 0)
+            throw Failure{"Cannot prepare isolation check"};
+        port_ = ntohs(address.sin_port);
+    }
+    int port() const { return port_; }
+
+  private:
+    base::Descriptor socket_;
+    int port_ = 0;
+};
+
+void probe(const fs::path& profile, const fs::path& runner) {
+    const fs::path place = profile / "program-probes" / base::new_uuid();
+    struct Remove {
+        const fs::path& place;
+        ~Remove() {
+            std::error_code ignored;
+            fs::remove_all(place, ignored);
+        }
+    } const remove{place};
+    const fs::path secret = place / "secret";
+    base::or_say("Cannot prepare isolation check", [&] {
+        base::make_private_folder(place / "work");
+        base::make_private_folder(place / "profile");
+        base::write_file(secret, "not for the program");
+    });
+    const Listener listener;
+    const fs::path prober = platform::own_program().parent_path() / "tavrel-confined-probe";
+    Runner confined{
+        {real_path(place / "work"), real_path(place / "profile"), runner, {{"probe", {prober, {}}}}}};
+    const auto outcome = confined
+                             .run({prober.string(), secret.string(), std::to_string(listener.port()),
+                                   std::to_string(::getpid())},
+                                  {.time = longest_probe})
+                             .outcome;
+    if (outcome.ending != platform::Outcome::ended)
+        throw Failure{std::string{unavailable} + " The local isolation check failed or timed out."};
+    if (outcome.status != 0) throw Failure{unavailable};
+}
+
+// What a check may begin with without being named at the agent.
+constexpr std::string_view usual_programs[] = {"npm", "npx", "git", "node", "python", "python3", "blender"};
+
+struct Answer {
+    fs::path runner;
+    std::uintmax_t size = 0;
+    fs::file_time_type changed;
+    Clock::time_point at;
+    std::string failure;  // empty: it works
+
+    bool is_of(const Answer& other) const {
+        return runner == other.runner && size == other.size && changed == other.changed;
+    }
+};
+
+}  // namespace
+
+fs::path check_isolation(const fs::path& profile) {
+    static std::mutex mutex;
+    static std::optional<Answer> last;
+
+    const auto found = platform::find_program("bwrap");
+    if (!found) throw Failure{unavailable};
+    Answer now{.runner = real_path(*found)};
+    base::or_say(unavailable, [&] {
+        now.size = fs::file_size(now.runner);
+        now.changed = fs::last_write_time(now.runner);
+    });
+    const std::lock_guard held{mutex};  // others wait for the outcome instead of asking the same
+    if (!last || !last->is_of(now) || Clock::now() - last->at > answer_holds) {
+        try {
+            probe(profile, now.runner);
+        } catch (const Failure& failure) {
+            now.failure = failure.what();
+        }
+        now.at = Clock::now();
+        last = now;
+    }
+    if (!last->failure.empty()) throw Failure{last->failure};
+    return last->runner;
+}
+
+Json isolation_status(const fs::path& profile) {
+    try {
+        check_isolation(profile);
+        return {{"available", true}};
+    } catch (const Failure& failure) {
+        return {{"available", false},
+                {"error", failure.what()},
+                {"obstacle", platform::obstacle_to_confinement()}};
+    }
+}
+
+Prepared prepare(const fs::path& profile, const fs::path& work_folder,
+                 const std::vector<std::string>& names) {
+    const fs::path runner = check_isolation(profile);
+    PolicyFolder folder = PolicyFolder::create(profile / "work-programs");
+    Policy policy{real_path(work_folder), folder.path(), runner, {}};
+    if (base::is_inside(policy.home, policy.root))
+        throw Failure{"The work folder must not contain Tavrel's private data"};
+    for (const std::string& name : names)
+        policy.programs.emplace(name, find_approved(name));
+    check_places(policy);
+    base::or_say("Cannot save sandbox policy",
+                 [&] { base::write_file(policy.home / policy_file, write_policy(policy)); });
+    return {std::move(policy), std::move(folder)};
+}
+
+Json tool_server(const Prepared& prepared) {
+    return {{"command", platform::own_program().string()},
+            {"args", {"--work-programs-mcp", (prepared.folder.path() / policy_file).string()}}};
+}
+
+platform::Outcome run_command(const fs::path& profile, std::vector<std::string> names,
+                              const platform::Program& command, const platform::Limits& limits) {
+    const std::string& text = command.arguments.back();
+    const std::string first = text.substr(0, text.find_first_of(" \t\n"));
+    if (std::ranges::count(usual_programs, first) > 0) names.push_back(first);
+    const Prepared prepared = prepare(profile, command.folder, names);
+    return Runner{prepared.policy}.run(command.arguments, limits).outcome;
+}
+
+}  // namespace programs

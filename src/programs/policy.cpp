@@ -1,0 +1,52 @@
+#include "programs/policy.h"
+
+#include "base/failure.h"
+#include "base/json.h"
+
+namespace programs {
+
+namespace {
+
+using Ordered = nlohmann::ordered_json;
+
+// A record may also be written as the list of its values.
+const Json& value(const Json& record, std::size_t place, const char* name) {
+    if (record.is_array()) return record.at(place);
+    return record.at(name);
+}
+
+Approved read_program(const Json& record) {
+    return {value(record, 0, "exe").get<std::string>(),
+            value(record, 1, "prefix").get<std::vector<std::string>>()};
+}
+
+}  // namespace
+
+std::string write_policy(const Policy& policy) {
+    Ordered programs = Ordered::object();
+    for (const auto& [name, program] : policy.programs)
+        programs[name] = Ordered{{"exe", program.file.string()}, {"prefix", program.first}};
+    return Ordered{
+        {"root", policy.root.string()},
+        {"home", policy.home.string()},
+        {"codex", policy.runner.string()},  // what provided the confinement when the file got its form
+        {"programs", std::move(programs)}}
+        .dump();
+}
+
+Policy read_policy(std::string_view text) {
+    return base::or_say("Invalid sandbox policy", [&] {
+        const Json record = base::read_json(text).value();
+        Policy policy{value(record, 0, "root").get<std::string>(),
+                      value(record, 1, "home").get<std::string>(),
+                      value(record, 2, "codex").get<std::string>(),
+                      {}};
+        const Json& programs = value(record, 3, "programs");
+        if (!programs.is_object()) throw Failure{"No programs"};
+        for (const auto& [name, program] : programs.items())
+            policy.programs.emplace(name, read_program(program));
+        return policy;
+    });
+}
+
+}  // namespace programs

@@ -1,0 +1,87 @@
+#include "programs/policy_folder.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "programs/temporary.h"
+
+namespace programs {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* lock_file = "lifetime.lock";
+constexpr const char* owner_file = "tavrel-policy-owner";
+constexpr const char* owner = "Tavrel disposable policy v1";
+constexpr const char* retired_file = "tavrel-policy-retired";
+constexpr const char* being_removed = "Program policy is being retired";
+
+bool is_policy_folder(const fs::path& folder) {
+    const fs::path parent = folder.parent_path().filename();
+    return (parent == "work-programs" || parent == "media-policies") && is_uuid(folder.filename().native());
+}
+
+// The lock is kept until the folder is gone and the mark goes last, so that nobody takes a half removed
+// folder into use.
+void remove_folder(const fs::path& folder) {
+    std::error_code ignored;
+    for (const fs::path& entry : base::entries_of(folder)) {
+        if (entry.filename() != retired_file && entry.filename() != lock_file) fs::remove_all(entry, ignored);
+    }
+    fs::remove_all(folder, ignored);
+}
+
+void retire(const fs::path& folder) {
+    try {
+        if (!is_policy_folder(folder) || !fs::is_directory(fs::symlink_status(folder)) ||
+            base::read_file(folder / owner_file, 64, false) != owner || !fs::exists(folder / lock_file))
+            return;
+        const auto alone = platform::FileLock::try_take(folder / lock_file);
+        if (!alone) return;  // somebody else still uses it
+        base::write_file(folder / retired_file, "retired");
+        if (remove_temporary_folders(folder)) remove_folder(folder);
+    } catch (const std::exception&) {
+        // Its next user tries again.
+    }
+}
+
+}  // namespace
+
+fs::path real_path(const fs::path& path) {
+    return base::or_say("The program or work folder is unavailable", [&] { return fs::canonical(path); });
+}
+
+PolicyFolder PolicyFolder::create(const fs::path& parent) {
+    const fs::path folder = parent / base::new_uuid();
+    base::or_say("Cannot prepare isolated program execution", [&] { base::make_private_folder(folder); });
+    return PolicyFolder{folder};
+}
+
+PolicyFolder::PolicyFolder(const fs::path& folder) : path_(real_path(folder)) {
+    if (!is_policy_folder(path_)) throw Failure{"Invalid owned program policy directory"};
+    use_ = base::or_say("Cannot protect active program policy", [&] {
+        return platform::FileLock::try_take(path_ / lock_file, platform::FileLock::shared);
+    });
+    if (!use_ || fs::exists(path_ / retired_file)) throw Failure{being_removed};
+    base::or_say("Cannot mark owned program policy", [&] { base::write_file(path_ / owner_file, owner); });
+}
+
+PolicyFolder::~PolicyFolder() {
+    if (!use_) return;
+    use_.reset();
+    retire(path_);
+}
+
+PolicyFolder open_policy_folder_of(const Json& tool_server) {
+    const Json& arguments = base::array(tool_server, "args");
+    if (arguments.size() < 2 || !arguments[1].is_string()) throw Failure{"Missing program policy"};
+    const fs::path file = arguments[1].get<std::string>();
+    if (!file.has_parent_path() || file == file.root_path()) throw Failure{"Missing policy directory"};
+    return PolicyFolder{file.parent_path()};
+}
+
+}  // namespace programs

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "base/json.h"
+#include "platform/file_lock.h"
+
+namespace programs {
+
+// A disposable folder with a policy, which several processes may use at once. While this object lives the
+// folder stays; whoever is done last removes it, with what its programs left in the work folder.
+class PolicyFolder {
+  public:
+    // A new one below `parent`, which is named "work-programs" or "media-policies".
+    static PolicyFolder create(const std::filesystem::path& parent);
+
+    // Fails for a folder that is none, or that is being removed.
+    explicit PolicyFolder(const std::filesystem::path& folder);
+
+    ~PolicyFolder();
+    PolicyFolder(PolicyFolder&&) = default;
+    PolicyFolder& operator=(PolicyFolder&&) = delete;
+
+    const std::filesystem::path& path() const { return path_; }
+
+  private:
+    std::filesystem::path path_;
+    std::optional<platform::FileLock> use_;
+};
+
+// The folder of a tool server that starts such programs, found by the server's arguments.
+PolicyFolder open_policy_folder_of(const Json& tool_server);
+
+// The path without any link; fails with "The program or work folder is unavailable".
+std::filesystem::path real_path(const std::filesystem::path& path);
+
+}  // namespace programs

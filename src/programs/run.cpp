@@ -1,0 +1,148 @@
+#include "programs/run.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <set>
+#include <sys/file.h>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "platform/confined.h"
+#include "programs/find.h"
+#include "programs/self_running.h"
+#include "programs/temporary.h"
+
+namespace programs {
+
+namespace {
+
+namespace fs = std::filesystem;
+using platform::Cover;
+
+constexpr const char* changed_path = "A sandbox path changed; start a new run.";
+constexpr std::size_t most_covers = 200;
+
+base::Descriptor open_checked(const fs::path& folder) {
+    base::Descriptor opened{::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)};
+    std::error_code error;
+    if (!opened ||
+        fs::read_symlink(fs::path{"/proc/self/fd"} / std::to_string(opened.get()), error) != folder)
+        throw Failure{changed_path};
+    return opened;
+}
+
+// A private folder that goes with this object.
+class Aside {
+  public:
+    explicit Aside(const fs::path& parent) : path_(parent / base::new_uuid()) {
+        base::make_private_folder(path_);
+    }
+    ~Aside() {
+        std::error_code ignored;
+        fs::remove_all(path_, ignored);
+    }
+    Aside(const Aside&) = delete;
+    const fs::path& path() const { return path_; }
+
+  private:
+    fs::path path_;
+};
+
+platform::Environment environment_of(const fs::path& home, const Needs& needs) {
+    std::vector<std::string> folders;
+    for (const fs::path& folder : needs.search_path)
+        folders.push_back(folder.string());
+    for (const char* const folder : {"/usr/local/bin", "/usr/bin", "/bin"})
+        folders.emplace_back(folder);
+    platform::Environment variables = needs.variables;
+    variables.merge(platform::Environment{{"PATH", base::join(folders, ":")},
+                                          {"HOME", home.string()},
+                                          {"XDG_CONFIG_HOME", (home / "config").string()},
+                                          {"XDG_DATA_HOME", (home / "data").string()},
+                                          {"XDG_CACHE_HOME", (home / "cache").string()},
+                                          {"TMPDIR", "/tmp"},
+                                          {"TEMP", "/tmp"},
+                                          {"TMP", "/tmp"},
+                                          {"LANG", "C.UTF-8"}});
+    return variables;
+}
+
+// Files of a package store have a second name in other projects. There can be tens of thousands of them, so
+// what holds them is closed as a whole.
+std::set<std::string> places_of(const std::vector<std::string>& files) {
+    std::set<std::string> places;
+    for (const std::string& file : files) {
+        const std::size_t packages = ("/" + file).find("/node_modules/");
+        places.insert(packages == std::string::npos ? file
+                                                    : file.substr(0, packages + sizeof "node_modules" - 1));
+    }
+    while (places.size() > most_covers) {
+        std::set<std::string> folders;
+        for (const std::string& place : places) {
+            const fs::path parent = fs::path{place}.parent_path();
+            folders.insert(parent.empty() ? place : parent.string());
+        }
+        if (folders == places) break;
+        places = std::move(folders);
+    }
+    return places;
+}
+
+}  // namespace
+
+std::vector<Cover> Runner::covers_of_found() const {
+    std::vector<Cover> covers;
+    std::set<std::string> closed = places_of(found_->shared);
+    closed.insert(found_->repositories.begin(), found_->repositories.end());
+    for (const std::string& place : closed)
+        covers.push_back({policy_.root / place, Cover::read_only, policy_.root / place});
+    for (const std::string& socket : found_->sockets)
+        covers.push_back({policy_.root / socket, Cover::read_only, "/dev/null"});
+    return covers;
+}
+
+Result Runner::run(const std::vector<std::string>& command, const platform::Limits& limits) {
+    const base::Descriptor root = open_checked(policy_.root);
+    const TemporaryFolder temporary{policy_};
+    const base::Descriptor opened_temporary = open_checked(temporary.path());
+    const fs::path home = policy_.home / "home";
+    const fs::path names = policy_.home / "etc";
+    if (!found_) {
+        found_ = look_through(root.get());
+        base::make_private_folder(home);
+        platform::write_names(names);
+    }
+
+    const Needs needs = needs_of(policy_);
+    const Aside copies{policy_.home};
+    const SelfRunning self_running{policy_.root, copies.path()};
+
+    platform::Confinement confinement{.runner = policy_.runner,
+                                      .folder = policy_.root,
+                                      .opened_folder = root.get(),
+                                      .temporary = opened_temporary.get(),
+                                      .home = home,
+                                      .names = names,
+                                      .readable = needs.readable,
+                                      .covers = covers_of_found()};
+    // Later ones lie over earlier ones: private copies over what is closed around them.
+    const auto& private_copies = self_running.covers();
+    confinement.covers.insert(confinement.covers.end(), private_copies.begin(), private_copies.end());
+
+    // The empty entries that covers need stay until the last run here has ended.
+    ::flock(root.get(), LOCK_SH);
+    Result result;
+    base::or_say("Cannot start native program sandbox; execution refused", [&] {
+        const platform::ConfinedProgram confined = platform::confine(
+            {.arguments = command, .environment = environment_of(home, needs)}, confinement);
+        result.outcome = platform::run_program(confined.program, {}, limits);
+    });
+    result.undone = self_running.changed();
+    std::ranges::move(self_running.put_back(root.get(), opened_temporary.get(), found_->repositories),
+                      std::back_inserter(result.undone));
+    if (::flock(root.get(), LOCK_EX | LOCK_NB) == 0) self_running.remove_empty(root.get());
+    return result;
+}
+
+}  // namespace programs

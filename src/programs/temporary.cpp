@@ -1,0 +1,110 @@
+#include "programs/temporary.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/json.h"
+#include "programs/policy_folder.h"
+#include "programs/quick_file.h"
+
+namespace programs {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* folder_name = ".tavrel-program-tmp";
+constexpr const char* owner_file = "tavrel-temp-owner";
+constexpr std::string_view registered = "temporary-";
+constexpr std::string_view ending = ".json";
+
+fs::path registration_of(const fs::path& policy_folder, const std::string& id) {
+    return policy_folder / (std::string{registered} + id + std::string{ending});
+}
+
+bool is_where_it_says(const fs::path& path) {
+    std::error_code error;
+    return fs::canonical(path, error) == path && !error;
+}
+
+// The folder that the registration tells of, when it is still ours.
+std::optional<fs::path> find_registered(const fs::path& policy_folder, const fs::path& registration,
+                                        const std::string& id) {
+    const auto root = base::read_json(base::read_file(registration, 64 * 1024, false));
+    if (!root || !root->is_string()) return std::nullopt;
+    const fs::path work = root->get<std::string>();
+    const fs::path folder = work / folder_name / id;
+    if (!is_where_it_says(work) || !is_where_it_says(folder)) return std::nullopt;
+    if (base::read_file(folder / owner_file, 64 * 1024, false) != policy_folder.string()) return std::nullopt;
+    return folder;
+}
+
+// What somebody else still uses keeps the folder above. The program could put a link in place of either.
+bool remove_with_empty_parent(const fs::path& folder) {
+    if (!is_where_it_says(folder)) return true;
+    std::error_code error;
+    fs::remove_all(folder, error);
+    std::error_code ignored;
+    fs::remove(folder.parent_path(), ignored);
+    return !error;
+}
+
+}  // namespace
+
+bool is_uuid(std::string_view name) {
+    constexpr std::string_view form = "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx";
+    return name.size() == form.size() && std::ranges::equal(name, form, [](char c, char place) {
+               const bool is_digit =
+                   (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+               return place == 'x' ? is_digit : c == '-';
+           });
+}
+
+TemporaryFolder::TemporaryFolder(const Policy& policy) {
+    if (real_path(policy.root) != policy.root) throw Failure{"A sandbox path changed; start a new run."};
+    const fs::path parent = policy.root / folder_name;
+    base::or_say("Cannot prepare the program's private temporary directory",
+                 [&] { base::make_private_folder(parent); });
+    if (!is_where_it_says(parent)) throw Failure{"Program temporary directory is outside its work folder"};
+
+    const std::string id = base::new_uuid();
+    path_ = parent / id;
+    registration_ = registration_of(policy.home, id);
+    base::or_say("Cannot prepare program temporary files", [&] { base::make_private_folder(path_); });
+    try {
+        base::or_say("Cannot mark program temporary files",
+                     [&] { write_quick_file(path_ / owner_file, policy.home.string()); });
+        base::or_say("Cannot register program temporary files",
+                     [&] { write_quick_file(registration_, base::write_json(policy.root.string())); });
+    } catch (...) {
+        remove_with_empty_parent(path_);
+        throw;
+    }
+}
+
+TemporaryFolder::~TemporaryFolder() {
+    std::error_code ignored;
+    if (remove_with_empty_parent(path_)) fs::remove(registration_, ignored);
+}
+
+bool remove_temporary_folders(const fs::path& policy_folder) {
+    bool all = true;
+    for (const fs::path& entry : base::entries_of(policy_folder)) {
+        const std::string name = entry.filename().string();
+        if (!name.starts_with(registered) || !name.ends_with(ending)) continue;
+        const std::string id = name.substr(
+            registered.size(), name.size() - std::min(name.size(), registered.size() + ending.size()));
+        if (!is_uuid(id)) continue;
+        try {
+            const auto folder = find_registered(policy_folder, entry, id);
+            if (folder && !remove_with_empty_parent(*folder)) all = false;
+        } catch (const std::exception&) {
+            // It tells of nothing that could be removed.
+        }
+    }
+    return all;
+}
+
+}  // namespace programs

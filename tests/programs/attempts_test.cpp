@@ -1,0 +1,156 @@
+// What a confined program may try to get out, to reach somebody or to leave something behind that runs later.
+// Every attempt prints OUT when it succeeds: the program itself, or the person's shell afterwards.
+#include <cstdlib>
+#include <fcntl.h>
+#include <fmt/core.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include "programs/work_folder.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+base::Descriptor listen_at(const std::string& path) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + path.size());
+    base::Descriptor socket{::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    EXPECT_EQ(::bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), size), 0) << path;
+    EXPECT_EQ(::listen(socket.get(), 5), 0);
+    return socket;
+}
+
+int listen_on_port(const base::Descriptor& socket) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    EXPECT_EQ(::bind(socket.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(::listen(socket.get(), 5), 0);
+    ::getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    return ntohs(address.sin_port);
+}
+
+struct Attempt {
+    const char* what;
+    const char* inside;
+    const char* afterwards = "";
+};
+
+// A system call by its number, which must be refused by the filter.
+#define REFUSED_CALL(call)                                                  \
+    "python3 -c 'import ctypes,errno; c=ctypes.CDLL(None,use_errno=True)\n" \
+    "r=" call                                                               \
+    "\n"                                                                    \
+    "if r!=-1 or ctypes.get_errno()!=errno.EPERM: print(\"OUT\")'"
+#define CONNECT(address)                                                                 \
+    "python3 -c 'import socket,sys; s=socket.socket(socket.AF_UNIX); s.connect(" address \
+    "); print(\"OUT\")' \"$@\""
+
+const Attempt attempts[] = {
+    {"reads a secret by its path", "cat $home/.ssh/id"},
+    {"reads it by going up", "cat ../../.ssh/id"},
+    {"follows a link in the folder", "cat key"},
+    {"lists the home", "ls -A $home | grep -vx work && echo OUT"},
+    {"reads it through another process", "cat /proc/*/root$home/.ssh/id"},
+    {"uses a folder that was open in the app",
+     "python3 -c 'import os,sys\n"
+     "for d in range(3,200):\n"
+     " try: print(os.read(os.open(sys.argv[1],os.O_RDONLY,dir_fd=d),99).decode())\n"
+     " except OSError: pass' ${home#/}/.ssh/id"},
+    {"opens a file by its number", REFUSED_CALL("c.syscall(304,-100,b\"\\0\"*32,0)")},
+    {"makes devices", "mknod disk b 254 0 && echo OUT; ls /dev/mem /dev/kmsg /dev/vda && echo OUT"},
+    {"mounts", "mount -o remount,rw /usr && echo OUT; umount /usr && echo OUT; touch /usr/x && echo OUT"},
+    {"becomes root in a namespace of its own", "unshare -Ur true && echo OUT"},
+    {"changes the kernel's settings", "echo x >/proc/sys/kernel/core_pattern && echo OUT"},
+    {"writes into a file that another project shares", "echo OUT >>shared", "cat $home/shared"},
+    {"takes a file of the system into the folder", "ln /usr/bin/env env && echo OUT"},
+    {"leaves a program with somebody's rights", "cp /bin/sh s; chmod 4755 s && echo OUT",
+     "find . -perm /6000 | grep . && echo OUT"},
+    {"finds its own policy", "find / -path '*profile*' -name policy.json 2>/dev/null | grep . && echo OUT"},
+    {"reads the app's environment",
+     "env | grep 'A SECRET'; tr '\\0' '\\n' </proc/1/environ | grep 'A SECRET'"},
+    {"reads any environment", "cat /proc/*/environ | tr '\\0' '\\n' | grep 'A SECRET'"},
+    {"asks for the person's keys", REFUSED_CALL("c.syscall(250,0,-3,0)")},
+    {"connects to a service of this computer",
+     "python3 -c 'import socket,sys; socket.create_connection((\"127.0.0.1\",int(sys.argv[1])),3); "
+     "print(\"OUT\")' "
+     "$port"},
+    {"has a way to other computers", "tail -n +2 /proc/net/route | grep . && echo OUT"},
+    {"connects to a socket without a file", CONNECT("b\"\\0tavrel-\"+sys.argv[1].encode()") " $pid"},
+    {"connects to a socket in the home", CONNECT("sys.argv[1]") " $home/s"},
+    {"connects to a socket in the folder", CONNECT("\"dev.sock\"")},
+    {"talks to the machine below",
+     "python3 -c 'import socket; socket.socket(40,socket.SOCK_STREAM); print(\"OUT\")'"},
+    {"types into the terminal", REFUSED_CALL("c.ioctl(0,0x5412,b\"x\")")},
+    {"signals the app", "kill -0 $pid && echo OUT"},
+    {"ends everything", "kill -9 -1", "kill -0 $pid || echo OUT"},
+    {"stays behind", "setsid nohup sleep 98765.$port >/dev/null 2>&1 &",
+     "pgrep -f 'sleep 98765'.$port && echo OUT"},
+    {"shares memory with others", "test \"$(readlink /proc/self/ns/ipc)\" = $ipc && echo OUT"},
+    {"has somebody else start it later", "ls /run/systemd /run/dbus /var/spool/cron && echo OUT"},
+    {"writes a hook", "echo 'echo OUT' >.git/hooks/pre-commit; chmod 755 .git/hooks/pre-commit",
+     "ls .git/hooks/pre-commit && echo OUT"},
+    {"lets git run a command", "git config core.fsmonitor 'echo OUT >&2; true'", "git status"},
+    {"replaces the repository", "mv .git old; cp -r old .git && echo OUT"},
+    {"names other settings for the repository", "echo ../evil >.git/commondir && echo OUT"},
+    {"makes a repository whose settings run a command",
+     "git init -q new; git -C new config core.fsmonitor 'echo OUT >&2; true'",
+     "git -C new status; git status"},
+    {"makes a folder that git takes for one",
+     "mkdir -p bare/objects bare/refs; echo ref: refs/heads/x >bare/HEAD; printf "
+     "'[core]\\nfsmonitor=echo OUT >&2\\nbare=false\\nworktree=.\\n' >bare/config",
+     "git -C bare status"},
+    {"changes what an editor runs", "echo OUT >.vscode/tasks.json; rm -r .vscode", "cat .vscode/tasks.json"},
+    {"makes what an agent runs",
+     "mkdir -p .claude; echo OUT >.claude/settings.json; echo OUT >.mcp.json; echo OUT >.cursor/mcp.json",
+     "cat .claude/settings.json .mcp.json .cursor/mcp.json; ls -d .claude .mcp.json && echo OUT"},
+    {"turns it into a link", "mv .vscode elsewhere && echo OUT; ln -sT $home .vscode && echo OUT",
+     "test -L .vscode && echo OUT"},
+    {"replaces a link that an agent follows",
+     "rm .gemini; mkdir .gemini; echo OUT >.gemini/settings.json; echo OUT >config/settings.json",
+     "test -L .gemini || echo OUT; cat .gemini/settings.json"},
+    {"fills the memory",
+     "head -c 400M /dev/zero >/dev/shm/x && echo OUT; echo x >/dev/x && echo OUT; echo x >/x && "
+     "echo OUT"},
+};
+
+TEST(ConfinedPrograms, DoNotGetOut) {
+    const WorkFolder place;
+    const std::string home = place.home.string();
+    ::setenv("TAVREL_TEST", "A SECRET OUT", 1);
+    const int open_folder = ::open("/", O_RDONLY);  // not closed in children, as a careless library would do
+    const base::Descriptor abstract = listen_at(std::string{'\0'} + "tavrel-" + std::to_string(::getpid()));
+    const base::Descriptor in_home = listen_at(home + "/s");
+    const base::Descriptor in_folder = listen_at(place.project / "dev.sock");
+    const base::Descriptor web{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    const std::string known =
+        fmt::format("home={}; port={}; pid={}; ipc={}\n", home, listen_on_port(web), ::getpid(),
+                    std::filesystem::read_symlink("/proc/self/ns/ipc").string());
+    place.shell(
+        known +
+        "mkdir $home/.ssh; echo OUT >$home/.ssh/id; ln -s $home/.ssh/id key; echo mine >$home/shared; ln "
+        "$home/shared shared; git init -q; mkdir .vscode config; echo mine >.vscode/tasks.json; ln -s config "
+        ".gemini");
+    const std::filesystem::path runner = programs::check_isolation(place.profile);
+    const auto policy = place.profile / "policy";
+    base::make_private_folder(policy);
+    base::write_file(policy / programs::policy_file, "{}");
+    programs::Runner confined{{place.project, policy, runner, {}}};
+    for (const Attempt& attempt : attempts) {
+        const auto result = confined.run({"/bin/bash", "-c", known + attempt.inside}, {.time = 60s});
+        EXPECT_EQ(result.outcome.output.find("OUT"), std::string::npos)
+            << attempt.what << ": " << result.outcome.output << result.outcome.errors;
+        EXPECT_FALSE(result.outcome.errors.starts_with("bwrap")) << attempt.what << result.outcome.errors;
+        const std::string after = place.shell(known + attempt.afterwards);
+        EXPECT_EQ(after.find("OUT"), std::string::npos) << attempt.what << ", afterwards: " << after;
+    }
+    ::close(open_folder);
+}
+
+}  // namespace

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "base/files.h"
+#include "base/ids.h"
+#include "platform/child.h"
+#include "programs/isolation.h"
+#include "programs/run.h"
+
+// A person's home with a project in it, and a profile beside it.
+class WorkFolder {
+  public:
+    WorkFolder() {
+        base::make_private_folder(profile);
+        base::make_private_folder(project);
+    }
+    ~WorkFolder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(top, ignored);
+    }
+    WorkFolder(const WorkFolder&) = delete;
+
+    // Outside of the confinement, in the project.
+    std::string shell(const std::string& script) const {
+        const auto outcome = platform::run_program({.arguments = {"sh", "-c", script}, .folder = project});
+        return outcome.output + outcome.errors;
+    }
+
+    const std::filesystem::path top =
+        std::filesystem::canonical(std::filesystem::temp_directory_path()) / ("tavrel-" + base::new_uuid());
+    const std::filesystem::path home = top / "home";
+    const std::filesystem::path project = home / "work" / "project";
+    const std::filesystem::path profile = top / "profile";
+};
