@@ -35,7 +35,7 @@ constexpr providers::OfferToolServer tool_servers[] = {
     providers::offer_history,
     // media, promotion: tavrel_media, tavrel_marketing
     // skills: tavrel_skills
-    providers::offer_work_folder, providers::offer_projects,
+    providers::offer_work_programs, providers::offer_work_folder, providers::offer_projects,
     // mail: tavrel_mail
     providers::offer_attached_files,
     // agents, vision: tavrel_agents, tavrel_vision

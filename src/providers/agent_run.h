@@ -17,8 +17,9 @@ namespace providers {
 
 struct ToolServer {
     std::string name;
-    Json entry;                           // {command, args}, and `env` where it has one
-    std::vector<const char*> tools = {};  // of the app's own servers
+    Json entry;                             // {command, args}, and `env` where it has one
+    std::vector<const char*> tools = {};    // of the app's own servers
+    std::shared_ptr<const void> held = {};  // what has to stay until the run has ended
 };
 
 // What is settled about one run of an agent program before the program starts.

@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "platform/folders.h"
+#include "programs/isolation.h"
 #include "providers/attached_files.h"
 #include "store/records.h"
 
@@ -95,6 +96,17 @@ std::optional<ToolServer> offer_history(const AgentRun& agent) {
     return own_server("tavrel_history", {"search_history", "read_conversation"},
                       {"--history-mcp", database_of(agent), *agent.history_scope,
                        is_plain ? std::string{conversation} : ""});
+}
+
+// An agent with more rights starts programs by itself.
+std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
+    const std::vector<std::string> allowed = base::texts(agent.task(), "allowedCommands");
+    const std::vector<std::string> off = base::texts(agent.task(), "toolsOff");
+    if (!agent.is_work || agent.access != "folder" || allowed.empty() || std::ranges::count(off, "shell") > 0)
+        return std::nullopt;
+    auto prepared = std::make_shared<programs::Prepared>(
+        programs::prepare(agent.profile_folder(), agent.folder, allowed));
+    return ToolServer{"tavrel_work_programs", programs::tool_server(*prepared), {"execute"}, prepared};
 }
 
 // The files that the agent's program could not look at otherwise.

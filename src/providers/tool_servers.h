@@ -15,6 +15,7 @@ void set_tool_servers(std::span<const OfferToolServer> offers);
 
 // What this room offers.
 std::optional<ToolServer> offer_history(const AgentRun& agent);
+std::optional<ToolServer> offer_work_programs(const AgentRun& agent);
 std::optional<ToolServer> offer_work_folder(const AgentRun& agent);
 std::optional<ToolServer> offer_projects(const AgentRun& agent);
 std::optional<ToolServer> offer_attached_files(const AgentRun& agent);

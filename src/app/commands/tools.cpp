@@ -1,5 +1,7 @@
 #include "app/commands/areas.h"
 #include "app/services.h"
+#include "folders/developer_tools.h"
+#include "programs/isolation.h"
 #include "tools/approvals.h"
 
 namespace app {
@@ -18,10 +20,21 @@ Json answer_tool_request(Services& services, const Arguments& arguments) {
     return nullptr;
 }
 
+Json work_program_status(Services& services, const Arguments&) {
+    return programs::isolation_status(services.profile.folder);
+}
+
+Json dev_tools(Services& services, const Arguments& arguments) {
+    return folders::use_developer_tool(services.profile.desktop, arguments.text("action"),
+                                       arguments.text("folder"));
+}
+
 }  // namespace
 
 std::vector<Command> tool_commands() {
     return {
+        {"work_program_status", {}, work_program_status},
+        {"dev_tools", {{"action", Kind::text}, {"folder", Kind::text}}, dev_tools},
         {"tool_requests", {{"id", Kind::text}}, tool_requests},
         {"answer_tool_request",
          {{"id", Kind::text},

@@ -12,6 +12,7 @@ import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
 import { Portrait } from "./Portrait";
+import { Programs } from "./Programs";
 import css from "./agents.module.css";
 import { rights } from "./rights";
 
@@ -166,6 +167,9 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               </Entry>
             ))}
           </Card>
+        )}
+        {permission === "work" && (
+          <Programs names={draft.allowedCommands ?? []} onChange={(allowedCommands) => change({ allowedCommands })} />
         )}
         {permission !== "read-only" && (advanced || agent.testCommand) && (
           <TextField

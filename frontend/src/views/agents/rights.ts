@@ -34,7 +34,10 @@ export const rights = (agent: Agent, accounts: Account[]): { value: Permission; 
   {
     value: "work",
     label: t("Works in its folder", "Pracuje ve své složce"),
-    hint: t("Changes files there, and runs no programs.", "Mění v ní soubory a nespouští žádné programy."),
+    hint: t(
+      "Changes files there, and runs only the programs that you name.",
+      "Mění v ní soubory a spouští jen programy, které uvedete.",
+    ),
   },
   {
     value: "full",

@@ -9,6 +9,7 @@ import { Page, Section } from "../../parts/Page";
 import { t } from "../../texts";
 import { Chats } from "./Chats";
 import { Icon } from "./Icon";
+import { Repository } from "./Repository";
 import css from "./projects.module.css";
 
 /** Everything about one project, on one page that is saved as a whole. */
@@ -72,6 +73,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
           }
         />
       </div>
+      {!isNew && project.folder && <Repository folder={project.folder} />}
       {!isNew && (
         <Section
           title={t("Chats", "Chaty")}

@@ -1,0 +1,63 @@
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Code } from "../../parts/Code";
+import { TextField } from "../../parts/Field";
+import { t } from "../../texts";
+
+declare module "../../bridge/commands" {
+  interface Results {
+    work_program_status: { available: boolean; obstacle?: "missing" | "apparmor" | "namespaces" | "" };
+  }
+}
+
+// What a person can do about it, on the systems where it was seen.
+const remedies = {
+  missing: "sudo apt install bubblewrap",
+  apparmor: [
+    "sudo apt install apparmor-profiles",
+    "sudo cp /usr/share/apparmor/extra-profiles/bwrap-userns-restrict /etc/apparmor.d/",
+    "sudo apparmor_parser -r /etc/apparmor.d/bwrap-userns-restrict",
+  ].join("\n"),
+  namespaces: "sudo sysctl -w kernel.unprivileged_userns_clone=1 user.max_user_namespaces=60000",
+};
+
+function Missing() {
+  const { value: status } = useAnswer(() => call("work_program_status"), []);
+  if (!status || status.available) return null;
+  return (
+    <div role="status">
+      <p>
+        {t(
+          "This computer can't confine programs yet, so none will start. In a terminal, this helps:",
+          "Tento počítač zatím neumí programy omezit, takže se žádný nespustí. Pomůže toto v terminálu:",
+        )}
+      </p>
+      <Code whole text={remedies[status.obstacle || "missing"]} />
+    </div>
+  );
+}
+
+/** The programs that an agent may run although it only works in its folder. */
+export function Programs({ names, onChange }: { names: string[]; onChange: (names: string[]) => void }) {
+  const [text, setText] = useState(names.join(", "));
+  return (
+    <>
+      <TextField
+        label={t("Programs that it may run", "Programy, které smí spouštět")}
+        hint={t(
+          "Up to ten. They see its folder and nothing else of yours, and have no network.",
+          "Nejvýš deset. Vidí jeho složku a nic jiného vašeho a nemají síť.",
+        )}
+        placeholder="node, npm, python3"
+        spellCheck={false}
+        value={text}
+        onChange={(text) => {
+          setText(text);
+          onChange(text.split(/[\s,]+/).filter(Boolean));
+        }}
+      />
+      {names.length > 0 && <Missing />}
+    </>
+  );
+}

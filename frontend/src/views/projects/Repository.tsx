@@ -1,0 +1,75 @@
+import { Code, FolderOpen, SquareTerminal } from "lucide-react";
+import { call } from "../../bridge/call";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Button } from "../../parts/Button";
+import { Card, Entry, Section } from "../../parts/Page";
+import { counted, t } from "../../texts";
+
+interface State {
+  repo: boolean;
+  branch?: string;
+  ahead?: number | null;
+  behind?: number | null;
+  changes?: { status: string; path: string }[];
+  commits?: { hash: string; subject: string; when: string }[];
+}
+
+declare module "../../bridge/commands" {
+  interface Results {
+    dev_tools: State;
+  }
+}
+
+const most = 8;
+
+function History({ branch, ahead, behind, changes = [], commits = [] }: State) {
+  // As git itself shows it: commits to push, commits to pull.
+  const distance = [ahead && `↑ ${ahead}`, behind && `↓ ${behind}`].filter(Boolean).join("  ");
+  return (
+    <Card>
+      <Entry title={branch} detail={distance || undefined} />
+      {changes.length > 0 && (
+        <Entry
+          title={counted(
+            changes.length,
+            ["{0} changed file", "{0} changed files"],
+            ["{0} změněný soubor", "{0} změněné soubory", "{0} změněných souborů"],
+          )}
+          detail={changes
+            .slice(0, most)
+            .map(({ path }) => path)
+            .join(", ")}
+        />
+      )}
+      {commits.map(({ hash, subject, when }) => (
+        <Entry key={hash} title={subject} detail={when} />
+      ))}
+    </Card>
+  );
+}
+
+/** The project's folder in the person's own tools, and what git says of it. */
+export function Repository({ folder }: { folder: string }) {
+  const { value: state } = useAnswer(() => call("dev_tools", { action: "git", folder }), [folder]);
+  const open = (action: string) => () => call("dev_tools", { action, folder });
+  return (
+    <Section
+      title={t("Its folder", "Jeho složka")}
+      actions={
+        <>
+          <Button size="small" icon={FolderOpen} onPress={open("explorer")}>
+            {t("Files", "Soubory")}
+          </Button>
+          <Button size="small" icon={Code} onPress={open("vscode")}>
+            {t("Editor", "Editor")}
+          </Button>
+          <Button size="small" icon={SquareTerminal} onPress={open("terminal")}>
+            {t("Terminal", "Terminál")}
+          </Button>
+        </>
+      }
+    >
+      {state?.repo && <History {...state} />}
+    </Section>
+  );
+}
