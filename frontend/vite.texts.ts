@@ -2,12 +2,13 @@ import { readFileSync, readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Plugin } from "vite";
-
-/** The languages of a row in a `texts.json`, in this order. English and Czech stand in the code. */
-export const translated = ["de", "es", "fr", "it", "nl", "pl", "pt"];
+import languages from "./src/texts/languages.json" with { type: "json" };
 
 /** The languages of a row in a `failures.json`, in this order. */
-export const explained = ["en", "cs", ...translated];
+export const explained = Object.keys(languages);
+
+/** The languages of a row in a `texts.json`, in this order. English and Czech stand in the code. */
+export const translated = explained.filter((language) => language !== "en" && language !== "cs");
 
 const source = fileURLToPath(new URL("src", import.meta.url));
 
@@ -63,18 +64,22 @@ function failures(language: string) {
   return Object.fromEntries(Object.entries(rows).map(([sentence, row]) => [sentence, wordsOf(row)]));
 }
 
+const loaders = (kind: string) =>
+  `{${explained.map((language) => `${language}: () => import("${kind}:${language}")`).join()}}`;
+
 /**
  * Makes one module for each language, `texts:de` with the translations of the interface and the words for failures, and
- * `guide:de` with the help guide, so that a page loads only the language that it shows.
+ * `guide:de` with the help guide, so that a page loads only the language that it shows. `languages` leads to them all.
  */
 export const languageModules: Plugin = {
   name: "language-modules",
-  resolveId: (id) => (/^(texts|guide):\w\w$/.test(id) ? `\0${id}` : undefined),
+  resolveId: (id) => (/^(languages|(texts|guide):\w\w)$/.test(id) ? `\0${id}` : undefined),
   load(id) {
+    if (id === "\0languages") return `export const texts = ${loaders("texts")}, guides = ${loaders("guide")}`;
     const [, kind, language] = /^\0(texts|guide):(\w\w)$/.exec(id) ?? [];
     if (!kind || !language) return;
-    if (kind === "guide") return `export default ${JSON.stringify(guide(language))}`;
-    [...textFiles(), ...failureFiles()].forEach((file) => this.addWatchFile(file));
-    return `export const texts = ${JSON.stringify(texts(language))}, failures = ${JSON.stringify(failures(language))}`;
+    if (kind === "texts") [...textFiles(), ...failureFiles()].forEach((file) => this.addWatchFile(file));
+    const brought = kind === "guide" ? guide(language) : { texts: texts(language), failures: failures(language) };
+    return `export default ${JSON.stringify(brought)}`;
   },
 };

@@ -3,16 +3,19 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/languages.h"
 #include "base/text.h"
 
 namespace base {
 
 namespace {
 
+constexpr std::string_view languages[] = {
+#include "languages.inc"
+};
+
 struct Text {
     std::string_view key;
-    const char* in[std::size(languages)];
+    const char* in[std::size(languages)];  // in that order
 };
 
 constexpr Text texts[] = {
@@ -23,9 +26,13 @@ static_assert(std::ranges::all_of(texts, [](const Text& text) { return std::end(
 
 }  // namespace
 
+bool is_language(std::string_view code) {
+    return std::ranges::count(languages, code) > 0;
+}
+
 std::string localize_text(std::string_view language, std::string_view key,
                           const std::vector<std::string>& arguments) {
-    const auto column = std::ranges::find(languages, language, &Language::code);
+    const auto column = std::ranges::find(languages, language);
     const auto index = column == std::end(languages) ? 0 : column - std::begin(languages);
     const auto row =
         std::find_if(std::begin(texts), std::end(texts), [&](const Text& text) { return text.key == key; });

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
-#include "base/languages.h"
+#include "base/localize.h"
 #include "base/text.h"
 #include "providers/steering.h"
 #include "runs/attachments.h"

@@ -1,7 +1,7 @@
 #include "store/settings.h"
 
 #include "base/failure.h"
-#include "base/languages.h"
+#include "base/localize.h"
 #include "base/time.h"
 #include "store/records.h"
 #include "store/state.h"

@@ -5,7 +5,7 @@
 
 #include "base/failure.h"
 #include "base/json.h"
-#include "base/languages.h"
+#include "base/localize.h"
 #include "base/text.h"
 #include "platform/seal.h"
 

@@ -1,39 +1,18 @@
+import { texts as words } from "languages";
 import { createStore, useStore } from "../bridge/store";
+import languages from "./languages.json";
 
-export const languages = {
-  cs: "Čeština",
-  de: "Deutsch",
-  en: "English",
-  es: "Español",
-  fr: "Français",
-  it: "Italiano",
-  nl: "Nederlands",
-  pl: "Polski",
-  pt: "Português",
-} as const;
-
+export { languages };
 export type Language = keyof typeof languages;
 
 /** A text, or its forms by the number that it speaks of. */
 type Translation = string | Partial<Record<Intl.LDMLPluralRule, string>>;
 export type Table = Record<string, Translation>;
 
-interface Words {
+export interface Words {
   texts: Table;
   failures: Record<string, string>;
 }
-
-const words: Record<Language, () => Promise<Words>> = {
-  cs: () => import("texts:cs"),
-  de: () => import("texts:de"),
-  en: () => import("texts:en"),
-  es: () => import("texts:es"),
-  fr: () => import("texts:fr"),
-  it: () => import("texts:it"),
-  nl: () => import("texts:nl"),
-  pl: () => import("texts:pl"),
-  pt: () => import("texts:pt"),
-};
 
 export const isLanguage = (code: string | undefined): code is Language =>
   code !== undefined && Object.hasOwn(languages, code);
@@ -56,7 +35,10 @@ let wanted: Language = "en";
 
 export async function setLanguage(language: Language): Promise<void> {
   wanted = language;
-  const { texts, failures } = await words[language]().catch(() => none);
+  const { texts, failures } = await words[language]().then(
+    (module) => module.default,
+    () => none,
+  );
   // Another one may have been chosen while this one was on its way.
   if (wanted !== language) return;
   current.set({ language, texts, failures });

@@ -1,10 +1,6 @@
-declare module "texts:*" {
-  export const texts: import(".").Table;
-  /** The back end's sentences in the words of this language. */
-  export const failures: Record<string, string>;
-}
-
-declare module "guide:*" {
-  const guide: import("../views/help/guide").Guide;
-  export default guide;
+/** What each language brings, in a module of its own. */
+declare module "languages" {
+  type Each<Part> = Record<import(".").Language, () => Promise<{ default: Part }>>;
+  export const texts: Each<import(".").Words>;
+  export const guides: Each<import("../views/help/guide").Guide>;
 }

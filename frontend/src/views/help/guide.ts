@@ -1,3 +1,4 @@
+import { guides } from "languages";
 import { address } from "../../frame/place";
 import type { Language } from "../../texts";
 import { t } from "../../texts";
@@ -18,18 +19,6 @@ export interface Guide {
   cats: Record<string, string>;
   a: Record<string, Topic>;
 }
-
-const guides: Record<Language, () => Promise<{ default: Guide }>> = {
-  cs: () => import("guide:cs"),
-  de: () => import("guide:de"),
-  en: () => import("guide:en"),
-  es: () => import("guide:es"),
-  fr: () => import("guide:fr"),
-  it: () => import("guide:it"),
-  nl: () => import("guide:nl"),
-  pl: () => import("guide:pl"),
-  pt: () => import("guide:pt"),
-};
 
 export const loadGuide = async (language: Language) => (await guides[language]()).default;
 
