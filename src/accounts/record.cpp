@@ -74,8 +74,4 @@ bool is_antigravity_account(const Json& account) {
     return base::is_text(account, "method", "acp") && base::is_text(account, "acpAgent", "antigravity");
 }
 
-bool is_extended_capability(const Json& capability) {
-    return capability != "chat" && capability != "project-read";
-}
-
 }  // namespace accounts

@@ -31,6 +31,5 @@ Json read_account_observation(store::Connection& db, const Json& account);
 
 bool read_logged_in_flag(const Json& status);  // true when nothing is said about it
 bool is_antigravity_account(const Json& account);
-bool is_extended_capability(const Json& capability);  // more than chatting and reading
 
 }  // namespace accounts

@@ -112,14 +112,6 @@ void save_outcome(store::Connection& db, Json& task) {
 
 }  // namespace
 
-Json store_request_files(const fs::path& profile, std::string_view task, std::string_view conversation,
-                         const Paths& files) {
-    StoredFiles stored{profile, task, conversation};
-    Json entries = stored.add(files);
-    stored.keep();
-    return entries;
-}
-
 Json prepare_attachments(const store::Profile& profile, Json task, const Paths& files) {
     if (files.empty()) return task;
     if (!base::is_text(task, "status", "preparing-attachments"))

@@ -10,11 +10,6 @@ namespace runs {
 
 using Paths = std::vector<std::filesystem::path>;
 
-// Copies the files that a person chose for the request and gives the list that its task carries as
-// `attachments`. Leaves nothing behind when it fails.
-Json store_request_files(const std::filesystem::path& profile, std::string_view task,
-                         std::string_view conversation, const Paths& files);
-
 // The second half of prepare() for a request with files: stores them and lets the task wait for approval.
 // Must be called without the workspace's lock. When it fails, so has the task. A request without files comes
 // back as it is.

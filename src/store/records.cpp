@@ -78,13 +78,6 @@ const char* name_of(Table table) {
     return names[static_cast<int>(table)];
 }
 
-Table table_named(std::string_view name) {
-    for (int i = 0; i < table_count; ++i) {
-        if (name == names[i]) return static_cast<Table>(i);
-    }
-    throw Failure{"Unknown entity type"};
-}
-
 Record load_record(Connection& db, Table table, std::string_view id) {
     Rows rows = db.query(select(table, " WHERE id=?1"), id);
     return rows.next() ? db.payloads.open(name_of(table), id, rows.text(1)) : nullptr;

@@ -28,7 +28,6 @@ enum class Table {
 };
 inline constexpr int table_count = 15;
 const char* name_of(Table table);
-Table table_named(std::string_view name);  // fails with "Unknown entity type"
 
 Record load_record(Connection& db, Table table, std::string_view id);  // null when there is none
 std::vector<Record> load_records(Connection& db, Table table);         // all, oldest row first

@@ -412,9 +412,8 @@ TEST_F(Project, SixAtOnceAllSucceed) {
 
 TEST_F(Project, IsAskedForAPointThatIsNone) {
     create();
-    for (const auto& id : {std::string(39, 'a'), std::string(39, 'a') + "g", std::string("--output=x")}) {
-        EXPECT_EQ(failure_of([&] { verify_restore_point(profile, folder, id); }), "Invalid restore point");
-    }
+    for (const auto& id : {std::string(39, 'a'), std::string(39, 'a') + "g", std::string("--output=x")})
+        EXPECT_EQ(failure_of([&] { restore(id); }), "Invalid restore point");
     EXPECT_THAT(failure_of([&] { restore(std::string(40, 'a')); }), StartsWith("Restore point failed: "));
 }
 

@@ -43,7 +43,6 @@ TEST(Records, RefuseWhatCannotBeKept) {
     for (const auto& [record, message] : cases)
         EXPECT_EQ(failure_of([&] { save_record(*db, Table::memory, record); }), message);
     EXPECT_EQ(load_records(*db, Table::memory).size(), 1);
-    EXPECT_EQ(failure_of([] { table_named("messages"); }), "Unknown entity type");
 }
 
 TEST(Records, AreChosenWithoutOpeningTheOthers) {

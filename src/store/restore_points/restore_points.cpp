@@ -130,11 +130,6 @@ std::string create_restore_point(const fs::path& profile, const fs::path& folder
     return id;
 }
 
-void verify_restore_point(const fs::path& profile, const fs::path& folder, const std::string& id) {
-    check_restore_point_id(id);
-    verify(Store{profile, folder}, id);
-}
-
 Json summarize_restore_point_coverage(const fs::path& profile, const fs::path& folder,
                                       const std::string& id) {
     return summarize(read_coverage(restore_point_store_path(profile, fs::weakly_canonical(folder)), id));

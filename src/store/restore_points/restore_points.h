@@ -27,10 +27,6 @@ struct Changes {
 std::string create_restore_point(const std::filesystem::path& profile, const std::filesystem::path& folder,
                                  const std::string& message, std::stop_token stop = {});
 
-// Fails when the restore point is not there.
-void verify_restore_point(const std::filesystem::path& profile, const std::filesystem::path& folder,
-                          const std::string& id);
-
 // Tells which files the restore point does not hold.
 Json summarize_restore_point_coverage(const std::filesystem::path& profile,
                                       const std::filesystem::path& folder, const std::string& id);
