@@ -1,18 +1,14 @@
 // The one file that knows everybody: what two subsystems need of each other is handed over here.
 #include "accounts/services.h"
+#include "app/background_work.h"
 #include "app/life_of_a_run.h"
 #include "app/services.h"
 #include "app/session.h"
-#include "base/failure.h"
-#include "base/time.h"
-#include "providers/agent_jobs.h"
 #include "providers/agent_programs.h"
 #include "providers/sign_in_status.h"
 #include "runs/approval_check.h"
 #include "runs/carry_out.h"
 #include "runs/changes.h"
-#include "runs/kept_runs.h"
-#include "store/health/profile_files.h"
 #include "store/health/startup_check.h"
 #include "tools/approvals.h"
 
@@ -30,23 +26,6 @@ runs::Means means_of_runs(const store::Profile& profile) {
                 [&profile](std::string_view run) {
                     return !tools::waiting_requests(profile.folder, run).empty();
                 }};
-}
-
-// All that goes on by itself while the app runs.
-void start_background_work(Services& services) {
-    using namespace std::chrono_literals;
-    base::Background& background = services.background;
-    const std::filesystem::path& folder = services.profile.folder;
-    background.every(10min, providers::job_sweep(folder));
-    background.once([folder](const std::stop_token&) {
-        const std::int64_t now = base::now_seconds();
-        health::remove_abandoned_files(folder, now);
-        health::remove_old_repair_files(folder, now);
-    });
-    background.once([&profile = services.profile](const std::stop_token& stop) {
-        runs::save_kept_runs(profile);
-        runs::note_interrupted_changes(profile, stop);
-    });
 }
 
 }  // namespace
