@@ -16,6 +16,8 @@ export interface Account {
   acpAgent?: string;
   status?: string;
   diagnostics?: string | null;
+  /** Who is signed in, if the program tells. */
+  identityEmail?: string | null;
   models?: (string | { id: string; name?: string })[] | null;
   extraModels?: (string | { id: string; name?: string })[] | null;
   lastSuccess?: number | null;

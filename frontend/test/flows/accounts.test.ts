@@ -8,8 +8,9 @@ let service: Server;
 let asked: (string | undefined)[] = [];
 
 beforeAll(async () => {
-  service = createServer(({ headers }, answer) => {
+  service = createServer(({ url, headers }, answer) => {
     asked.push(headers.authorization);
+    if (!url!.startsWith("/v1/")) return answer.writeHead(404).end();
     answer.setHeader("Content-Type", "application/json");
     answer.end(JSON.stringify({ object: "list", data: [{ id: "small" }, { id: "large" }] }));
   });
@@ -53,4 +54,50 @@ walk("a second and a third account are added by keyboard from the page of accoun
   await press("Continue");
   await page.getByText("connected", { exact: true }).nth(2).waitFor();
   await expect.poll(focused).toBe("Add an account");
+});
+
+walk("a mistyped address is mended, and another host gets its key only from the person", async () => {
+  const { port } = service.address() as AddressInfo;
+  const host = `http://127.0.0.1:${port}`;
+  const accounts = page.locator("main li, main [class*=entry]");
+  const before = await accounts.count();
+  const address = page.getByRole("textbox", { name: "Address" });
+  const key = page.getByRole("textbox", { name: /API key/ });
+  const use = async (typed: string) => {
+    await press("Add an account");
+    await press("Use a key");
+    await page.getByRole("button", { name: /^Service/ }).press("Enter");
+    await page.keyboard.type("on this computer");
+    await page.keyboard.press("Enter");
+    await address.fill(typed);
+    await page.keyboard.press("Enter");
+  };
+  await use("http://127.0.0.1:1/v1");
+  await page.getByRole("alert").waitFor();
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Escape");
+  await expect.poll(() => accounts.count()).toBe(before);
+
+  await use("http://127.0.0.1:1/v1");
+  await page.getByRole("alert").waitFor();
+  await address.fill(`${host}/elsewhere`);
+  await page.keyboard.press("Enter");
+  await page.getByText("lists no models", { exact: true }).waitFor();
+  await expect.poll(() => accounts.count()).toBe(before + 1);
+
+  await press(`More for 127.0.0.1:${port} 2`);
+  await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
+  await key.fill("first-key");
+  await address.fill(`${host}/v1`);
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await page.getByText("lists no models", { exact: true }).count()).toBe(0);
+
+  asked = [];
+  await press(`More for 127.0.0.1:${port} 2`);
+  await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
+  await address.fill(`http://localhost:${port}/v1`);
+  await page.getByText("The saved key belongs to another address").waitFor();
+  await address.press("Enter");
+  await expect.poll(() => asked).toEqual([undefined]);
 });

@@ -11,13 +11,23 @@ import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Card, Entry, Problem } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
+import { notify, report } from "../../parts/Toast";
 import { t } from "../../texts";
 import css from "./Connect.module.css";
 import { SignInDialog } from "./SignInDialog";
-import { type Program, connectProgram, connectService, programs, serviceNames } from "./connecting";
+import {
+  type Program,
+  connectProgram,
+  connectService,
+  dropAccount,
+  problemOf,
+  programs,
+  serviceNames,
+} from "./connecting";
+import { takesAnyModel } from "./models";
 
-function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
+function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
+  const [id] = useState(() => crypto.randomUUID());
   const names = Object.entries(serviceNames());
   const [service, setService] = useState(names[0]![0]);
   const [address, setAddress] = useState("");
@@ -32,13 +42,17 @@ function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
     setWorking(true);
     setProblem(undefined);
     try {
-      const { status, diagnostics } = await connectService(service, key, hasAddress ? address.trim() : undefined);
-      if (status === "connected") return onClose(true);
-      setProblem(diagnostics ?? t("The service did not accept the key.", "Služba klíč nepřijala."));
+      const account = await connectService(id, service, key, hasAddress ? address.trim() : undefined);
+      if (account.status === "connected") return onClose(account);
+      setProblem(problemOf(account));
     } catch (failure) {
       setProblem(failure);
     }
     setWorking(false);
+  };
+  const leave = () => {
+    onClose();
+    dropAccount(id).catch(report);
   };
   return (
     <Dialog
@@ -47,7 +61,7 @@ function KeyDialog({ onClose }: { onClose: (connected: boolean) => void }) {
         "The key is sealed on this computer and sent to no one but the service.",
         "Klíč se zapečetí na tomto počítači a posílá se jen té službě.",
       )}
-      onClose={() => onClose(false)}
+      onClose={leave}
       onSubmit={connect}
       footer={
         <Button type="submit" tone="main" busy={working} disabled={!ready}>
@@ -98,17 +112,21 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
     return () => window.removeEventListener("focus", look);
   }, [reload]);
 
-  const finish = (connected: boolean) => {
+  const finish = (connected?: Account) => {
     setSigningIn(undefined);
     setWithKey(false);
     if (!connected) return;
-    notify(t("Connected", "Připojeno"));
+    notify(
+      methodOf(connected).service && takesAnyModel(connected)
+        ? t("It answers, but lists no models", "Odpovídá, ale neuvádí své modely")
+        : t("Connected", "Připojeno"),
+    );
     onConnected?.();
   };
   const connect = async (program: Program) => {
     setProblem(undefined);
     const account = await connectProgram(program);
-    if (account.status === "connected") finish(true);
+    if (account.status === "connected") finish(account);
     else if (methodOf(program).signin) setSigningIn(account);
     else setProblem(account.diagnostics ?? t("{0} did not answer.", "{0} neodpovídá.", program.name));
   };
@@ -145,7 +163,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
           </Button>
         </Entry>
       </Card>
-      {signingIn && <SignInDialog account={signingIn} onClose={finish} />}
+      {signingIn && <SignInDialog account={signingIn} onClose={(done) => finish(done ? signingIn : undefined)} />}
       {withKey && <KeyDialog onClose={finish} />}
     </div>
   );

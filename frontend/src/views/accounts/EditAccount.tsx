@@ -9,7 +9,7 @@ import { TextField } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
 import { t } from "../../texts";
 import css from "./accounts.module.css";
-import { check } from "./connecting";
+import { check, isSameHost, problemOf, replaceKey } from "./connecting";
 
 const nameOf = (model: string | { id: string; name?: string }) =>
   typeof model === "string" ? model : (model.name ?? model.id);
@@ -17,24 +17,31 @@ const nameOf = (model: string | { id: string; name?: string }) =>
 export function EditAccount({ account, onClose }: { account: Account; onClose: () => void }) {
   const [alias, setAlias] = useState(account.alias);
   const [key, setKey] = useState("");
+  const [address, setAddress] = useState(account.endpoint ?? "");
   const [problem, setProblem] = useState<unknown>();
   const [working, setWorking] = useState(false);
-  const takesKey = methodOf(account).key;
+  const { key: takesKey, service } = methodOf(account);
+  const hasAddress = service && Boolean(account.endpoint);
+  const isElsewhere = hasAddress && !isSameHost(address, account.endpoint!);
+  const needsKey = isElsewhere && account.provider !== "local";
+  const ready = Boolean(alias.trim() && (!hasAddress || address.trim()) && (!needsKey || key.trim()));
   const save = async () => {
-    if (working) return;
+    if (working || !ready) return;
     setWorking(true);
     setProblem(undefined);
     try {
-      if (alias !== account.alias) await saveRecord("accounts", { ...account, alias });
-      if (key.trim()) {
-        await call("save_api_key", { id: account.id, key: key.trim() });
-        await check(account.id);
-      }
-      onClose();
+      const endpoint = hasAddress ? address.trim() : account.endpoint;
+      const isMoved = endpoint !== account.endpoint;
+      if (alias !== account.alias || isMoved) await saveRecord("accounts", { ...account, alias, endpoint });
+      if (isElsewhere) await replaceKey(account.id, key.trim());
+      else if (key.trim()) await call("save_api_key", { id: account.id, key: key.trim() });
+      const found = key.trim() || isMoved ? problemOf(await check(account.id)) : undefined;
+      if (found === undefined) return onClose();
+      setProblem(found);
     } catch (failure) {
       setProblem(failure);
-      setWorking(false);
     }
+    setWorking(false);
   };
   return (
     <Dialog
@@ -44,18 +51,26 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
       footer={
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button type="submit" tone="main" busy={working} disabled={!alias.trim()}>
+          <Button type="submit" tone="main" busy={working} disabled={!ready}>
             {t("Save", "Uložit")}
           </Button>
         </>
       }
     >
       <TextField label={t("Name", "Název")} value={alias} onChange={setAlias} />
+      {hasAddress && <TextField label={t("Address", "Adresa")} value={address} onChange={setAddress} />}
       {takesKey && (
         <TextField
           type="password"
           label={t("New API key", "Nový klíč API")}
-          hint={t("Leave it empty to keep the one that is saved.", "Nechte prázdné, aby zůstal ten uložený.")}
+          hint={
+            isElsewhere
+              ? t(
+                  "The saved key belongs to another address. Enter the one for this address.",
+                  "Uložený klíč patří k jiné adrese. Zadejte klíč pro tuto adresu.",
+                )
+              : t("Leave it empty to keep the one that is saved.", "Nechte prázdné, aby zůstal ten uložený.")
+          }
           value={key}
           onChange={setKey}
         />

@@ -1,7 +1,7 @@
 import { call } from "../../bridge/call";
 import type { MethodName } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
-import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
+import { refreshWorkspace, saveRecord, workspace, workspaceCall } from "../../bridge/workspace";
 import { t } from "../../texts";
 
 declare module "../../bridge/workspace" {
@@ -93,7 +93,14 @@ export const serviceNames = (): Record<string, string> => ({
   custom: t("A service at another address", "Služba na jiné adrese"),
 });
 
-const freshId = () => crypto.randomUUID();
+/** Two accounts of one service are told apart by a number, until the person names them. */
+function freshName(name: string, id: string): string {
+  const taken = workspace.get().accounts.filter((account) => account.id !== id);
+  for (let number = 1; ; number++) {
+    const next = number === 1 ? name : `${name} ${number}`;
+    if (!taken.some(({ alias }) => alias === next)) return next;
+  }
+}
 
 export async function check(id: string): Promise<Account> {
   const account = await call("check_account", { id });
@@ -109,20 +116,52 @@ export async function connectProgram({ method, provider, name }: Program): Promi
   const unfinished = isTaken && known.find(({ status }) => status !== "connected");
   if (unfinished) return check(unfinished.id);
   const profile = isTaken ? "isolated" : "default";
-  const id = freshId();
-  await saveRecord("accounts", { id, alias: name, method, provider, profile });
+  const id = crypto.randomUUID();
+  await saveRecord("accounts", { id, alias: freshName(name, id), method, provider, profile });
   return check(id);
 }
 
-export async function connectService(provider: string, key: string, endpoint?: string): Promise<Account> {
-  const { accounts } = workspace.get();
-  // One that has ever worked keeps its key, even if it is not connected at the moment.
-  const unfinished = accounts.find(
-    (account) => account.provider === provider && account.endpoint == endpoint && !account.lastSuccess,
-  );
-  const id = unfinished?.id ?? freshId();
-  const alias = services[provider] ?? endpoint?.replace(/^\w+:\/\//, "").split("/")[0];
-  if (!unfinished) await saveRecord("accounts", { id, alias, method: "api", provider, endpoint });
+function hostOf(address: string): string | undefined {
+  try {
+    return new URL(address.trim()).origin;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Whether a key that was entered for one address may go to the other one. */
+export const isSameHost = (left: string, right: string) => {
+  const host = hostOf(left);
+  return host !== undefined && host === hostOf(right);
+};
+
+/** Saves a key for an account that has just moved to another host, which must never get the earlier one. */
+export async function replaceKey(id: string, key: string) {
+  try {
+    await call("save_api_key", { id, key });
+  } catch (problem) {
+    await call("save_api_key", { id, key: "" });
+    throw problem;
+  }
+}
+
+/** The words of a check that did not connect; nothing when it did. */
+export const problemOf = ({ status, diagnostics }: Account): unknown =>
+  status === "connected"
+    ? undefined
+    : (diagnostics ?? t("The service did not accept the key.", "Služba klíč nepřijala."));
+
+/** Every try of one dialog is the same account: what was mistyped is mended in it. */
+export async function connectService(id: string, provider: string, key: string, endpoint?: string): Promise<Account> {
+  const alias = freshName(services[provider] ?? endpoint!.replace(/^\w+:\/\//, "").split("/")[0]!, id);
+  await saveRecord("accounts", { id, alias, method: "api", provider, endpoint });
   await call("save_api_key", { id, key: key.trim() });
   return check(id);
+}
+
+/** Takes back the account of a dialog that was left without success. */
+export async function dropAccount(id: string) {
+  if (!workspace.get().accounts.some((account) => account.id === id)) return;
+  await workspaceCall("deleteEntity", { kind: "accounts", id });
+  await refreshWorkspace();
 }

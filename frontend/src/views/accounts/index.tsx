@@ -23,20 +23,24 @@ import { takesAnyModel } from "./models";
 const kindOf = ({ method, provider }: Account) =>
   programs.find((program) => program.method === method)?.detail() ?? serviceNames()[provider] ?? provider;
 
+const listsNothing = (account: Account) => methodOf(account).service && takesAnyModel(account);
+
 function State({ account }: { account: Account }) {
+  if (account.status === "connected" && listsNothing(account))
+    return <Badge tone="warn">{t("lists no models", "neuvádí modely")}</Badge>;
   if (account.status === "connected") return <Badge tone="good">{t("connected", "připojeno")}</Badge>;
   return <Badge tone="warn">{t("not connected", "nepřipojeno")}</Badge>;
 }
 
 function detail(account: Account): string {
   const models = account.models?.length ?? 0;
-  const parts = [kindOf(account)];
+  const parts = [account.identityEmail, kindOf(account)];
   if (account.status === "connected") {
-    if (methodOf(account).service && takesAnyModel(account))
+    if (listsNothing(account))
       parts.push(
         t(
-          "The service lists no models. Write the model's name where you choose it.",
-          "Služba neuvádí své modely. Název napište tam, kde model vybíráte.",
+          "It answers, but lists no models. If its address is right, write the model's name where you choose it.",
+          "Odpovídá, ale neuvádí své modely. Pokud je adresa správně, napište název tam, kde model vybíráte.",
         ),
       );
     if (methodOf(account).local && models === 0)
@@ -44,7 +48,7 @@ function detail(account: Account): string {
     if (models > 0) parts.push(counted(models, ["{0} model", "{0} models"], ["{0} model", "{0} modely", "{0} modelů"]));
     if (account.lastSuccess) parts.push(t("checked {0}", "ověřeno {0}", formatAgo(account.lastSuccess)));
   } else if (account.diagnostics) parts.push(explain(account.diagnostics));
-  return parts.join(" · ");
+  return parts.filter(Boolean).join(" · ");
 }
 
 type Open = { what: "edit" | "remove" | "sign-in"; id: string };
