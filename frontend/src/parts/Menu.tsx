@@ -1,6 +1,7 @@
 import type { Placement } from "@floating-ui/react-dom";
 import { Check, type LucideIcon } from "lucide-react";
-import { type ReactElement, type ReactNode, cloneElement, useId, useState } from "react";
+import { Fragment, type ReactElement, type ReactNode, cloneElement, useId, useState } from "react";
+import { t } from "../texts";
 import { Keys } from "./Keys";
 import css from "./Menu.module.css";
 import { Popover } from "./Popover";
@@ -87,6 +88,10 @@ export interface Option<Value extends string> {
   label: string;
   hint?: string;
   picture?: ReactNode;
+  /** Options of one group stand together under its name. */
+  group?: string;
+  /** What the button says when this one is chosen, if the label is not enough there. */
+  whenChosen?: string;
 }
 
 interface SelectProps<Value extends string> {
@@ -96,6 +101,8 @@ interface SelectProps<Value extends string> {
   value: Value;
   options: Option<Value>[];
   onChange: (value: Value) => unknown;
+  /** What can be chosen though it is not in the list, from the words that the person types. */
+  typed?: (text: string) => Option<Value>[];
   /** Without a frame, for use inside a composer or a bar. */
   bare?: boolean;
   disabled?: boolean;
@@ -109,6 +116,7 @@ export function Select<Value extends string>({
   value,
   options,
   onChange,
+  typed,
   bare,
   disabled,
 }: SelectProps<Value>) {
@@ -118,9 +126,14 @@ export function Select<Value extends string>({
   const chosen = options.find((option) => option.value === value);
   const close = () => (setAnchor(null), setSearch(""));
   const wanted = search.trim().toLowerCase();
-  const shown = wanted
-    ? options.filter(({ label, hint }) => `${label} ${hint ?? ""}`.toLowerCase().includes(wanted))
-    : options;
+  const fits = ({ label, hint, group }: Option<Value>) =>
+    `${group ?? ""} ${label} ${hint ?? ""}`.toLowerCase().includes(wanted);
+  const fresh = (typed && wanted ? typed(search.trim()) : []).filter(
+    ({ value }) => !options.some((option) => option.value === value),
+  );
+  const shown = wanted ? [...options.filter(fits), ...fresh] : options;
+  const searches = options.length >= searchFrom || typed !== undefined;
+  const shownName = chosen?.whenChosen ?? chosen?.label;
   const choose = (option: Option<Value>) => {
     close();
     const outcome = onChange(option.value);
@@ -135,7 +148,7 @@ export function Select<Value extends string>({
         disabled={disabled}
         aria-haspopup="listbox"
         aria-expanded={anchor !== null}
-        aria-label={`${label} ${chosen?.label ?? ""}`}
+        aria-label={shownName === label ? label : `${label} ${shownName ?? ""}`}
         onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
         onKeyDown={(event) => {
           if (event.key !== "ArrowDown" && event.key !== "ArrowUp") return;
@@ -145,7 +158,7 @@ export function Select<Value extends string>({
       >
         {chosen?.picture}
         {showLabel && <span className={css.prefix}>{`${label} `}</span>}
-        <span className={css.value}>{chosen?.label ?? "–"}</span>
+        <span className={css.value}>{shownName ?? "–"}</span>
         <span className={css.arrow} aria-hidden />
       </button>
       {anchor && (
@@ -157,12 +170,12 @@ export function Select<Value extends string>({
                 : rove(event, "[role=option]")
             }
           >
-            {options.length >= searchFrom && (
+            {searches && (
               <input
                 className={css.search}
                 data-first
                 value={search}
-                placeholder="…"
+                placeholder={typed ? t("Search, or write a name", "Hledejte, nebo napište název") : "…"}
                 aria-label={label}
                 aria-controls={id}
                 onChange={(event) => setSearch(event.target.value)}
@@ -174,20 +187,27 @@ export function Select<Value extends string>({
               />
             )}
             <div role="listbox" id={id} aria-label={label} className={css.list}>
-              {shown.map((option) => (
-                <button
-                  key={option.value}
-                  type="button"
-                  role="option"
-                  aria-selected={option.value === value}
-                  data-first={(option.value === value && options.length < searchFrom) || undefined}
-                  className={css.item}
-                  onClick={() => choose(option)}
-                >
-                  {option.picture}
-                  <Words label={option.label} hint={option.hint} />
-                  {option.value === value && <Check aria-hidden />}
-                </button>
+              {shown.map((option, index) => (
+                <Fragment key={option.value}>
+                  {option.group && option.group !== shown[index - 1]?.group && (
+                    <p className={css.group} aria-hidden>
+                      {option.group}
+                    </p>
+                  )}
+                  <button
+                    type="button"
+                    role="option"
+                    aria-selected={option.value === value}
+                    aria-label={option.group && [option.group, option.label, option.hint].filter(Boolean).join(", ")}
+                    data-first={(option.value === value && !searches) || undefined}
+                    className={css.item}
+                    onClick={() => choose(option)}
+                  >
+                    {option.picture}
+                    <Words label={option.label} hint={option.hint} />
+                    {option.value === value && <Check aria-hidden />}
+                  </button>
+                </Fragment>
               ))}
             </div>
           </div>

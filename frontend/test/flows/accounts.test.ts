@@ -11,6 +11,11 @@ beforeAll(async () => {
   service = createServer(({ url, headers }, answer) => {
     asked.push(headers.authorization);
     if (!url!.startsWith("/v1/")) return answer.writeHead(404).end();
+    if (url!.endsWith("/completions")) {
+      answer.setHeader("Content-Type", "text/event-stream");
+      const choice = { delta: { content: "Here is the large one" }, finish_reason: "stop" };
+      return answer.end(`data: ${JSON.stringify({ choices: [choice] })}\n\ndata: [DONE]\n\n`);
+    }
     answer.setHeader("Content-Type", "application/json");
     answer.end(JSON.stringify({ object: "list", data: [{ id: "small" }, { id: "large" }] }));
   });
@@ -100,4 +105,16 @@ walk("a mistyped address is mended, and another host gets its key only from the 
   await page.getByText("The saved key belongs to another address").waitFor();
   await address.press("Enter");
   await expect.poll(() => asked).toEqual([undefined]);
+});
+
+walk("the models of all accounts stand in one list, and the button names the chosen one", async () => {
+  await open("chat/new");
+  await page.getByRole("button", { name: "Model Automatic" }).press("Enter");
+  await page.keyboard.type("large");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: /^Model 127\.0\.0\.1:\d+ · large/ }).waitFor();
+  await page.getByRole("textbox", { name: "Write what you need" }).fill("Who are you?");
+  await page.keyboard.press("Enter");
+  await page.getByText("Here is the large one").waitFor();
+  await page.getByRole("button", { name: /^Model 127\.0\.0\.1:\d+ · large/ }).waitFor();
 });

@@ -1,5 +1,6 @@
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
+import type { Option } from "../../parts/Menu";
 import { t } from "../../texts";
 
 export const effortOptions = () => [
@@ -22,11 +23,62 @@ const modelsOf = (account: Account): Model[] => [
 export const takesAnyModel = (account: Account) =>
   !["listed", "offered"].includes(methodOf(account).model ?? "") && modelsOf(account).length === 0;
 
-/** What an account offers, with the chosen one even if it is offered no more. */
-export function modelOptions(account: Account | undefined, chosen: string | undefined) {
-  const known = (account ? modelsOf(account) : []).map((model) =>
-    typeof model === "string" ? { value: model, label: model } : { value: model.id, label: model.name ?? model.id },
-  );
-  if (chosen && !known.some(({ value }) => value === chosen)) known.push({ value: chosen, label: chosen });
-  return [{ value: "", label: t("The account's own choice", "Podle účtu") }, ...known];
+export interface Route {
+  accountId?: string;
+  model?: string;
+}
+
+// An account's id has no blanks; a model's name may.
+const pack = ({ accountId = "", model = "" }: Route) => (accountId ? `${accountId} ${model}` : "");
+
+export function unpack(value: string): Required<Route> {
+  const [accountId = "", ...model] = value.split(" ");
+  return { accountId, model: model.join(" ") };
+}
+
+/** Accounts that look alike are told apart by who is signed in. */
+function groupOf({ alias, identityEmail }: Account, all: readonly Account[]): string {
+  const isAlone = all.filter((account) => account.alias === alias).length === 1;
+  return isAlone || !identityEmail ? alias : `${alias} (${identityEmail})`;
+}
+
+/** All models in one list, by account, with the chosen one even if it is offered no more. */
+export function modelList(accounts: readonly Account[], chosen: Route, automatic: Option<string>) {
+  const optionOf = (account: Account, model: string, label: string): Option<string> => {
+    const group = groupOf(account, accounts);
+    return {
+      value: pack({ accountId: account.id, model }),
+      label,
+      group,
+      whenChosen: model ? `${group} · ${label}` : group,
+    };
+  };
+  const options = accounts.flatMap((account) => [
+    ...(methodOf(account).model === "needed" && takesAnyModel(account)
+      ? []
+      : [optionOf(account, "", t("The account's own choice", "Podle účtu"))]),
+    ...modelsOf(account).map((model) =>
+      typeof model === "string" ? optionOf(account, model, model) : optionOf(account, model.id, model.name ?? model.id),
+    ),
+  ]);
+  const value = pack(chosen);
+  const account = accounts.find(({ id }) => id === chosen.accountId);
+  if (account && !options.some((option) => option.value === value)) {
+    const last = options.findLastIndex(({ group }) => group === groupOf(account, accounts));
+    const name = chosen.model || t("The account's own choice", "Podle účtu");
+    options.splice(last + 1, 0, optionOf(account, chosen.model ?? "", name));
+  }
+  return {
+    value: account ? value : "",
+    options: [automatic, ...options],
+    typed: accounts.some(takesAnyModel)
+      ? (name: string) => accounts.filter(takesAnyModel).map((account) => optionOf(account, name, name))
+      : undefined,
+  };
+}
+
+/** "Claude · Opus"; nothing while all is left to Tavrel. */
+export function nameOfRoute(accounts: readonly Account[], route: Route): string | undefined {
+  const { value, options } = modelList(accounts, route, { value: "", label: "" });
+  return value ? options.find((option) => option.value === value)?.whenChosen : undefined;
 }

@@ -35,7 +35,6 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     created: ({ name }) => t("{0} is ready", "{0} je připraven", name),
   });
   const accounts = useWorkspace(({ accounts }) => accounts);
-  const account = accounts.find(({ id }) => id === draft.accountId);
   const permission = draft.permission ?? "read-only";
   const always = draft.alwaysAllow ?? [];
 
@@ -70,17 +69,12 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           onChange={(personality) => change({ personality })}
         />
         <div className={css.choices}>
-          <Select
-            showLabel
-            label={t("Account", "Účet")}
-            value={draft.accountId ?? ""}
-            options={[
-              { value: "", label: t("Automatic", "Automaticky") },
-              ...accounts.map(({ id, alias }) => ({ value: id, label: alias })),
-            ]}
-            onChange={(accountId) => change({ accountId, model: "" })}
+          <ModelChoice
+            accounts={accounts}
+            chosen={draft}
+            automatic={{ label: t("Automatic", "Automaticky") }}
+            onChange={change}
           />
-          <ModelChoice account={account} value={draft.model} onChange={(model) => change({ model })} />
           <Select
             showLabel
             label={t("Effort", "Úsilí")}
