@@ -8,6 +8,7 @@ import {
   FileText,
   FileVideo,
   Folder,
+  FolderOpen,
   type LucideIcon,
   X,
 } from "lucide-react";
@@ -38,10 +39,11 @@ interface Props {
   size?: number;
   folder?: boolean;
   onOpen?: () => void;
+  onShow?: () => void;
   onRemove?: () => void;
 }
 
-export function FileChip({ path, size, folder, onOpen, onRemove }: Props) {
+export function FileChip({ path, size, folder, onOpen, onShow, onRemove }: Props) {
   const name = fileName(path);
   const Icon = folder ? Folder : (kinds.find(([, ending]) => ending.test(name))?.[0] ?? File);
   const words = (
@@ -59,6 +61,16 @@ export function FileChip({ path, size, folder, onOpen, onRemove }: Props) {
         </button>
       ) : (
         <span>{words}</span>
+      )}
+      {onShow && (
+        <button
+          type="button"
+          aria-label={t("Show {0} in its folder", "Ukázat {0} ve složce", name)}
+          data-tip={t("Show in its folder", "Ukázat ve složce")}
+          onClick={onShow}
+        >
+          <FolderOpen aria-hidden />
+        </button>
       )}
       {onRemove && (
         <button type="button" aria-label={t("Remove {0}", "Odebrat {0}", name)} onClick={onRemove}>

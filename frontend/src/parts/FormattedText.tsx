@@ -1,11 +1,12 @@
 import type { Token, Tokens } from "marked";
-import { Fragment, type ReactNode, createElement, memo, useRef } from "react";
+import { Fragment, type ReactNode, createElement, memo, useContext, useRef } from "react";
 import { call } from "../bridge/call";
 import { openLink } from "../bridge/links";
 import { Code } from "./Code";
 import css from "./Markdown.module.css";
 import type { MarkdownProps } from "./Markdown";
 import { type Block, type ReadText, readBlocks } from "./blocks";
+import { MadeFiles, openFile } from "./madeFiles";
 import { report } from "./Toast";
 import { Ways } from "./Ways";
 
@@ -33,8 +34,27 @@ function opener(href: string): (() => Promise<unknown>) | undefined {
   return undefined;
 }
 
+/** A name in the answer is a way to the file, if its run has made one of that name. */
+function Name({ text }: { text: string }) {
+  const path = useContext(MadeFiles)(text);
+  if (!path) return <code>{text}</code>;
+  return (
+    <a
+      href={path}
+      title={path}
+      onClick={(event) => {
+        event.preventDefault();
+        openFile(path);
+      }}
+    >
+      <code>{text}</code>
+    </a>
+  );
+}
+
 function Link({ href, children }: { href: string; children: ReactNode }) {
-  const open = opener(href);
+  const made = useContext(MadeFiles)(decodePath(href));
+  const open = made ? async () => openFile(made) : opener(href);
   if (!open) return <>{children}</>;
   return (
     <a
@@ -63,7 +83,7 @@ function drawInline(token: Token): ReactNode {
     case "del":
       return <del>{inline(token.tokens)}</del>;
     case "codespan":
-      return <code>{token.text}</code>;
+      return <Name text={token.text} />;
     case "br":
       return <br />;
     case "link":

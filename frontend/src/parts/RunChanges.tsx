@@ -7,9 +7,11 @@ import { workspaceCall } from "../bridge/workspace";
 import { counted, t } from "../texts";
 import { Button } from "./Button";
 import { Diff } from "./Diff";
+import { FileChip } from "./FileChip";
 import { Problem } from "./Page";
 import { Working } from "./Progress";
 import css from "./RunChanges.module.css";
+import { madeFiles, openFile, showFile } from "./madeFiles";
 
 /** The text of the changes is heavy, so it is fetched when somebody looks at it. */
 function Differences({ id }: { id: string }) {
@@ -74,9 +76,12 @@ function Decisions({ task }: { task: Task }) {
   );
 }
 
+const inView = 6;
+
 /** The files that a run changed: what is different, and whether it stays. */
 export function RunChanges({ task }: { task: Task }) {
   const [open, setOpen] = useState(false);
+  const [all, setAll] = useState(false);
   const count = task.changes?.length ?? 0;
   if (task.changesError)
     return (
@@ -91,6 +96,7 @@ export function RunChanges({ task }: { task: Task }) {
     );
   if (count === 0) return null;
   const note = state(task);
+  const made = madeFiles(task);
   return (
     <section className={css.changes}>
       <header>
@@ -105,10 +111,11 @@ export function RunChanges({ task }: { task: Task }) {
           </strong>
           <p>
             {note ??
-              task
-                .changes!.slice(0, 3)
-                .map(({ path }) => path.split("/").pop())
-                .join(", ")}
+              (made.length === 0 &&
+                task
+                  .changes!.slice(0, 3)
+                  .map(({ path }) => path.split("/").pop())
+                  .join(", "))}
           </p>
         </div>
         <span className={css.ways}>
@@ -120,6 +127,18 @@ export function RunChanges({ task }: { task: Task }) {
           <Decisions task={task} />
         </span>
       </header>
+      {made.length > 0 && (
+        <div className={css.files}>
+          {made.slice(0, all ? undefined : inView).map(({ path }) => (
+            <FileChip key={path} path={path} onOpen={() => openFile(path)} onShow={() => showFile(path)} />
+          ))}
+          {made.length > inView && !all && (
+            <Button size="small" tone="quiet" onPress={() => setAll(true)}>
+              {t("{0} more", "Dalších: {0}", made.length - inView)}
+            </Button>
+          )}
+        </div>
+      )}
       {open && <Differences id={task.id} />}
       {open && <NotCovered coverage={task.checkpointCoverage} />}
     </section>

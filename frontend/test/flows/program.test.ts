@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
-import { answer, answers, choose, home, open, page, patience, play, press, walk } from "./program";
+import { answer, answers, choose, desktop, home, open, page, patience, play, press, walk } from "./program";
 
 /** The file of that name below the folder in which agents work. */
 function made(name: string): string | undefined {
@@ -21,6 +21,10 @@ walk(
     await question.fill("What is the third number?");
     await question.press("Enter");
     await page.getByText(answer).waitFor();
+    await page.getByRole("textbox", { name: "Ask on" }).fill("And the fourth?");
+    await page.keyboard.press("Enter");
+    await page.getByRole("list", { name: "Chats" }).waitFor();
+    await page.getByText(answer).nth(1).waitFor();
 
     await open("agents/new");
     await page.getByRole("textbox", { name: "Name" }).fill("Ben");
@@ -46,6 +50,10 @@ walk(
     await press("Look at them");
     await page.getByText("Two teas for one").waitFor();
     expect(made("offer.txt")).toBe("Two teas for one\n");
+    await press("offer.txt");
+    await press("Show offer.txt in its folder");
+    const opened = () => desktop.filter(({ target }) => target?.endsWith("/offer.txt")).map(({ desktop }) => desktop);
+    await expect.poll(opened).toEqual(["open", "reveal"]);
     await press("Undo");
     await page.getByText("The folder is back to what it was before.").waitFor();
     expect(made("offer.txt")).toBeUndefined();

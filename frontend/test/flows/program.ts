@@ -12,6 +12,8 @@ export const patience = 60_000;
 export let page: Page;
 /** The person's home, in which nothing is at first. */
 export let home: string;
+/** What the program asked the person's desktop for, such as opening a file. */
+export const desktop: { desktop: string; target?: string }[] = [];
 let child: ChildProcess;
 let browser: Browser;
 
@@ -47,6 +49,7 @@ beforeAll(async () => {
     createInterface({ input: child.stdout! }).on("line", (line) => {
       const said = JSON.parse(line);
       if (said.address) found(said.address);
+      if (said.desktop) desktop.push(said);
     }),
   );
   browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });

@@ -1,5 +1,5 @@
 import { ChevronRight, EyeOff, Play, RotateCcw } from "lucide-react";
-import { memo, useState } from "react";
+import { memo, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useLive, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
@@ -20,6 +20,7 @@ import { Plan } from "../../parts/Plan";
 import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
+import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Face } from "./Face";
@@ -178,6 +179,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const name = answerer(agent, account);
   const unsaved = useLive(task?.id ?? "").problem;
   const running = task !== undefined && !message && !isOver(task) && !unsaved;
+  const findFile = useMemo(() => fileFinder(task), [task]);
   const at = task?.finishedAt ?? secondsOf(message?.timestamp);
   return (
     <article className={css.answer} aria-busy={running} aria-label={t("Answer from {0}", "Odpověď, {0}", name)}>
@@ -188,7 +190,11 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         {versions && <Versions {...versions} />}
       </header>
       {task && <Steps task={task} notes={notes} />}
-      {text && <Markdown text={text} growing={running} />}
+      {text && (
+        <MadeFiles value={findFile}>
+          <Markdown text={text} growing={running} />
+        </MadeFiles>
+      )}
       {task && <GeneratedPictures task={task} />}
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}

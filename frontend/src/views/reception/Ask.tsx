@@ -16,6 +16,8 @@ import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { currentLanguage, t } from "../../texts";
+import { Write } from "../chat/Write";
+import { type ChatChoice, send } from "../chat/sending";
 import { aboutOf } from "../work/runs";
 import css from "./reception.module.css";
 
@@ -39,6 +41,30 @@ async function ask(prompt: string): Promise<Task> {
 /** The latest question stays here while the person looks at other pages. */
 const latest = createStore<Task | undefined>(undefined);
 
+/** The next question goes on in the chat, which knows what was said here. */
+function Next({ chat }: { chat: string }) {
+  const [choice, choose] = useState<ChatChoice>({});
+  const next = async (text: string, files: string[]) => {
+    const { header } = await workspaceCall("conversation", { id: chat });
+    if (Object.values(choice).some(Boolean))
+      await workspaceCall("organize", { id: chat, patch: { chatChoice: choice } });
+    await send(header, { text, files, choice, agentId: "" });
+    go("chat", chat);
+  };
+  return (
+    <div className={css.next}>
+      <Write
+        place={chat}
+        agent={undefined}
+        choice={choice}
+        onChoice={choose}
+        placeholder={t("Ask on", "Ptejte se dál")}
+        onSend={next}
+      />
+    </div>
+  );
+}
+
 function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
   const text = useAnswerText(task);
   const running = !isOver(task);
@@ -52,6 +78,7 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
           <Problem problem={task.error || t("The question was not answered.", "Otázka zůstala bez odpovědi.")} />
         )}
       </div>
+      {!running && text && <Next chat={task.conversationId} />}
       <footer>
         {running ? (
           <Button icon={Square} onPress={() => stopRun(task.id)}>

@@ -1,0 +1,27 @@
+import { createContext } from "react";
+import { call } from "../bridge/call";
+import type { Task } from "../bridge/records";
+import { report } from "./Toast";
+
+/** The files that a run made or changed and that are in the folder now, with their whole paths. */
+export function madeFiles(task: Task | undefined): { name: string; path: string }[] {
+  if (!task?.workingFolderCanonical || task.pendingMerge || task.discarded || task.reverted) return [];
+  return (task.changes ?? [])
+    .filter(({ status }) => !status.startsWith("D"))
+    .map(({ path }) => ({ name: path, path: `${task.workingFolderCanonical}/${path}` }));
+}
+
+export const openFile = (path: string) => void call("open_local", { path }).catch(report);
+export const showFile = (path: string) => void call("reveal_file", { path }).catch(report);
+
+/** Finds the file that a text speaks of among those that its run has made. */
+export const MadeFiles = createContext<(words: string) => string | undefined>(() => undefined);
+
+export function fileFinder(task: Task | undefined): (words: string) => string | undefined {
+  const files = madeFiles(task);
+  return (words) => {
+    const name = words.replace(/^(file:\/\/|\.\/)/, "");
+    const found = files.filter((file) => [file.path, file.name, file.name.split("/").pop()].includes(name));
+    return found.length === 1 ? found[0]!.path : undefined;
+  };
+}
