@@ -272,7 +272,7 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     EXPECT_EQ(task["checks"]["ok"], false);
 
     task = run(work("u", "folder"), {write("newer\n")}, "completed");
-    EXPECT_FALSE(task["checks"].contains("code"));  // never without the confinement that the agent had
+    EXPECT_EQ(task["checks"]["output"], "newer\n");  // confined, as the agent was
     task = run(work("v", "full"), {write("old\n")}, "completed");
     EXPECT_FALSE(task.contains("changes") || task.contains("checks"));
 
@@ -337,8 +337,7 @@ TEST_F(CarriedOut, NobodyTakesOverWhatAnEarlierVersionLeftOfACopy) {
 }
 
 TEST_F(CarriedOut, AnAnswerThatCannotBeStoredIsStillInTheRecord) {
-    test.lock()->script(
-        "CREATE TRIGGER refuse BEFORE INSERT ON model_usage BEGIN SELECT RAISE(ABORT,'disk'); END;");
+    test.lock()->script("ALTER TABLE model_usage RENAME TO away;");
     const Json task = run({{"id", "t"}}, {answer("Precious")}, "save-failed");
     EXPECT_EQ(task["status"], "failed");
     EXPECT_EQ(task["output"], "Precious");
@@ -350,15 +349,14 @@ TEST_F(CarriedOut, AnAnswerThatCannotBeStoredIsStillInTheRecord) {
 
 TEST_F(CarriedOut, AnAnswerWaitsUntilTheWorkspaceTakesIt) {
     const Turn precious = [this](providers::Run& run) {
-        test.lock()->script(
-            "CREATE TRIGGER refuse BEFORE INSERT ON task_events BEGIN SELECT RAISE(ABORT,'disk'); END;");
+        test.lock()->script("ALTER TABLE task_events RENAME TO away;");
         return answer("Precious")(run);
     };
     const auto kept = test.folder.path / "unsaved-runs" / "t";
     auto repair = std::async(std::launch::async, [&] {
         EXPECT_FALSE(test.wait_for("t", "save-failed").is_null());
         EXPECT_TRUE(std::filesystem::exists(kept));
-        test.lock()->script("DROP TRIGGER refuse;");
+        test.lock()->script("ALTER TABLE away RENAME TO task_events;");
     });
     run({{"id", "t"}}, {precious}, "completed");
     EXPECT_THAT(answers(), ElementsAre("Precious"));
