@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "providers/agent_process.h"
+#include "providers_texts.h"
 
 namespace providers {
 
@@ -54,14 +55,7 @@ std::string tell_missing_setup(const AgentRun& agent) {
 
 std::string tell_chat_formatting(const AgentRun& agent) {
     if (!agent.purpose.answers_in_chat) return {};
-    return "\nThe chat renders Markdown like the Claude and Codex apps: headings, lists (also nested and - [ "
-           "] task lists), tables, links, bold and code blocks with a Copy button. Write plain sentences, no "
-           "whole paragraphs in asterisks; use a table when you compare things. Put anything the user will "
-           "copy (a prompt, a command, code, a ready e-mail or post) in a code block. To show a picture from "
-           "this computer, put it on its own line as ![short description](full path, for example "
-           "I:/folder/photo.png); the user can click it to enlarge. Never paste a list of bare image paths. "
-           "When you make a file for the user (a table, PDF, document, video), write its full path once; the "
-           "chat shows it as a card that opens it.";
+    return std::string{texts::chat_formatting};
 }
 
 void set_paragraphs(std::span<const Paragraph> all) {

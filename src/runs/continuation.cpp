@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "runs/request_text.h"
+#include "runs_texts.h"
 
 namespace runs {
 
@@ -20,15 +21,6 @@ constexpr std::string_view go_on_mark = "[[tavrel:continue]]";
 constexpr std::uint32_t most_parts = 10;
 constexpr std::size_t most_request = 8000;
 constexpr std::size_t most_report = 4000;
-
-constexpr std::string_view instruction =
-    "Continue the task below from where the previous run stopped. The browser still shows the last page. Do "
-    "not repeat what is already done, and skip the start-up checks the previous run already made (memory, "
-    "instructions, the step list). The user reads this part as the next lines of the same answer: do not "
-    "greet, do not restate the task, the plan or what is already done, and do not repeat closing notes such "
-    "as unchanged files or budget; write only what this part did and found. If the obstacle the previous run "
-    "reported blocks you again after one different attempt, stop trying: say in one or two sentences what "
-    "blocks you and what the user can do or decide, ask them, and end without the continue mark.";
 
 std::uint32_t next_part(std::string_view prompt) {
     if (!prompt.starts_with(numbered)) return 1;
@@ -97,7 +89,7 @@ bool is_about(const Json& earlier, const Json& request) {
 std::optional<std::string> continuation_prompt(std::string_view prompt, std::string_view output) {
     const std::uint32_t part = next_part(prompt);
     if (part > most_parts) return std::nullopt;
-    return fmt::format("{}{}] {}{}{}{}{}", numbered, part, instruction, request_heading,
+    return fmt::format("{}{}] {}{}{}{}{}", numbered, part, texts::continuation, request_heading,
                        base::first_characters(request_in(prompt), most_request), report_heading,
                        report_in(output));
 }

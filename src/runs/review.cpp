@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "runs/preparation.h"
 #include "runs/request_text.h"
+#include "runs_texts.h"
 #include "store/purposes.h"
 #include "store/records.h"
 
@@ -32,16 +33,9 @@ Record find_advisor(store::Connection& db, const Json& agent) {
 }
 
 std::string review_text(std::string_view name, const Json& task) {
-    return fmt::format(
-        "You are the senior reviewer for {0}. Check the answer below against the request: correctness, "
-        "missing "
-        "steps, risks and anything that was claimed but not verified. Reply in the user's language with at "
-        "most "
-        "8 short bullet points of concrete findings and a one-line verdict. If the answer is fine, reply "
-        "only "
-        "\"OK – bez připomínek\".\n\nREQUEST:\n{1}\n\nANSWER FROM {0}:\n{2}",
-        name, base::first_characters(original_request(task), most_request),
-        base::first_characters(base::text(task, "output"), most_answer));
+    return fmt::format(fmt::runtime(texts::review), name,
+                       base::first_characters(original_request(task), most_request),
+                       base::first_characters(base::text(task, "output"), most_answer));
 }
 
 std::string check_text(const Json& checks) {

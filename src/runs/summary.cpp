@@ -10,6 +10,7 @@
 #include "runs/preparation.h"
 #include "runs/queue.h"
 #include "runs/routing.h"
+#include "runs_texts.h"
 #include "store/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
@@ -28,14 +29,6 @@ constexpr std::size_t most_earlier = 4000;
 constexpr std::size_t most_in_prompt = 6000;
 constexpr std::int64_t pause_after_failure = 900;
 constexpr std::string_view heading = "Summary of ";
-
-constexpr std::string_view instruction =
-    "Write the long-term team memory of this conversation for other agents: decisions made, facts and "
-    "numbers "
-    "that were established, the user's preferences, and open tasks with who owns them. Use the "
-    "conversation's "
-    "language, at most 12 short bullet points, no introduction. Do not repeat greetings or small talk. Reply "
-    "only with the bullet points.";
 
 std::int64_t messages_in(Connection& db, std::string_view conversation) {
     return static_cast<std::int64_t>(store::count_messages(db, conversation));
@@ -104,7 +97,7 @@ Batch read_batch(Connection& db, std::string_view conversation, std::int64_t sta
 }
 
 std::string prompt_for(const Record& note) {
-    std::string prompt{instruction};
+    std::string prompt{texts::write_summary};
     if (const auto earlier = base::first_characters(note ? base::text(*note, "text") : "", most_earlier);
         !earlier.empty())
         prompt.append("\n\nEARLIER SUMMARY TO UPDATE (keep what still holds, drop what changed):\n")
