@@ -1,9 +1,7 @@
 #include "runs/notification.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <fmt/core.h>
-#include <mutex>
 
 #include "base/failure.h"
 #include "base/localize.h"
@@ -180,18 +178,14 @@ std::string failure_text(std::string_view language, std::string_view failure) {
 }
 
 ApprovalReminder::ApprovalReminder(store::Profile& profile, const Json& task, IsWaiting is_waiting,
-                                   std::chrono::milliseconds between_looks)
-    : thread_{[&profile, run = std::string{base::text(task, "id")}, place = place_of(task),
-               is_waiting = std::move(is_waiting), between_looks](std::stop_token stop) {
-          std::mutex mutex;
-          std::unique_lock held{mutex};
-          std::condition_variable_any timer;
-          bool was_waiting = false;
-          while (!timer.wait_for(held, stop, between_looks, [&] { return stop.stop_requested(); })) {
-              const bool waits = asks(is_waiting, run);
-              if (waits && !was_waiting) remind(profile, place);
-              was_waiting = waits;
-          }
-      }} {}
+                                   std::chrono::milliseconds between_looks) {
+    background_.every(between_looks, [&profile, run = std::string{base::text(task, "id")},
+                                      place = place_of(task), is_waiting = std::move(is_waiting),
+                                      was_waiting = false](const std::stop_token&) mutable {
+        const bool waits = asks(is_waiting, run);
+        if (waits && !was_waiting) remind(profile, place);
+        was_waiting = waits;
+    });
+}
 
 }  // namespace runs

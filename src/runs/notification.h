@@ -4,8 +4,8 @@
 #include <functional>
 #include <string>
 #include <string_view>
-#include <thread>
 
+#include "base/background.h"
 #include "store/profile.h"
 
 namespace runs {
@@ -28,7 +28,7 @@ class ApprovalReminder {
                      std::chrono::milliseconds between_looks);
 
   private:
-    std::jthread thread_;
+    base::Background background_;
 };
 
 }  // namespace runs

@@ -1,11 +1,10 @@
 #include "runs/turns.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <fmt/core.h>
-#include <mutex>
 
 #include "accounts/record.h"
+#include "base/background.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -129,10 +128,7 @@ bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
     run.add_activity({entry});
     save_if_possible(run);
 
-    std::mutex mutex;
-    std::unique_lock held{mutex};
-    std::condition_variable_any{}.wait_for(held, run.stop(), seconds * second, [] { return false; });
-    return !run.is_stopped();
+    return base::wait(seconds * second, run.stop());
 }
 
 }  // namespace

@@ -212,8 +212,12 @@ Json make_due_backup(store::Workspace& workspace, const std::stop_token& stop) {
     return {{"status", "ok"}, {"lastAt", made}, {"bytes", error ? 0 : bytes}, {"nextAt", made + interval}};
 }
 
-AutomaticBackups::AutomaticBackups(store::Workspace& workspace)
-    : workspace_(workspace), thread_([this](const std::stop_token& stop) { work(stop); }) {}
+AutomaticBackups::AutomaticBackups(store::Workspace& workspace) : workspace_(workspace) {
+    background_.once([this](const std::stop_token& stop) {
+        while (base::wait(look(stop), stop)) {
+        }
+    });
+}
 
 Json AutomaticBackups::status() {
     const std::lock_guard held{mutex_};
@@ -236,14 +240,6 @@ std::chrono::seconds AutomaticBackups::look(const std::stop_token& stop) {
     const std::lock_guard held{mutex_};
     status_ = std::move(status);
     return after_failures[failures_];
-}
-
-void AutomaticBackups::work(const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
-        const std::chrono::seconds pause = look(stop);
-        std::unique_lock held{mutex_};
-        wake_.wait_for(held, stop, pause, [] { return false; });
-    }
 }
 
 }  // namespace health

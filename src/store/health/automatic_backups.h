@@ -1,9 +1,8 @@
 #pragma once
 
-#include <condition_variable>
 #include <mutex>
-#include <thread>
 
+#include "base/background.h"
 #include "store/workspace.h"
 
 namespace health {
@@ -30,14 +29,12 @@ class AutomaticBackups {
 
   private:
     std::chrono::seconds look(const std::stop_token& stop);
-    void work(const std::stop_token& stop);
 
     store::Workspace& workspace_;
     std::mutex mutex_;
-    std::condition_variable_any wake_;
     Json status_ = {{"status", "waiting"}};
     unsigned failures_ = 0;
-    std::jthread thread_;
+    base::Background background_;
 };
 
 }  // namespace health
