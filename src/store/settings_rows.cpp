@@ -77,6 +77,16 @@ enum class WithoutAccount {
     has_none,  // it names none any more, nor a model
 };
 
+void switch_off(Json& row) {
+    row["enabled"] = false;
+}
+
+void disconnect(Json& row) {
+    switch_off(row);
+    row["revoked"] = true;
+    row["status"] = "needs-authorization";
+}
+
 struct Entry {
     std::string_view id;                       // what ends with ":" begins the ids of many
     std::string_view kind = {};                // rows with this `kind` belong here too, whatever their id
@@ -84,6 +94,7 @@ struct Entry {
     View shown = nullptr;                      // null: whole
     View exported = nullptr;                   // null: what is shown
     void (*interrupted)(Json& row) = nullptr;  // what a running one says after the app ended
+    void (*restored)(Json& row) = nullptr;     // what becomes of it in a copy that is restored
     WithoutAccount without_account = WithoutAccount::stays;
 };
 
@@ -141,12 +152,21 @@ constexpr Entry entries[] = {
              row["error"] =
                  "Application restarted. Team stages do not resume automatically; review completed outputs "
                  "before starting again.";
+         },
+     .restored =
+         [](Json& row) {
+             if (!base::is_text(row, "status", "running")) return;
+             row["status"] = "interrupted";
+             row["error"] =
+                 "Restored team run does not resume automatically. Review its outputs before starting a new "
+                 "run.";
          }},
 
     // skills
     {.id = "environment-binding:",
      .kind = "environment-binding",
-     .refusal = "Use the reviewed environment workflow for skill and instruction bindings"},
+     .refusal = "Use the reviewed environment workflow for skill and instruction bindings",
+     .restored = switch_off},
     {.id = "project-card:", .refusal = "Use the project card"},
     {.id = "project-card-proposal:", .refusal = "Use the project card"},
 
@@ -179,15 +199,25 @@ constexpr Entry entries[] = {
     {.id = "zelmail-ideas", .refusal = not_yet, .shown = rewritten<mask_token>},
 
     // mail
-    {.id = "service-connection:", .kind = "service-connection", .refusal = connection},
-    {.id = "connection-preview:", .kind = "connection-preview", .refusal = connection},
-    {.id = "connection-snapshot:", .kind = "connection-snapshot", .refusal = connection},
+    {.id = "service-connection:",
+     .kind = "service-connection",
+     .refusal = connection,
+     .restored = disconnect},
+    {.id = "connection-preview:",
+     .kind = "connection-preview",
+     .refusal = connection,
+     .restored = disconnect},
+    {.id = "connection-snapshot:",
+     .kind = "connection-snapshot",
+     .refusal = connection,
+     .restored = disconnect},
 
     // promotion
     {.id = "publish-channel:",
      .kind = "publish-channel",
      .refusal = "Use the publishing workflow",
-     .shown = rewritten<mask_credentials>},
+     .shown = rewritten<mask_credentials>,
+     .restored = switch_off},
     {.id = "promotion-account:",
      .kind = "promotion-account",
      .refusal = "Use the service authorization workflow",
@@ -198,6 +228,7 @@ constexpr Entry entries[] = {
     {.id = "vision-board:", .kind = "vision-board", .refusal = "Use the Vision board window"},
 
     // phone
+    {.id = "mobile-access", .restored = switch_off},
     {.id = "mobile-devices", .refusal = by_the_app, .shown = nothing},
     {.id = "mobile-relay", .refusal = by_the_app, .shown = nothing},
 };
@@ -267,6 +298,16 @@ void mark_interrupted_settings(Connection& db) {
         if (!entry.interrupted) continue;
         interrupt(db, entry, {.kind = entry.kind, .statuses = {"running"}});
         interrupt(db, entry, {.id_prefix = entry.id, .statuses = {"running"}});
+    }
+}
+
+void settle_restored_settings(Connection& db) {
+    for (const Record& record : load_records(db, Table::settings)) {
+        Json row = *record;
+        for (const Entry& entry : entries) {
+            if (entry.restored && fits(entry, row)) entry.restored(row);
+        }
+        if (row != *record) save_record(db, Table::settings, row);
     }
 }
 

@@ -19,6 +19,9 @@ Record exported_setting(const Record& row);
 // What was still running when the app ended says so from now on.
 void mark_interrupted_settings(Connection& db);
 
+// What stood for work or connections at the moment of a copy is put to rest when that is restored.
+void settle_restored_settings(Connection& db);
+
 void forget_account_in_settings(Connection& db, std::string_view account);
 
 }  // namespace store

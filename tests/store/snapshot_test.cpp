@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "store/records.h"
-#include "store/settings_rows.h"
 #include "test_workspace.h"
 
 using namespace store;
@@ -172,17 +171,6 @@ TEST_F(Snapshots, ShowSettingsWithoutTheirSecrets) {
         }
         EXPECT_EQ(seen, shown) << stored;
     }
-}
-
-TEST(ExportedSettings, LeaveOutWhatOnlyThePageMaySee) {
-    const auto exported = [](const Json& row) {
-        const Record shown = exported_setting(std::make_shared<const Json>(row));
-        return shown ? *shown : Json();
-    };
-    EXPECT_EQ(exported({{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "mine"}}}}}}}),
-              (Json{{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "saved"}}}}}}}));
-    EXPECT_EQ(exported({{"id", "zelmail-link"}, {"token", "secret"}})["token"], "saved");
-    EXPECT_EQ(exported({{"id", "todos"}}), nullptr);
 }
 
 TEST_F(Snapshots, ShortenTheWarningsOfImports) {

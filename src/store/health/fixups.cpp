@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "store/records.h"
+#include "store/settings_rows.h"
 
 namespace health {
 
@@ -14,8 +15,6 @@ using store::Table;
 // Which records of a table change, and what they say from then on. What is left empty does not matter.
 struct Rule {
     Table table;
-    std::string_view id;
-    std::string_view id_prefix;
     std::vector<std::string_view> kinds;
     std::vector<std::string_view> statuses;
     Json now;
@@ -30,19 +29,6 @@ const std::vector<Rule>& rules() {
                  {"capabilities", Json::array()},
                  {"diagnostics",
                   "Restored from backup. Check connection before use; CLI credentials were not restored."}}},
-        {.table = Table::settings, .id = "mobile-access", .now = {{"enabled", false}}},
-        {.table = Table::settings,
-         .kinds = {"team-run"},
-         .statuses = {"running"},
-         .now = {{"status", "interrupted"},
-                 {"error",
-                  "Restored team run does not resume automatically. Review its outputs before starting a new "
-                  "run."}}},
-        {.table = Table::settings,
-         .kinds = {"service-connection", "connection-preview", "connection-snapshot"},
-         .now = {{"enabled", false}, {"revoked", true}, {"status", "needs-authorization"}}},
-        {.table = Table::settings, .kinds = {"environment-binding"}, .now = {{"enabled", false}}},
-        {.table = Table::settings, .id_prefix = "publish-channel:", .now = {{"enabled", false}}},
         {.table = Table::tasks,
          .statuses = {"queued", "running", "cancelling", "preparing-attachments"},
          .now = {{"status", "interrupted"},
@@ -67,16 +53,14 @@ bool is_any(const std::vector<std::string_view>& words, const Json& record, cons
 }
 
 bool applies(const Rule& rule, const Json& record) {
-    return (rule.id.empty() || base::is_text(record, "id", rule.id)) &&
-           base::text(record, "id").starts_with(rule.id_prefix) && is_any(rule.kinds, record, "kind") &&
-           is_any(rule.statuses, record, "status");
+    return is_any(rule.kinds, record, "kind") && is_any(rule.statuses, record, "status");
 }
 
 }  // namespace
 
 void settle_restored_records(store::Connection& db) {
-    for (const Table table :
-         {Table::accounts, Table::settings, Table::tasks, Table::import_jobs, Table::attachments}) {
+    store::settle_restored_settings(db);
+    for (const Table table : {Table::accounts, Table::tasks, Table::import_jobs, Table::attachments}) {
         for (const store::Record& record : store::load_records(db, table)) {
             if (!record->is_object()) continue;
             Json changed = *record;
