@@ -10,8 +10,9 @@ namespace {
 
 constexpr std::string_view hidden = "[skryto]";
 constexpr std::string_view hidden_path = "[cesta]";
-constexpr std::string_view credential_names[] = {"token",   "secret",        "password", "apikey", "api_key",
-                                                 "api-key", "authorization", "bearer",   "cookie"};
+constexpr std::string_view credential_names[] = {"token",         "secret", "password", "passwd",
+                                                 "pwd",           "apikey", "api_key",  "api-key",
+                                                 "authorization", "bearer", "cookie"};
 constexpr std::string_view home_paths[] = {":\\Users\\", "/home/", "/Users/"};
 
 bool is_ascii_digit(char c) {
@@ -47,6 +48,23 @@ bool is_key(std::string_view word) {
            });
 }
 
+// https://name:password@host, or with a token alone.
+bool holds_login(std::string_view word) {
+    const auto scheme = word.find("://");
+    if (scheme == std::string_view::npos) return false;
+    const std::string_view rest = word.substr(scheme + 3);
+    return rest.substr(0, rest.find_first_of("/?#")).find('@') != std::string_view::npos;
+}
+
+// The quote that a value begins with and does not end with: the value goes on in the next words.
+char open_quote(std::string_view value) {
+    const auto begin = value.find_first_not_of("\\([{");
+    if (begin == std::string_view::npos ||
+        std::string_view{"\"'`"}.find(value[begin]) == std::string_view::npos)
+        return 0;
+    return value.find(value[begin], begin + 1) == std::string_view::npos ? value[begin] : char{0};
+}
+
 // Nothing but quotes follows the colon or equals sign, so the value is the next word.
 bool ends_as_label(std::string_view word) {
     const auto last = word.find_last_not_of("\"'`");
@@ -57,7 +75,12 @@ std::string redact_line(std::string_view line) {
     std::string result;
     bool hide_next = false;
     bool after_name = false;  // of a credential, which a lone "=" or ":" may follow
+    char quote = 0;           // of a hidden value of several words
     for (const std::string_view word : words(line)) {
+        if (quote) {
+            if (word.find(quote) != std::string_view::npos) quote = 0;
+            continue;
+        }
         const std::string lower = ascii_lower(word);
         const bool is_name = names_credential(word);
         const bool is_label = is_name && ends_as_label(word);
@@ -65,11 +88,16 @@ std::string redact_line(std::string_view line) {
         if (hide_next) {
             const auto scheme = core_of(lower);
             const bool passes_on = scheme == "bearer" || scheme == "basic";
-            if (!passes_on) shown = hidden;
+            if (!passes_on) {
+                shown = hidden;
+                quote = open_quote(word);
+            }
             hide_next = passes_on || is_label;
-        } else if ((is_name && word.find_first_of("=:") != std::string_view::npos) || is_key(word)) {
+        } else if (const auto value = word.find_first_of("=:");
+                   (is_name && value != std::string_view::npos) || is_key(word) || holds_login(word)) {
             shown = hidden;
             hide_next = is_label;
+            if (is_name && !is_label) quote = open_quote(word.substr(value + 1));
         } else if (lower == "bearer" || lower.ends_with("key:") ||
                    (after_name && (word == "=" || word == ":"))) {
             hide_next = true;
