@@ -1,3 +1,5 @@
+#include <semaphore>
+
 #include "attachments/documents/documents.h"
 #include "attachments/picture.h"
 #include "attachments/pictures/pictures.h"
@@ -14,7 +16,12 @@ const Documents& documents() {
 std::optional<std::string> convert_to_jpeg(const std::filesystem::path& path) {
     static const auto convert =
         *static_cast<const ConvertPicture*>(platform::open_module("tavrel-pictures.so", pictures_symbol));
-    return convert(path);
+    // Each may take hundreds of megabytes, and a page asks for twenty at once.
+    static std::counting_semaphore<> places{2};
+    places.acquire();
+    auto jpeg = convert(path);  // never throws
+    places.release();
+    return jpeg;
 }
 
 }  // namespace attachments

@@ -92,6 +92,12 @@ TEST_F(Spreadsheet, WritesDatesOfBothCalendars) {
                 testing::StartsWith("# Sheet: S\n2027-03-16 12:00:00\t"));
 }
 
+TEST_F(Spreadsheet, WritesLargeNumbersAsAPersonWould) {
+    EXPECT_EQ(
+        read_rows("<row><c><v>1E+23</v></c><c><v>-1.25E+18</v></c><c><v>9007199254740992</v></c></row>"),
+        "# Sheet: S\n100000000000000000000000\t-1250000000000000000\t9007199254740992\n");
+}
+
 TEST_F(Spreadsheet, ReadsOpenDocuments) {
     const auto cell = [](const char* attributes, const char* shown = "") {
         return "<table:table-cell " + std::string{attributes} + "><text:p>" + shown +

@@ -120,6 +120,28 @@ TEST_F(Store, UnpacksNothingOutsideItsFolder) {
     EXPECT_FALSE(fs::exists(folder.path / "escaped.txt"));
 }
 
+// As the file managers of other systems pack them.
+TEST_F(Store, KeepsTheNamesInAZip) {
+    write_zip(folder.path / "cs.zip", {{"P\375ehled \243\237t\205.txt", "x"}, {"d\205m.txt", "x"}});
+    write_zip(folder.path / "fr.zip", {{"\202t\202 \205 la mer.txt", "x"}, {"cr\212me.txt", "x"}});
+    store({folder.path / "cs.zip", folder.path / "fr.zip"});
+    EXPECT_EQ(stored(), (Paths{"cs/", "cs/Přehled účtů.txt", "cs/dům.txt", "fr/", "fr/crème.txt",
+                               "fr/été à la mer.txt"}));
+}
+
+TEST_F(Store, ShortensNamesThatThisSystemDoesNotAllow) {
+    std::string name;
+    for (int i = 0; i < 200; ++i)
+        name += "ž";
+    write_zip(folder.path / "long.zip",
+              {{name + "1.txt", "x"}, {name + "2.txt", "x"}, {name + "/a.txt", "x"}});
+    store({folder.path / "long.zip"});
+    const Paths paths = stored();
+    ASSERT_EQ(paths.size(), 5U);
+    EXPECT_EQ(std::ranges::count_if(paths, [](const fs::path& path) { return path.extension() == ".txt"; }),
+              3);
+}
+
 TEST_F(Store, LeavesNothingBehindWhenItRefuses) {
     std::vector<std::pair<std::string, std::string>> many;
     for (int i = 0; i <= 5000; ++i)

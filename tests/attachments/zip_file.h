@@ -8,6 +8,8 @@
 #include <vector>
 #include <zip.h>
 
+#include "base/text.h"
+
 // Lets the archive's first member claim that it unpacks to so many bytes.
 inline void claim_size(const std::filesystem::path& path, std::uint32_t size) {
     std::fstream file{path, std::ios::in | std::ios::out | std::ios::binary};
@@ -16,7 +18,8 @@ inline void claim_size(const std::filesystem::path& path, std::uint32_t size) {
     file.write(reinterpret_cast<const char*>(&size), sizeof size);
 }
 
-// Writes an archive with these members, in any form that the library allows. A password encrypts them.
+// Writes an archive with these members, in any form that the library allows. A password encrypts them. Names
+// that are no UTF-8 are stored as they are.
 inline void write_zip(const std::filesystem::path& path,
                       const std::vector<std::pair<std::string, std::string>>& members,
                       const char* password = nullptr) {
@@ -24,7 +27,8 @@ inline void write_zip(const std::filesystem::path& path,
     ASSERT_TRUE(zip);
     for (const auto& [name, content] : members) {
         zip_source_t* const source = ::zip_source_buffer(zip, content.data(), content.size(), 0);
-        const zip_int64_t index = ::zip_file_add(zip, name.c_str(), source, ZIP_FL_ENC_UTF_8);
+        const zip_int64_t index = ::zip_file_add(zip, name.c_str(), source,
+                                                 base::is_utf8(name) ? ZIP_FL_ENC_UTF_8 : ZIP_FL_ENC_CP437);
         ASSERT_GE(index, 0) << ::zip_strerror(zip);
         if (content.empty())  // a compressor for each of thousands takes its time
             ::zip_set_file_compression(zip, static_cast<zip_uint64_t>(index), ZIP_CM_STORE, 0);

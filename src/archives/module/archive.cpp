@@ -1,10 +1,46 @@
 #include "archives/module/archive.h"
 
 #include <algorithm>
+#include <unicode/uchar.h>
+#include <unicode/ucnv.h>
+#include <unicode/uloc.h>
 
 #include "base/failure.h"
+#include "base/text.h"
 
 namespace archives {
+
+namespace {
+
+constexpr const char* western = "ibm-850";
+constexpr const char* central_european = "ibm-852";
+
+std::string from_code_page(const char* page, std::string_view bytes) {
+    std::string text(3 * bytes.size(), ' ');  // at most
+    UErrorCode error = U_ZERO_ERROR;
+    const auto length = ::ucnv_convert("UTF-8", page, text.data(), static_cast<std::int32_t>(text.size()),
+                                       bytes.data(), static_cast<std::int32_t>(bytes.size()), &error);
+    if (U_FAILURE(error)) return base::valid_utf8(bytes);
+    text.resize(static_cast<std::size_t>(length));
+    return text;
+}
+
+// Most letters of a name are small ones. Read in a wrong code page they are capitals and signs.
+int likeness(std::string_view text) {
+    int points = 0;
+    while (!text.empty()) {
+        const auto c = static_cast<UChar32>(base::next_character(text));
+        if (c >= 0x80) points += ::u_islower(c) ? 2 : ::u_isupper(c) ? 1 : 0;
+    }
+    return points;
+}
+
+bool is_central_european_system() {
+    constexpr std::string_view languages[] = {"cs", "sk", "pl", "hu", "sl", "hr", "ro"};
+    return std::ranges::count(languages, std::string_view{::uloc_getDefault()}.substr(0, 2)) > 0;
+}
+
+}  // namespace
 
 std::size_t Member::read(char* bytes, std::size_t most) {
     const zip_int64_t count = ::zip_fread(file_.get(), bytes, most);
@@ -32,8 +68,22 @@ std::uint64_t Archive::size() const {
 }
 
 std::string Archive::name(std::uint64_t index) const {
-    const char* const name = ::zip_get_name(zip_.get(), index, ZIP_FL_ENC_GUESS);
-    return name ? name : "";
+    const auto stored = [&](std::uint64_t i) {
+        const char* const name = ::zip_get_name(zip_.get(), i, ZIP_FL_ENC_RAW);
+        return std::string_view{name ? name : ""};
+    };
+    const std::string_view name = stored(index);
+    if (base::is_utf8(name)) return std::string{name};
+    if (!code_page_) {
+        int balance = 0;
+        for (std::uint64_t i = 0; i < size(); ++i)
+            if (!base::is_utf8(stored(i)))
+                balance += likeness(from_code_page(central_european, stored(i))) -
+                           likeness(from_code_page(western, stored(i)));
+        const bool is_central = balance > 0 || (balance == 0 && is_central_european_system());
+        code_page_ = is_central ? central_european : western;
+    }
+    return from_code_page(code_page_, name);
 }
 
 std::uint64_t Archive::size_of(std::uint64_t index) const {

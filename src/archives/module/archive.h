@@ -30,7 +30,7 @@ class Archive {
     explicit Archive(std::string_view bytes);
 
     std::uint64_t size() const;
-    std::string name(std::uint64_t index) const;
+    std::string name(std::uint64_t index) const;       // whatever code page the archive keeps it in
     std::uint64_t size_of(std::uint64_t index) const;  // unpacked, as the archive claims
     Member open(std::uint64_t index) const;            // fails when it is damaged or encrypted
     std::optional<Member> find(const std::string& name) const;
@@ -38,6 +38,7 @@ class Archive {
 
   private:
     std::unique_ptr<zip_t, void (*)(zip_t*)> zip_{nullptr, &::zip_discard};
+    mutable const char* code_page_ = nullptr;  // of names that are no UTF-8, once it was needed
 };
 
 }  // namespace archives

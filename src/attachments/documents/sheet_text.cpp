@@ -56,9 +56,20 @@ void Sheet::write(std::string& text, std::uint64_t& cells_left) {
 }
 
 std::string number_text(double value) {
+    constexpr double furthest_exact = 9007199254740992;  // 2^53
+    const bool is_exact = std::abs(value) <= furthest_exact || !std::isfinite(value);
     char digits[400];
-    const auto end = std::to_chars(std::begin(digits), std::end(digits), value, std::chars_format::fixed);
-    return {digits, end.ptr};
+    const auto end = std::to_chars(std::begin(digits), std::end(digits), value,
+                                   is_exact ? std::chars_format::fixed : std::chars_format::scientific);
+    std::string text{digits, end.ptr};
+    if (is_exact) return text;
+    // The digits that tell it from its neighbours, then zeros: nobody wrote 99999999999999991611392 for 1e23.
+    const std::size_t exponent = text.find('e');
+    const std::size_t places = std::stoul(text.substr(exponent + 2)) + (value < 0 ? 2 : 1);
+    text.resize(exponent);
+    std::erase(text, '.');
+    text.resize(std::max(places, text.size()), '0');
+    return text;
 }
 
 // Spreadsheets take 1900 for a leap year: serials before its 29 February are a day behind.
