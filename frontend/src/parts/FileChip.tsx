@@ -16,7 +16,7 @@ import { formatBytes, t } from "../texts";
 import css from "./FileChip.module.css";
 
 const kinds: [LucideIcon, RegExp][] = [
-  [FileImage, /\.(png|jpe?g|gif|webp|svg|bmp|avif|heic)$/i],
+  [FileImage, /\.(png|jpe?g|gif|webp|svg|bmp|avif|hei[cf])$/i],
   [FileText, /\.(txt|md|pdf|docx?|odt|rtf)$/i],
   [FileSpreadsheet, /\.(csv|xlsx?|xlsb|ods)$/i],
   [

@@ -55,3 +55,30 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
   }
   expect(faults).toEqual([]);
 });
+
+const avif =
+  "AAAAHGZ0eXBhdmlmAAAAAGF2aWZtaWYxbWlhZgAAAOptZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAAAAAAAAAAAA5waXRtAAAAAAABAAAAImlsb2MAAAAAREAAAQABAAAAAAEOAAEAAAAAAAAAIAAAACNpaW5mAAAAAAABAAAAFWluZmUCAAAAAAEAAGF2MDEAAAAAamlwcnAAAABLaXBjbwAAABNjb2xybmNseAACAAIABoAAAAAMYXYxQ4EADAAAAAAUaXNwZQAAAAAAAAAoAAAAFAAAABBwaXhpAAAAAAMICAgAAAAXaXBtYQAAAAAAAAABAAEEgYIDhAAAAChtZGF0EgAKBhgVJ5sCEDIUGAAKKKKEALNXJYc7twCRlZ4EEYA=";
+
+test("a photo from a phone becomes a picture for the agent, or is told to go along as a file only", async () => {
+  const photos = ["/home/me/beach.avif", "/home/me/hills.heic"];
+  const saved: string[] = [];
+  await open(sample(3), {
+    choose_file: () => photos.shift(),
+    image_to_convert: ({ path }) => (path.endsWith("avif") ? avif : "AAAA"),
+    save_pasted_image: ({ mediaType, data }) => {
+      saved.push(mediaType, data.slice(0, 4));
+      return "/home/me/pasted-00000000-0000-4000-8000-000000000000.jpg";
+    },
+  });
+  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  const attach = async () => {
+    await page.getByRole("button", { name: "Attach" }).press("Enter");
+    await page.getByRole("menuitem", { name: "File" }).press("Enter");
+  };
+  await attach();
+  await page.getByText("Pasted picture").waitFor();
+  expect(saved).toEqual(["image/jpeg", "/9j/"]);
+  await attach();
+  await page.getByText("Agents get hills.heic as a file only").waitFor();
+  expect(faults).toEqual([]);
+});

@@ -6,7 +6,7 @@ import type { Agent } from "../../bridge/records";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { IconButton } from "../../parts/Button";
 import { Composer } from "../../parts/Composer";
-import { FileChip } from "../../parts/FileChip";
+import { FileChip, fileName } from "../../parts/FileChip";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { report } from "../../parts/Toast";
@@ -62,6 +62,15 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
     <div className={css.write} data-over={over || undefined}>
       {problem !== undefined && <Problem problem={problem} />}
       {wrong && <Problem problem={explain(wrong)} />}
+      {files.unseen.length > 0 && (
+        <p className={css.hint} role="status">
+          {t(
+            "Agents get {0} as a file only: this system can't turn it into a picture that they can look at. Save it as JPEG to show it to them.",
+            "Agenti dostanou {0} jen jako soubor: tento systém ho neumí převést na obrázek, na který by se mohli podívat. Uložte ho jako JPEG a uvidí ho.",
+            files.unseen.map(fileName).join(", "),
+          )}
+        </p>
+      )}
       <Composer
         label={placeholder}
         placeholder={over ? t("Drop the files here", "Pusťte soubory sem") : placeholder}

@@ -1,4 +1,4 @@
-import { useMemo, useRef } from "react";
+import { useMemo, useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswer } from "../../bridge/useAnswer";
@@ -17,6 +17,7 @@ declare module "../../bridge/commands" {
     inspect_attachments: Attachment[];
     save_pasted_image: string;
     image_preview: string | null;
+    image_to_convert: string | null;
     generated_image: string;
   }
 }
@@ -35,6 +36,27 @@ export interface Files {
   remove: (path: string) => void;
   /** What the back end says about each; missing while it looks. */
   facts: Map<string, Attachment>;
+  /** Photos that this system can't read: agents get them as files, and see nothing. */
+  unseen: string[];
+}
+
+/** As phones take them, and as no agent can look at them. */
+const phonePhoto = /\.(heic|heif|avif)$/i;
+const longestSide = 2000;
+
+/** The photo as a JPEG, where this system can read it. */
+async function toJpeg(path: string): Promise<string | null> {
+  const data = await call("image_to_convert", { path });
+  if (!data) return call("image_preview", { path });
+  const photo = new Image();
+  photo.src = `data:image/${path.split(".").pop()!.toLowerCase()};base64,${data}`;
+  await photo.decode();
+  const scale = Math.min(1, longestSide / Math.max(photo.naturalWidth, photo.naturalHeight));
+  const canvas = document.createElement("canvas");
+  canvas.width = Math.round(photo.naturalWidth * scale);
+  canvas.height = Math.round(photo.naturalHeight * scale);
+  canvas.getContext("2d")!.drawImage(photo, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL("image/jpeg", 0.85).replace(/^[^,]*,/, "");
 }
 
 /** The files that go with the next message. Like its text, they are still there after a restart. */
@@ -56,10 +78,23 @@ export function useFiles(place: string): Files {
     latest.current = next;
     store(next.length > 0 ? JSON.stringify(next) : "");
   };
+  // Until its JPEG takes its place, a photo goes along as it is.
+  const [converting, setConverting] = useState<string[]>([]);
+  const convert = async (path: string) => {
+    setConverting((all) => [...all, path]);
+    const data = await toJpeg(path).catch(() => null);
+    const jpeg = data && (await call("save_pasted_image", { mediaType: "image/jpeg", data }).catch(() => null));
+    if (jpeg) save(latest.current.map((one) => (one === path ? jpeg : one)));
+    setConverting((all) => all.filter((one) => one !== path));
+  };
   return {
     paths,
     facts,
-    add: (more) => save([...new Set([...latest.current, ...more])]),
+    unseen: paths.filter((path) => phonePhoto.test(path) && !converting.includes(path)),
+    add: (more) => {
+      save([...new Set([...latest.current, ...more])]);
+      more.filter((path) => phonePhoto.test(path)).forEach((path) => void convert(path));
+    },
     remove: (path) => save(latest.current.filter((one) => one !== path)),
   };
 }
@@ -83,4 +118,4 @@ export function pastedPictures(data: DataTransfer): Promise<string[]> | undefine
   );
 }
 
-export const isPicture = (path: string) => /\.(png|jpe?g|gif|webp|svg|bmp|avif|heic)$/i.test(path);
+export const isPicture = (path: string) => /\.(png|jpe?g|gif|webp|svg|bmp|avif|hei[cf])$/i.test(path);
