@@ -33,6 +33,13 @@ export const beginOf = ({ startedAt, createdAt }: Task) => startedAt ?? createdA
 export const answerer = (agent: Agent | undefined, account: Account | undefined): string =>
   agent?.name || account?.alias || "Tavrel";
 
+/** What a run read and wrote, in tokens. What it read a second time, from its cache, is read as well. */
+export function tokensOf({ usage }: Pick<Task, "usage">) {
+  const written = usage?.outputTokens ?? 0;
+  const total = usage?.totalTokens ?? (usage?.inputTokens ?? 0) + written;
+  return { read: Math.max(0, total - written), written, total };
+}
+
 export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
 
 /** Neither work that the app does for itself nor what the person has put away. */

@@ -4,6 +4,7 @@ import { Symbol } from "../design/Symbol";
 import { counted, t } from "../texts";
 import css from "./Activity.module.css";
 import { Button } from "./Button";
+import { Markdown } from "./Markdown";
 import { readStep } from "./steps";
 
 const shownAtOnce = 60;
@@ -23,7 +24,7 @@ const StepLine = memo(function StepLine({ entry }: { entry: ActivityEntry }) {
   return (
     <li data-said={entry.kind === "say" || undefined}>
       <Icon aria-hidden />
-      <Words entry={entry} />
+      {entry.kind === "say" ? <Markdown text={readStep(entry).subject} /> : <Words entry={entry} />}
     </li>
   );
 });

@@ -90,8 +90,6 @@ function drawInline(token: Token): ReactNode {
       return <Link href={token.href}>{inline(token.tokens)}</Link>;
     case "image":
       return <Link href={token.href}>{token.text || token.href}</Link>;
-    case "checkbox":
-      return <input type="checkbox" checked={token.checked} readOnly disabled />;
     default:
       if ("tokens" in token && token.tokens) return inline(token.tokens);
       return <Ways text={decode("text" in token ? String(token.text) : token.raw)} />;
@@ -131,7 +129,19 @@ function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
     <li key={index} data-task={item.task || undefined}>
       {item.tokens.map((token, at) => (
         <Fragment key={at}>
-          {token.type === "text" || token.type === "checkbox" ? drawInline(token) : drawBlock(token, growing)}
+          {token.type === "checkbox" ? (
+            <input
+              type="checkbox"
+              aria-label={item.text.replace(/[*_`]/g, "")}
+              checked={token.checked}
+              readOnly
+              disabled
+            />
+          ) : token.type === "text" ? (
+            drawInline(token)
+          ) : (
+            drawBlock(token, growing)
+          )}
         </Fragment>
       ))}
     </li>

@@ -17,7 +17,7 @@ export interface MarkdownProps {
 /** Formatted text from an agent or a person. Raw HTML in it is shown as text. */
 export function Markdown(props: MarkdownProps) {
   return (
-    <div className={css.text} data-growing={props.growing || undefined}>
+    <div className={css.text} data-wide data-growing={props.growing || undefined}>
       <Suspense fallback={<p className={css.plain}>{props.text}</p>}>
         <Formatted {...props} />
       </Suspense>

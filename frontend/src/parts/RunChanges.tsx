@@ -98,7 +98,7 @@ export function RunChanges({ task }: { task: Task }) {
   const note = state(task);
   const made = madeFiles(task);
   return (
-    <section className={css.changes}>
+    <section className={css.changes} data-wide={open || undefined}>
       <header>
         <FileDiff aria-hidden />
         <div>

@@ -1,6 +1,7 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import {
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   type UIEvent,
   useCallback,
@@ -116,6 +117,18 @@ export function VirtualList<Item>({
     atEnd.current = reached;
   };
 
+  /** What somebody opens grows downwards: the list stays where they pressed. */
+  const release = ({ target }: MouseEvent) => {
+    if (!followEnd || !(target as Element).closest("[aria-expanded]:not([aria-haspopup])")) return;
+    atEnd.current = false;
+    setTimeout(() => {
+      const element = scroller.current;
+      if (!element) return;
+      atEnd.current = element.scrollHeight - element.scrollTop - element.clientHeight < nearEnd;
+      onAway?.(!atEnd.current);
+    }, 300);
+  };
+
   const [current, setCurrent] = useState(0);
   const reachable = rows.some(({ index }) => index === current) ? current : rows[0]?.index;
   useLayoutEffect(() => {
@@ -162,6 +175,7 @@ export function VirtualList<Item>({
       }
       tabIndex={choosing ? undefined : 0}
       onScroll={follow}
+      onClickCapture={release}
     >
       <div role="list" aria-label={label} className={css.list} style={{ height }}>
         {rows.map((row) => (

@@ -93,3 +93,7 @@ export function readStep({ kind, text }: ActivityEntry): Step {
       return usedTool(text);
   }
 }
+
+/** What an agent did beside its answer, whose words it also sends as steps. */
+export const besideAnswer = (entries: readonly ActivityEntry[], answer: string) =>
+  entries.filter(({ kind, text }) => kind !== "say" || !answer.includes(withoutMarks(text).trim()));

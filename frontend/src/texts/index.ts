@@ -81,13 +81,21 @@ export function counted(
   return fill(choose(english, czech, count), [formatNumber(count)]);
 }
 
+/** The language with the region of the system: who reads English in Vienna still writes the day before the month. */
+export function localeOf(language: string, system: string): string {
+  const { region } = new Intl.Locale(system).maximize();
+  const local = `${language}-${region}`;
+  if (new Intl.DateTimeFormat(local).resolvedOptions().locale === local) return local;
+  return language === "en" ? "en-GB" : language;
+}
+
 const formats = new Map<string, unknown>();
 
 /** Making a format costs far more than using it, and lists need one for every line. */
 function formatOf<Format>(Kind: new (language: string, options: object) => Format, options: object): Format {
   const key = currentLanguage() + Kind.name + JSON.stringify(options);
   let format = formats.get(key) as Format | undefined;
-  if (!format) formats.set(key, (format = new Kind(currentLanguage(), options)));
+  if (!format) formats.set(key, (format = new Kind(localeOf(currentLanguage(), navigator.language), options)));
   return format;
 }
 
@@ -124,6 +132,10 @@ export function useMinute() {
   ticking ??= setInterval(() => minute.set(Math.floor(Date.now() / 60_000)), 15_000);
   useStore(minute);
 }
+
+/** "31 Jan 2026, 14:05" */
+export const formatMoment = (seconds: number) =>
+  formatOf(Intl.DateTimeFormat, { dateStyle: "medium", timeStyle: "short" }).format(seconds * 1000);
 
 /** "now", "5 min ago", "yesterday", else the date. */
 export function formatAgo(seconds: number, now = Date.now() / 1000): string {

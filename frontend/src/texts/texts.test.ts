@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from "vitest";
 import { Refusal } from "../bridge/call";
-import { counted, firstLanguage, setLanguage, t } from ".";
+import { counted, firstLanguage, localeOf, setLanguage, t } from ".";
 import { explain } from "./problems";
 
 afterEach(() => setLanguage("en"));
@@ -39,6 +39,15 @@ test.each([
       ["{0} agent pracuje", "{0} agenti pracují", "{0} agentů pracuje"],
     ),
   ).toBe(expected);
+});
+
+test.each([
+  ["en", "en-US", "Jan 31"],
+  ["en", "cs-CZ", "31 Jan"],
+  ["de", "en-US", "31. Jan."],
+])("a date in %s on a system set to %s reads %s", (language, system, expected) => {
+  const format = new Intl.DateTimeFormat(localeOf(language, system), { day: "numeric", month: "short" });
+  expect(format.format(new Date(2026, 0, 31))).toBe(expected);
 });
 
 test("a text that a table lacks stays English", async () => {

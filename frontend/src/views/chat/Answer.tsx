@@ -3,7 +3,7 @@ import { memo, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useLive, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
-import { answerer, beginOf, hideRun, isOver, stopRun } from "../../bridge/runs";
+import { answerer, beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
@@ -21,6 +21,7 @@ import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
+import { besideAnswer } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Face } from "./Face";
@@ -42,16 +43,17 @@ export interface AnswerProps {
 function Took({ task }: { task: Task }) {
   const advanced = useAdvanced();
   const { usage, model, finishedAt } = task;
-  const tokens = usage?.totalTokens ?? ((usage?.inputTokens ?? 0) + (usage?.outputTokens ?? 0) || undefined);
+  const tokens = tokensOf(task).total;
   const facts = [
     advanced && (usage?.actualModel || model),
     finishedAt && formatDuration(finishedAt - beginOf(task)),
-    tokens && t("{0} tokens", "{0} tokenů", formatNumber(tokens, { notation: "compact", maximumSignificantDigits: 2 })),
+    tokens > 0 &&
+      t("{0} tokens", "{0} tokenů", formatNumber(tokens, { notation: "compact", maximumSignificantDigits: 2 })),
   ].filter(Boolean);
   return <small>{facts.join(" · ")}</small>;
 }
 
-function Steps({ task, notes }: { task: Task; notes?: string }) {
+function Steps({ task, notes, answer }: { task: Task; notes?: string; answer: string }) {
   const { activity, plan } = useSteps(task);
   const [open, setOpen] = useState(false);
   const running = task.status === "running";
@@ -67,7 +69,12 @@ function Steps({ task, notes }: { task: Task; notes?: string }) {
               ? counted(count, ["{0} step", "{0} steps"], ["{0} krok", "{0} kroky", "{0} kroků"])
               : t("Notes from the work", "Poznámky z práce")}
           </button>
-          {open && (count > 0 ? <Activity entries={activity} working={running} /> : <Markdown text={notes!} />)}
+          {open &&
+            (count > 0 ? (
+              <Activity entries={besideAnswer(activity, answer)} working={running} />
+            ) : (
+              <Markdown text={notes!} />
+            ))}
         </div>
       )}
     </>
@@ -189,7 +196,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         {at > 0 && !running && <small>{formatAgo(at)}</small>}
         {versions && <Versions {...versions} />}
       </header>
-      {task && <Steps task={task} notes={notes} />}
+      {task && <Steps task={task} notes={notes} answer={text} />}
       {text && (
         <MadeFiles value={findFile}>
           <Markdown text={text} growing={running} />

@@ -9,7 +9,7 @@ import { Select } from "../../parts/Menu";
 import { Card, Entry, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { notify } from "../../parts/Toast";
-import { counted, currentLanguage, formatAgo, formatBytes, formatNumber, t } from "../../texts";
+import { counted, formatAgo, formatBytes, formatMoment, formatNumber, t } from "../../texts";
 
 interface Backup {
   filename: string;
@@ -39,8 +39,7 @@ declare module "../../bridge/workspace" {
   }
 }
 
-const moment = ({ createdAt }: Backup) =>
-  new Date(createdAt * 1000).toLocaleString(currentLanguage(), { dateStyle: "medium", timeStyle: "short" });
+const moment = ({ createdAt }: Backup) => formatMoment(createdAt);
 
 function Restore({ backup, onClose }: { backup: Backup; onClose: () => void }) {
   const preview = useAnswer(() => workspaceCall("previewBackup", { filename: backup.filename }), [backup.filename]);

@@ -2,7 +2,7 @@ import { EyeOff, MessageCircle, Square } from "lucide-react";
 import type { ReactNode } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { beginOf, hideRun, isOver, stopRun } from "../../bridge/runs";
+import { beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
@@ -17,6 +17,7 @@ import { PaneHead } from "../../parts/Pane";
 import { Plan } from "../../parts/Plan";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
+import { besideAnswer } from "../../parts/steps";
 import { formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
 import { Elapsed } from "./Elapsed";
@@ -59,11 +60,12 @@ function Head({ task }: { task: Task }) {
   );
 }
 
-const tokens = (count: number | null | undefined) => (count ? formatNumber(count) : undefined);
+const shown = (count: number) => (count > 0 ? formatNumber(count) : undefined);
 
 function Facts({ task }: { task: Task }) {
   const account = useWorkspace(({ accounts }) => accounts.find(({ id }) => id === task.accountId));
   const { usage } = task;
+  const { read, written } = tokensOf(task);
   const facts: [string, ReactNode][] = [
     [t("Account", "Účet"), account?.alias],
     [t("Model", "Model"), usage?.actualModel || task.model],
@@ -75,8 +77,8 @@ function Facts({ task }: { task: Task }) {
         <Elapsed since={beginOf(task)} />
       ),
     ],
-    [t("Tokens read", "Přečtené tokeny"), tokens(usage?.inputTokens)],
-    [t("Tokens written", "Napsané tokeny"), tokens(usage?.outputTokens)],
+    [t("Tokens read", "Přečtené tokeny"), shown(read)],
+    [t("Tokens written", "Napsané tokeny"), shown(written)],
     [t("Folder", "Složka"), task.executionMode === "work" && task.workingFolderCanonical],
   ];
   return (
@@ -138,7 +140,7 @@ function Found({ task }: { task: Task }) {
             {acted && (
               <section>
                 <h2>{t("Steps", "Kroky")}</h2>
-                <Activity entries={activity} working={task.status === "running"} />
+                <Activity entries={besideAnswer(activity, answer)} working={task.status === "running"} />
               </section>
             )}
           </aside>
