@@ -109,8 +109,11 @@ void finish(providers::Run& run, const Outcome& outcome) {
         task["status"] = "cancelled";
     } else if (outcome.turn) {
         task["status"] = "completed";
+    } else if (app_ends) {
+        task["status"] = "interrupted";
     } else {
-        task["status"] = app_ends ? "interrupted" : "failed";
+        task["status"] = "failed";
+        task["failureKind"] = outcome.why.kind;
     }
     if (outcome.turn) {
         task["output"] = outcome.turn->answer;

@@ -78,19 +78,8 @@ std::string body_of(std::string_view language, const Json& task) {
     if (base::count_characters(answer) < says_enough) answer = base::text(task, "output");
     const std::string body = base::is_text(task, "status", "completed")
                                  ? plain_beginning(without_marks(answer))
-                                 : failure_text(language, base::text(task, "error"));
+                                 : failure_text(language, base::text(task, "failureKind", "other"));
     return body.empty() ? short_title(original_request(task)) : body;
-}
-
-// Whether it stands there as a number of its own and not within a longer one.
-bool has_code(std::string_view text, std::string_view code) {
-    const auto is_digit = [&](std::size_t at) {
-        return at < text.size() && text[at] >= '0' && text[at] <= '9';
-    };
-    for (std::size_t at = text.find(code); at != std::string_view::npos; at = text.find(code, at + 1)) {
-        if (!(at > 0 && is_digit(at - 1)) && !is_digit(at + code.size())) return true;
-    }
-    return false;
 }
 
 bool asks(const ApprovalReminder::IsWaiting& is_waiting, std::string_view run) {
@@ -143,38 +132,8 @@ void announce_end(store::Profile& profile, const Json& task) {
     notify(profile, title, body, place_of(task));
 }
 
-std::string failure_text(std::string_view language, std::string_view failure) {
-    struct Kind {
-        const char* text;
-        std::vector<std::string_view> codes;
-        std::vector<std::string_view> phrases;
-    };
-    static const std::vector<Kind> kinds = {
-        {"fail-long", {}, {"prompt is too long", "context length", "context_length", "maximum context"}},
-        {"fail-limit",
-         {"429"},
-         {"rate_limit", "rate limit", "too many requests", "usage limit", "limit reached", "hit your limit"}},
-        {"fail-signin",
-         {"401"},
-         {"authentication_error", "token has expired", "token expired", "unauthorized", "invalid api key",
-          "not logged in", "please run /login", "log in again"}},
-        {"fail-busy",
-         {"500", "502", "503", "504", "529"},
-         {"overloaded", "internal server error", "bad gateway", "service unavailable", "gateway timeout",
-          "api_error"}},
-        {"fail-network",
-         {},
-         {"timed out", "timeout", "econnreset", "etimedout", "enotfound", "fetch failed", "network",
-          "stream disconnected", "connection error", "error sending request"}},
-    };
-    const std::string said = base::ascii_lower(failure);
-    const auto kind = std::ranges::find_if(kinds, [&](const Kind& one) {
-        return std::ranges::any_of(one.codes, [&](std::string_view code) { return has_code(said, code); }) ||
-               std::ranges::any_of(one.phrases, [&](std::string_view phrase) {
-                   return said.find(phrase) != std::string::npos;
-               });
-    });
-    return base::localize_text(language, kind == kinds.end() ? "fail-other" : kind->text);
+std::string failure_text(std::string_view language, std::string_view kind) {
+    return base::localize_text(language, fmt::format("fail-{}", kind));
 }
 
 ApprovalReminder::ApprovalReminder(store::Profile& profile, const Json& task, IsWaiting is_waiting,

@@ -17,8 +17,8 @@ void notify(store::Profile& profile, const std::string& title, const std::string
 // Tells that a task has ended, with the beginning of its answer.
 void announce_end(store::Profile& profile, const Json& task);
 
-// What kind of failure it was and what to do, in the language of the interface.
-std::string failure_text(std::string_view language, std::string_view failure);
+// Says what kind of failure it was (why_failed.h) and what to do.
+std::string failure_text(std::string_view language, std::string_view kind);
 
 // While it lives it tells the person each time the run begins to wait for an approval.
 class ApprovalReminder {

@@ -23,33 +23,13 @@ using store::Table;
 constexpr int most_waits = 2;
 constexpr int first_wait = 20;  // seconds; the next one is as much longer
 
-bool says_any(std::string_view text, std::initializer_list<std::string_view> phrases) {
-    return std::ranges::any_of(
-        phrases, [&](std::string_view phrase) { return text.find(phrase) != std::string_view::npos; });
-}
-
-bool is_overloaded(std::string_view failure) {
-    return says_any(base::lower(failure), {"overloaded", " 529", "(529)"});
-}
-bool is_signed_out(std::string_view failure) {
-    return says_any(base::lower(failure),
-                    {"failed to authenticate", "oauth session expired", "could not be refreshed"});
-}
-bool is_usage_limit(std::string_view failure) {
-    return says_any(
-        base::lower(failure),
-        {"usage limit", "limit reached", "hit your limit", "rate limit", "rate_limit", "too many requests",
-         "quota exceeded", "exceeded your current quota", "insufficient_quota", " 429", "(429)",
-         "resource_exhausted", "resource exhausted", "credit balance is too low", "billing_hard_limit",
-         "tokens per min", "requests per min"});
-}
-
 Outcome take_one(Run& run, const TakeTurn& take_turn) {
     try {
-        return {take_turn(run), {}};
+        return {.turn = take_turn(run)};
     } catch (const std::exception& failure) {
         // Whatever broke after a stop broke by it.
-        return {std::nullopt, run.is_stopped() ? "Run cancelled" : failure.what()};
+        const char* const sentence = run.is_stopped() ? "Run cancelled" : failure.what();
+        return {.failure = sentence, .why = why_failed(sentence)};
     }
 }
 
@@ -137,18 +117,17 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
     const std::size_t activity_before = base::array(run.task(), "activity").size();
     Outcome outcome = take_one(run, take_turn);
     if (!outcome.turn && base::flag(run.task(), "resumedSession") && !run.is_stopped() &&
-        !is_usage_limit(outcome.failure) && !made_progress(run, activity_before)) {
+        !outcome.why.is_limit && !made_progress(run, activity_before)) {
         leave_session(run);
         outcome = take_one(run, take_turn);
     }
     for (int waits = 0; !outcome.turn;) {
-        const bool overloaded = is_overloaded(outcome.failure);
-        const bool signed_out = is_signed_out(outcome.failure);
-        if (signed_out) note_expired_sign_in(run);
-        if (run.is_stopped() || !(overloaded || signed_out || is_usage_limit(outcome.failure))) break;
+        const WhyFailed& why = outcome.why;
+        if (why.is_signed_out) note_expired_sign_in(run);
+        if (run.is_stopped() || !(why.is_overloaded || why.is_signed_out || why.is_limit)) break;
 
         // Whoever goes on with the request learns from it what is done.
-        const bool waits_again = overloaded && waits < most_waits;
+        const bool waits_again = why.is_overloaded && waits < most_waits;
         if (!run.answer().empty()) run.task()["partialOutput"] = run.answer();
         run.task()["handoff"] = (waits_again ? progress_text : handoff_text)(
             run.task(), changed_files(run.profile().folder, run.task()));

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "providers/turn.h"
+#include "runs/why_failed.h"
 
 namespace runs {
 
@@ -14,6 +15,7 @@ using TakeTurn = std::function<providers::Turn(providers::Run&)>;
 struct Outcome {
     std::optional<providers::Turn> turn;  // none: it failed
     std::string failure;
+    WhyFailed why;  // as the failure tells it
 };
 
 // Takes the task to its answer, with further turns where trying again helps: without a session that could not

@@ -5,6 +5,7 @@
 
 #include "runs/test_profile.h"
 #include "runs/title.h"
+#include "runs/why_failed.h"
 #include "store/records.h"
 #include "wait_until.h"
 
@@ -14,7 +15,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 TEST(FailureTexts, TellTheKindOfFailure) {
-    const auto text = [](const char* failure) { return failure_text("en", failure); };
+    const auto text = [](const char* failure) { return failure_text("en", why_failed(failure).kind); };
     const std::string limit = text("rate limit");
     const std::string sign_in = text("unauthorized");
     const std::string other = text("");

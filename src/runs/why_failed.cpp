@@ -1,0 +1,90 @@
+#include "runs/why_failed.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/text.h"
+
+namespace runs {
+
+namespace {
+
+using Phrases = std::vector<std::string_view>;
+
+// The first kind that fits is told.
+struct Kind {
+    std::string_view name;
+    Phrases codes;  // numbers that stand by themselves
+    Phrases phrases;
+};
+const std::vector<Kind> kinds = {
+    {"long", {}, {"prompt is too long", "context length", "context_length", "maximum context"}},
+    {"limit",
+     {"429"},
+     {"rate_limit", "rate limit", "too many requests", "usage limit", "limit reached", "hit your limit"}},
+    {"signin",
+     {"401"},
+     {"authentication_error", "token has expired", "token expired", "unauthorized", "invalid api key",
+      "not logged in", "please run /login", "log in again"}},
+    {"busy",
+     {"500", "502", "503", "504", "529"},
+     {"overloaded", "internal server error", "bad gateway", "service unavailable", "gateway timeout",
+      "api_error"}},
+    {"network",
+     {},
+     {"timed out", "timeout", "econnreset", "etimedout", "enotfound", "fetch failed", "network",
+      "stream disconnected", "connection error", "error sending request"}},
+};
+
+// What a run does about a failure hangs on narrower phrases: a wrong guess would cost a wait or an account.
+const Phrases overloaded = {"overloaded", " 529", "(529)"};
+const Phrases signed_out = {"failed to authenticate", "oauth session expired", "could not be refreshed"};
+const Phrases limits = {"usage limit",
+                        "limit reached",
+                        "hit your limit",
+                        "rate limit",
+                        "rate_limit",
+                        "too many requests",
+                        "quota exceeded",
+                        "exceeded your current quota",
+                        "insufficient_quota",
+                        " 429",
+                        "(429)",
+                        "resource_exhausted",
+                        "resource exhausted",
+                        "credit balance is too low",
+                        "billing_hard_limit",
+                        "tokens per min",
+                        "requests per min"};
+
+bool has_any(std::string_view text, const Phrases& phrases) {
+    return std::ranges::any_of(
+        phrases, [&](std::string_view phrase) { return text.find(phrase) != std::string_view::npos; });
+}
+
+// Whether it stands there as a number of its own and not within a longer one.
+bool has_code(std::string_view text, std::string_view code) {
+    const auto is_digit = [&](std::size_t at) {
+        return at < text.size() && text[at] >= '0' && text[at] <= '9';
+    };
+    for (std::size_t at = text.find(code); at != std::string_view::npos; at = text.find(code, at + 1)) {
+        if (!(at > 0 && is_digit(at - 1)) && !is_digit(at + code.size())) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+WhyFailed why_failed(std::string_view sentence) {
+    const std::string said = base::lower(sentence);
+    const auto kind = std::ranges::find_if(kinds, [&](const Kind& one) {
+        return std::ranges::any_of(one.codes, [&](std::string_view code) { return has_code(said, code); }) ||
+               has_any(said, one.phrases);
+    });
+    return {.is_overloaded = has_any(said, overloaded),
+            .is_signed_out = has_any(said, signed_out),
+            .is_limit = has_any(said, limits),
+            .kind = kind == kinds.end() ? "other" : kind->name};
+}
+
+}  // namespace runs

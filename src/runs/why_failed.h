@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+namespace runs {
+
+// What the sentence of a failure tells about its cause.
+struct WhyFailed {
+    // These may pass: with time, with a new sign-in, on another account.
+    bool is_overloaded = false;
+    bool is_signed_out = false;
+    bool is_limit = false;
+
+    // What the person is told: "long" (too long a request), "limit", "signin", "busy", "network" or "other".
+    std::string_view kind;
+};
+WhyFailed why_failed(std::string_view sentence);
+
+}  // namespace runs
