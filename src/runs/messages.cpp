@@ -154,22 +154,11 @@ std::string reply_note(const Json& request) {
         *own);
 }
 
-std::string project_context(const Json&, const Json& request) {
-    return std::string{text(request, "projectContext")};
-}
-
-std::string earlier_summary(const Json&, const Json& request) {
+std::string earlier_summary(const Json& request) {
     const std::string_view summary = text(request, "earlierSummary");
     if (base::trim(summary).empty()) return {};
     return fill(texts::earlier_summary, fmt::arg("summary", summary));
 }
-
-// What follows the rules, in this order. A subsystem that has something to tell the agent adds its block
-// here.
-constexpr std::string (*blocks[])(const Json& agent, const Json& request) = {
-    project_context,
-    earlier_summary,
-};
 
 std::string system_text(const Json& agent, const Json& request) {
     std::string told =
@@ -180,9 +169,7 @@ std::string system_text(const Json& agent, const Json& request) {
              fmt::arg("history", history(request)),
              fmt::arg("publishing", has_tools(request) ? text(request, "publishing") : ""),
              fmt::arg("rules", rules(request)), fmt::arg("language", language_rule(request)));
-    for (const auto block : blocks)
-        told += block(agent, request);
-    return told;
+    return told.append(text(request, "projectContext")).append(earlier_summary(request));
 }
 
 Json user_message(const Json& request) {
