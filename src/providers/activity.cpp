@@ -6,6 +6,7 @@
 namespace providers {
 
 constexpr std::size_t longest_remark = 600;
+constexpr std::size_t longest_command = 200;
 
 Json activity(std::string_view kind, std::string text) {
     return {{"at", base::now_seconds()}, {"kind", kind}, {"text", std::move(text)}};
@@ -19,6 +20,13 @@ std::optional<Json> remark(std::string_view text) {
 
 std::string preview(const Json& input, const char* member, std::size_t most) {
     return base::shorten(base::collapse(base::text(input, member)), most);
+}
+
+Json show_server_tool(const std::string& server, const std::string& tool, const Json& input) {
+    if (!server.ends_with("tavrel_work_programs")) return activity("tool", server + " · " + tool);
+    std::vector<std::string> command = base::texts(input, "args");
+    command.insert(command.begin(), std::string{base::text(input, "program")});
+    return activity("terminal", base::shorten(base::collapse(base::join(command, " ")), longest_command));
 }
 
 }  // namespace providers

@@ -17,4 +17,7 @@ std::optional<Json> remark(std::string_view text);
 // One member of a tool's input on one line.
 std::string preview(const Json& input, const char* member, std::size_t most);
 
+// The use of a tool server's tool. A program that it runs is shown as a command.
+Json show_server_tool(const std::string& server, const std::string& tool, const Json& input);
+
 }  // namespace providers

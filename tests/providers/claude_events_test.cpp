@@ -22,6 +22,8 @@ TEST(ClaudeEvents, ShowWhatTheAgentDoes) {
         {uses("Grep", {{"pattern", "x"}}), "read", "Grep x"},
         {uses("WebSearch", {{"query", "rain"}}), "web", "Search: rain"},
         {uses("mcp__tavrel_agents__save_plan", nullptr), "tool", "mcp__tavrel_agents · save_plan"},
+        {uses("mcp__tavrel_work_programs__execute", {{"program", "npm"}, {"args", {"run", "test"}}}),
+         "terminal", "npm run test"},
         {uses("mcp__playwright__browser_click", nullptr), "browser", "browser_click "},
     };
     for (const auto& [part, kind, text] : cases) {

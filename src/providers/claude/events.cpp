@@ -49,7 +49,8 @@ Json show_tool(std::string_view name, const Json& input) {
         if (name.find(word) != std::string_view::npos)
             return activity("browser", tool + " " + preview(input, "url", 160));
     }
-    return activity("tool", has_server ? std::string{name.substr(0, separator)} + " · " + tool : tool);
+    return has_server ? show_server_tool(std::string{name.substr(0, separator)}, tool, input)
+                      : activity("tool", tool);
 }
 
 // The plan after one call of a tool that keeps a list of steps; nothing when it stays as it is.

@@ -14,8 +14,9 @@ constexpr std::size_t most_changes = 20;
 void read_started(AgentEvent& read, const Json& item) {
     const std::string_view type = base::text(item, "type");
     if (type == "mcp_tool_call") {
-        read.activity.push_back(activity(
-            "tool", std::string{base::text(item, "server")} + " · " + std::string{base::text(item, "tool")}));
+        read.activity.push_back(show_server_tool(std::string{base::text(item, "server")},
+                                                 std::string{base::text(item, "tool")},
+                                                 base::member(item, "arguments")));
     } else if (type == "command_execution") {
         read.activity.push_back(activity("terminal", preview(item, "command", 200)));
     }
