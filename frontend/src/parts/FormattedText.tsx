@@ -1,5 +1,5 @@
 import type { Token, Tokens } from "marked";
-import { Fragment, type ReactNode, createElement, memo, useContext, useRef } from "react";
+import { Fragment, type ReactNode, Suspense, createElement, memo, useContext, useRef } from "react";
 import { call } from "../bridge/call";
 import { openLink } from "../bridge/links";
 import { Code } from "./Code";
@@ -7,8 +7,22 @@ import css from "./Markdown.module.css";
 import type { MarkdownProps } from "./Markdown";
 import { type Block, type ReadText, readBlocks } from "./blocks";
 import { MadeFiles, openFile } from "./madeFiles";
+import type { FormulaToken } from "./formulas";
+import { later } from "./later";
 import { report } from "./Toast";
 import { Ways } from "./Ways";
+
+const Formula = later(() => import("./Formula"));
+
+function drawFormula({ text, raw, display }: FormulaToken) {
+  return (
+    <span className={css.formula} data-display={display || undefined}>
+      <Suspense fallback={raw}>
+        <Formula tex={text} display={display} />
+      </Suspense>
+    </span>
+  );
+}
 
 const entity = /&(?:#\d+|#x[\da-f]+|\w+);/gi;
 
@@ -86,6 +100,8 @@ function drawInline(token: Token): ReactNode {
       return <Name text={token.text} />;
     case "br":
       return <br />;
+    case "formula":
+      return drawFormula(token as FormulaToken);
     case "link":
       return <Link href={token.href}>{inline(token.tokens)}</Link>;
     case "image":
@@ -168,6 +184,8 @@ function drawBlock(token: Token, growing: boolean): ReactNode {
       return drawList(token as Tokens.List, growing);
     case "table":
       return drawTable(token as Tokens.Table);
+    case "formula":
+      return <p>{drawFormula(token as FormulaToken)}</p>;
     case "hr":
       return <hr />;
     case "space":

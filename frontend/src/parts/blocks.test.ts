@@ -1,5 +1,7 @@
+import type { Token } from "marked";
 import { expect, test } from "vitest";
 import { type ReadText, readBlocks } from "./blocks";
+import type { FormulaToken } from "./formulas";
 
 const text = `# Plan
 
@@ -39,4 +41,22 @@ test("a text that grows letter by letter ends as if it had been read at once, an
   const raws = (all: ReadText) => all.blocks.map(({ token }) => [token.type, token.raw]);
   expect(raws(read!)).toEqual(raws(readBlocks(text)));
   expect(read!.blocks[0]!.token).toBe(firstBlock);
+});
+
+test.each([
+  ["The area is $\\pi r^2$.", ["\\pi r^2"]],
+  ["So \\(a^2 + b^2 = c^2\\) holds", ["a^2 + b^2 = c^2"]],
+  ["First:\n\n$$\n\\frac{1}{2}\n$$\n\nThen \\[ x \\]", ["\\frac{1}{2}", "x"]],
+  ["It costs $5 to $6, or $7-$8, and **$9**", []],
+  ["Write `$HOME` and `$x$`, or $HOME", []],
+])("formulas in %j are %j", (text, expected) => {
+  const found: string[] = [];
+  const look = (tokens: Token[] = []) => {
+    for (const token of tokens) {
+      if (token.type === "formula") found.push((token as FormulaToken).text);
+      if ("tokens" in token) look(token.tokens);
+    }
+  };
+  look(readBlocks(text).blocks.map(({ token }) => token));
+  expect(found).toEqual(expected);
 });

@@ -1,4 +1,5 @@
 import { Lexer, type Token, type TokensList } from "marked";
+import { formulas } from "./formulas";
 
 export interface Block {
   token: Token;
@@ -20,7 +21,7 @@ export function readBlocks(text: string, earlier?: ReadText, breaks = false): Re
   const kept = earlier && text.startsWith(earlier.text) ? earlier.blocks.slice(0, -unsettled) : [];
   const last = kept.at(-1);
   let start = last ? last.start + last.token.raw.length : 0;
-  const lexer = new Lexer({ gfm: true, breaks });
+  const lexer = new Lexer({ gfm: true, breaks, extensions: formulas });
   lexer.tokens.links = kept.length > 0 ? { ...earlier!.links } : {};
   const blocks = [...kept];
   for (const token of lexer.lex(text.slice(start))) {

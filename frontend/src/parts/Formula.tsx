@@ -1,0 +1,17 @@
+import temml from "temml";
+import { useLayoutEffect, useRef } from "react";
+
+interface Props {
+  tex: string;
+  display: boolean;
+}
+
+/** A formula as the web view draws and speaks it. */
+export default function Formula({ tex, display }: Props) {
+  const place = useRef<HTMLSpanElement>(null);
+  useLayoutEffect(
+    () => temml.render(tex, place.current!, { displayMode: display, annotate: true, throwOnError: false }),
+    [tex, display],
+  );
+  return <span ref={place} />;
+}

@@ -1,0 +1,34 @@
+import type { MarkedOptions, Tokens } from "marked";
+
+export interface FormulaToken extends Tokens.Generic {
+  type: "formula";
+  /** As TeX. */
+  text: string;
+  /** It stands on lines of its own. */
+  display: boolean;
+}
+
+const ownLines = /^(?:\$\$([^]+?)\$\$|\\\[([^]+?)\\\])[ \t]*(?:\n+|$)/;
+const display = /^(?:\$\$([^]+?)\$\$|\\\[([^]+?)\\\])/;
+// "$5 to $6" speaks of money: a formula touches its signs, and no number follows.
+const inLine = /^(?:\\\((.+?)\\\)|\$(?![\s$])((?:\\.|[^$\\\n])*?(?:\\.|[^\s$\\]))\$(?!\d))/;
+
+function read(text: string, pattern: RegExp, isDisplay: boolean): FormulaToken | undefined {
+  const [raw, first, second] = pattern.exec(text) ?? [];
+  return raw ? { type: "formula", raw, text: (first ?? second ?? "").trim(), display: isDisplay } : undefined;
+}
+
+const begin = (text: string) => {
+  const at = text.search(/\$|\\[([]/);
+  return at < 0 ? undefined : at;
+};
+
+/** Lets formulas in Markdown be read as such, and not as words with odd signs. */
+export const formulas = {
+  renderers: {},
+  childTokens: {},
+  block: [(text) => read(text, ownLines, true)],
+  startBlock: [(text) => /^(?:\$\$|\\\[)/m.exec(text)?.index],
+  inline: [(text) => read(text, display, true) ?? read(text, inLine, false)],
+  startInline: [begin],
+} satisfies MarkedOptions["extensions"];
