@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
+#include <functional>
 #include <limits>
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "store/record_index.h"
 #include "store/records.h"
 #include "store/search.h"
 
@@ -82,6 +85,40 @@ class Filter {
     double to_;
 };
 
+// When each conversation was last asked something, from the index of tasks.
+std::shared_ptr<const LastUses> last_uses(Connection& db) {
+    struct Kept {
+        std::shared_ptr<const LastUses> uses;
+        std::uint64_t tasks = 0;
+    };
+    Kept& kept = db.derived<Kept>();
+    const std::uint64_t tasks = db.version("tasks");
+    if (kept.uses && kept.tasks == tasks) return kept.uses;
+    fill_record_index(db, Table::tasks);
+    auto uses = std::make_shared<LastUses>();
+    Rows rows =
+        db.query("SELECT conversation,max(time) FROM temp.record_index WHERE place=?1 GROUP BY conversation",
+                 static_cast<int>(Table::tasks));
+    while (rows.next())
+        uses->emplace(rows.text_copy(0), rows.number(1));
+    kept = {std::move(uses), tasks};
+    return kept.uses;
+}
+
+struct Listed {
+    const Conversation* conversation;
+    double last_used = 0;
+};
+
+void put_last_used_first(std::vector<Listed>& listed, const LastUses& uses) {
+    for (Listed& item : listed) {
+        const auto use = uses.find(item.conversation->id);
+        const double begun = std::isfinite(item.conversation->time) ? item.conversation->time : 0;
+        item.last_used = use == uses.end() ? begun : std::max(use->second, begun);
+    }
+    std::ranges::stable_sort(listed, std::greater{}, &Listed::last_used);
+}
+
 Json list_item(const Conversation& conversation) {
     Json item = conversation.header->is_object() ? *conversation.header : Json::object();
     const std::string_view own_title = base::text(*conversation.organization, "title");
@@ -117,7 +154,9 @@ Search read_search(const Json& filters) {
             .from = text("from"),
             .to = text("to"),
             .archived = archived.is_boolean() && archived.get<bool>(),
-            .offset = counts ? offset.get<std::uint32_t>() : 0};
+            .offset = counts ? offset.get<std::uint32_t>() : 0,
+            .by_use = base::is_text(filters, "order", "used"),
+            .lines = base::flag(filters, "lines")};
 }
 
 Found find_conversations(Connection& db, const Search& search) {
@@ -126,6 +165,7 @@ Found find_conversations(Connection& db, const Search& search) {
         found.hits.emplace(std::make_move_iterator(hits->begin()), std::make_move_iterator(hits->end()));
         found.related = related_records(db, *found.hits);
     }
+    if (search.by_use) found.uses = last_uses(db);
     found.indexing = index_state(db) == IndexState::building;
     found.index_failed = index_state(db) == IndexState::failed;
     return found;
@@ -133,16 +173,18 @@ Found find_conversations(Connection& db, const Search& search) {
 
 Json list_conversations(const Found& found, const Search& search) {
     const Filter filter{found, search};
-    std::vector<const Conversation*> listed;
+    std::vector<Listed> listed;
     for (auto item = found.conversations->rbegin(); item != found.conversations->rend(); ++item) {
-        if (filter.lets_through(**item)) listed.push_back(item->get());
+        if (filter.lets_through(**item)) listed.push_back({item->get()});
     }
-    std::stable_partition(listed.begin(), listed.end(),
-                          [](const Conversation* conversation) { return conversation->is_pinned; });
+    if (found.uses) put_last_used_first(listed, *found.uses);
+    std::ranges::stable_partition(listed, [](const Listed& item) { return item.conversation->is_pinned; });
 
     Json items = Json::array();
-    for (std::size_t i = search.offset; i < listed.size() && items.size() < page_size; ++i)
-        items.push_back(list_item(*listed[i]));
+    for (std::size_t i = search.offset; i < listed.size() && items.size() < page_size; ++i) {
+        items.push_back(list_item(*listed[i].conversation));
+        if (found.uses) items.back()["lastUsed"] = listed[i].last_used;
+    }
     return {{"total", listed.size()},
             {"items", std::move(items)},
             {"related", found.related},

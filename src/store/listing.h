@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "store/conversations.h"
@@ -22,13 +23,18 @@ struct Search {
     std::string to;
     bool archived = false;
     std::uint32_t offset = 0;
+    bool by_use = false;  // what was asked something last comes first
+    bool lines = false;   // the caller adds the lines that were found (found_lines.h)
 };
 Search read_search(const Json& filters);  // fails with "Invalid search filters"
+
+using LastUses = std::unordered_map<std::string, double>;  // by conversation
 
 // The two halves of a search: only the first needs the lock.
 struct Found {
     std::shared_ptr<const RowList<Conversation>> conversations;
     std::optional<std::unordered_set<std::string>> hits;  // of the words that were looked for
+    std::shared_ptr<const LastUses> uses;                 // when they are wanted
     Json related = Json::array();  // tasks, projects, agents and notes with those words
     bool indexing = false;
     bool index_failed = false;

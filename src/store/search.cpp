@@ -37,17 +37,6 @@ bool is_written_without_gaps(char32_t c) {
            });
 }
 
-std::string with_gaps(std::string_view text) {
-    std::string words;
-    words.reserve(text.size());
-    while (!text.empty()) {
-        const char* const at = text.data();
-        if (is_written_without_gaps(base::next_character(text))) words += ' ';
-        words.append(at, text.data());
-    }
-    return words;
-}
-
 std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std::string_view id) {
     Rows rows = db.query("SELECT number FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
     if (!rows.next()) return std::nullopt;
@@ -76,7 +65,28 @@ void add_entry(Connection& db, std::string_view kind, std::string_view id, std::
            kind, row, text);
 }
 
-std::string match_expression(std::string_view query) {
+void index_later(Connection& db, IndexPart::Source source, std::int64_t first_row, std::int64_t last_row) {
+    if (first_row > last_row) return;
+    IndexWork& work = db.derived<IndexWork>();
+    work.parts.push_back({source, last_row + 1, first_row});
+    work.has_stopped = false;
+    db.search_wanted();
+}
+
+}  // namespace
+
+std::string with_gaps(std::string_view text) {
+    std::string words;
+    words.reserve(text.size());
+    while (!text.empty()) {
+        const char* const at = text.data();
+        if (is_written_without_gaps(base::next_character(text))) words += ' ';
+        words.append(at, text.data());
+    }
+    return words;
+}
+
+std::string match_expression(std::string_view query, std::string_view between) {
     constexpr std::size_t most_words = 15;
     constexpr std::size_t most_letters = 200;  // where a whole text can be one word
     std::vector<std::string_view> words = base::words(query);
@@ -95,21 +105,11 @@ std::string match_expression(std::string_view query) {
     for (const std::string_view word : words) {
         std::string phrase = with_gaps(base::first_characters(word, most_letters));
         std::erase_if(phrase, [](char c) { return c == '"' || c == '\0'; });
-        if (!expression.empty()) expression += " AND ";
+        if (!expression.empty()) expression += between;
         expression += '"' + phrase + "\"*";
     }
     return expression;
 }
-
-void index_later(Connection& db, IndexPart::Source source, std::int64_t first_row, std::int64_t last_row) {
-    if (first_row > last_row) return;
-    IndexWork& work = db.derived<IndexWork>();
-    work.parts.push_back({source, last_row + 1, first_row});
-    work.has_stopped = false;
-    db.search_wanted();
-}
-
-}  // namespace
 
 // The index keeps no copy of the texts. To take an entry out, its text is needed again, so replaceable
 // entries keep theirs; all messages of a conversation share one entry without any.

@@ -4,8 +4,14 @@
 #include <cstdint>
 #include <deque>
 #include <limits>
+#include <string>
+#include <string_view>
 
 namespace store {
+
+// How texts and queries have to be written for FTS5.
+std::string with_gaps(std::string_view text);
+std::string match_expression(std::string_view query, std::string_view between = " AND ");
 
 // One table, or some rows of it, whose words the background thread still has to index. It takes the newest
 // first: they are looked for most.

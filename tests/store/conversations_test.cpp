@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "failure_of.h"
 #include "store/deletion.h"
+#include "store/found_lines.h"
 #include "store/listing.h"
 #include "store/messages.h"
 #include "store/organization.h"
@@ -156,6 +157,30 @@ TEST_F(Conversations, AreListedAPageAtATime) {
     EXPECT_EQ(page(100)["items"][0]["title"], "49");
     EXPECT_THAT(page(500)["items"], IsEmpty());
     EXPECT_EQ(page(500)["total"], 150);
+}
+
+TEST_F(Conversations, StandInTheOrderOfTheirLastUseWhenAsked) {
+    const std::string old = chat({{"title", "Old"}, {"timestamp", 100}});
+    chat({{"title", "Newer"}, {"timestamp", 200}});
+    patch_organization(db, chat({{"title", "Pinned"}, {"timestamp", 50}}), {{"pinned", true}});
+    save_record(db, Table::tasks, {{"id", "t"}, {"conversationId", old}, {"createdAt", 300}});
+    EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
+    EXPECT_THAT(found(Json::object()), ElementsAre("Pinned", "Newer", "Old"));
+    save_record(db, Table::tasks, {{"id", "u"}, {"conversationId", "?"}, {"createdAt", 400}});
+    EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
+}
+
+TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
+    const std::string id = chat({{"title", "Trip"}});
+    append_message(db, id, "user", "Which train goes to Vienna?", nullptr);
+    append_message(db, id, "assistant",
+                   std::string(400, ' ') + "First line.\nThe earliest TRAIN to Víenna leaves at six.",
+                   nullptr);
+    append_message(db, id, "user", "Thanks", nullptr);
+    Json items = {{{"id", id}}, {{"id", "gone"}}};
+    add_found_lines(db, "vienna earl", items);
+    EXPECT_THAT(items[0]["found"].get<std::string>(), testing::HasSubstr("The earliest TRAIN to Víenna"));
+    EXPECT_FALSE(items[1].contains("found"));
 }
 
 TEST(Search, RefusesFiltersOfAnotherForm) {

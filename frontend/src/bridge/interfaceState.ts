@@ -23,7 +23,8 @@ export interface Kept {
   /** Unsent texts by the place where they were written. */
   chatDrafts: Record<string, unknown>;
   activeAgent: string | null;
-  conversations: unknown;
+  /** When the person last looked at chats (see `views/chat/news.ts`). */
+  conversations: { since: number; looked: Record<string, number> };
 }
 
 export type StateKey = PlainKey | keyof Kept;

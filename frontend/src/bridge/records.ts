@@ -193,6 +193,10 @@ export interface Conversation {
   timestamp: number | string;
   type: string;
   organization: Organization;
+  /** In a list in the order of use: when it was last asked something. */
+  lastUsed?: number;
+  /** In a search: the piece in which the words stand. */
+  found?: string;
 }
 
 export interface Message {

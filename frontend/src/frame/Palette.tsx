@@ -6,6 +6,7 @@ import { Keys } from "../parts/Keys";
 import { t } from "../texts";
 import css from "./Palette.module.css";
 import { type Action, allActions, paletteOpen, runAction } from "./actions";
+import { useFoundTexts, useNamed } from "./things";
 
 const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
@@ -29,10 +30,10 @@ function Open() {
   const [search, setSearch] = useState("");
   const [at, setAt] = useState(0);
   const id = useId();
-  const found = find(
-    allActions().filter((action) => action.id !== "palette"),
-    search,
-  );
+  const actions = allActions().filter((action) => action.id !== "palette");
+  const named = useNamed();
+  const texts = useFoundTexts(search);
+  const found = [...find(search.trim() ? [...actions, ...named] : actions, search), ...texts];
   const close = () => paletteOpen.set(false);
   const choose = (action: Action | undefined) => {
     if (!action) return;
@@ -89,6 +90,7 @@ function Open() {
           >
             {action.icon && <action.icon aria-hidden />}
             <span>{action.label()}</span>
+            {action.detail && <small data-detail>{action.detail}</small>}
             {action.checked?.() && <small>{t("on", "zapnuto")}</small>}
             {action.shortcut && <Keys shortcut={action.shortcut} />}
           </div>

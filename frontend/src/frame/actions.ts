@@ -33,6 +33,8 @@ import { currentPlace, go, openAt, wayTo } from "./place";
 export interface Action {
   id: string;
   label: () => string;
+  /** Tells in the palette what it is, where the label is only a name. */
+  detail?: string;
   icon?: LucideIcon;
   /** Such as "Mod+Shift+K"; Mod is Ctrl. */
   shortcut?: string;

@@ -1,7 +1,7 @@
 import { type Server, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect } from "vitest";
-import { open, page, play, press, walk } from "./program";
+import { open, page, patience, play, press, walk } from "./program";
 
 /** A service that speaks as OpenAI's does, on this computer. */
 let service: Server;
@@ -42,7 +42,7 @@ walk("a second and a third account are added by keyboard from the page of accoun
   await page.keyboard.press("Enter");
   await page.getByText(/A service on this computer · 2 models/).waitFor();
   expect(asked).toContain("Bearer key-of-mine");
-  await expect.poll(focused).toBe("Add an account");
+  await expect.poll(focused, { timeout: patience }).toBe("Add an account");
 
   play(
     "[auth login]",
@@ -58,7 +58,7 @@ walk("a second and a third account are added by keyboard from the page of accoun
   play("[auth status]", `print {"loggedIn": true, "email": "adam@example.org"}`);
   await press("Continue");
   await page.getByText("connected", { exact: true }).nth(2).waitFor();
-  await expect.poll(focused).toBe("Add an account");
+  await expect.poll(focused, { timeout: patience }).toBe("Add an account");
 });
 
 walk("a mistyped address is mended, and another host gets its key only from the person", async () => {
@@ -81,14 +81,14 @@ walk("a mistyped address is mended, and another host gets its key only from the 
   await page.getByRole("alert").waitFor();
   await page.keyboard.press("Escape");
   await page.keyboard.press("Escape");
-  await expect.poll(() => accounts.count()).toBe(before);
+  await expect.poll(() => accounts.count(), { timeout: patience }).toBe(before);
 
   await use("http://127.0.0.1:1/v1");
   await page.getByRole("alert").waitFor();
   await address.fill(`${host}/elsewhere`);
   await page.keyboard.press("Enter");
   await page.getByText("lists no models", { exact: true }).waitFor();
-  await expect.poll(() => accounts.count()).toBe(before + 1);
+  await expect.poll(() => accounts.count(), { timeout: patience }).toBe(before + 1);
 
   await press(`More for 127.0.0.1:${port} 2`);
   await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
@@ -104,7 +104,7 @@ walk("a mistyped address is mended, and another host gets its key only from the 
   await address.fill(`http://localhost:${port}/v1`);
   await page.getByText("The saved key belongs to another address").waitFor();
   await address.press("Enter");
-  await expect.poll(() => asked).toEqual([undefined]);
+  await expect.poll(() => asked, { timeout: patience }).toEqual([undefined]);
 });
 
 walk("the models of all accounts stand in one list, and the button names the chosen one", async () => {

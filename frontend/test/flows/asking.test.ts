@@ -1,5 +1,5 @@
 import { expect } from "vitest";
-import { answers, open, page, play, press, walk } from "./program";
+import { answers, open, page, patience, play, press, walk } from "./program";
 
 const focused = () => page.evaluate(() => document.activeElement!.tagName);
 
@@ -19,9 +19,9 @@ walk(
       await field.fill(text);
       await field.press("Enter");
       await press("Let it start");
-      await expect.poll(focused).toBe("TEXTAREA");
+      await expect.poll(focused, { timeout: patience }).toBe("TEXTAREA");
       await press(answer);
-      await expect.poll(focused).toBe("TEXTAREA");
+      await expect.poll(focused, { timeout: patience }).toBe("TEXTAREA");
       await page.getByRole("status").getByText("Ben has finished").waitFor();
     };
     await ask("one", "Allow once");

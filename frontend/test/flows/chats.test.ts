@@ -82,3 +82,31 @@ test("a photo from a phone becomes a picture for the agent, or is told to go alo
   await page.getByText("Agents get hills.heic as a file only").waitFor();
   expect(faults).toEqual([]);
 });
+
+test("the palette finds people, chats and help, and what can be done with the open chat; long chats are searched", async () => {
+  await open(sample(30));
+  await page.evaluate(() => (location.hash = "#/chat"));
+  await page.getByRole("list", { name: "Chats" }).waitFor();
+  const find = async (words: string, option: RegExp) => {
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type(words);
+    await page.getByRole("option", { name: option }).first().click();
+  };
+  await find("landlord", /landlord/);
+  await page.getByRole("heading", { name: /landlord/ }).waitFor();
+  await find("archive", /^Archive/);
+  await page.getByRole("status").getByText("Chat archived").waitFor();
+  await find("ada", /^Ada/);
+  await page.getByRole("heading", { name: "Ada" }).waitFor();
+  await find("subscription", /Help$/);
+  await page.getByRole("button", { name: "All topics" }).waitFor();
+
+  await page.evaluate(() => (location.hash = "#/chat/chat-0"));
+  await page.getByRole("textbox", { name: /^Write to/ }).waitFor();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("signature");
+  await page.getByRole("search").getByText("1 / ").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("searchbox", { name: "Search this chat" }).waitFor({ state: "detached" });
+  expect(faults).toEqual([]);
+});

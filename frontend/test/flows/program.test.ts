@@ -53,7 +53,7 @@ walk(
     await press("offer.txt");
     await press("Show offer.txt in its folder");
     const opened = () => desktop.filter(({ target }) => target?.endsWith("/offer.txt")).map(({ desktop }) => desktop);
-    await expect.poll(opened).toEqual(["open", "reveal"]);
+    await expect.poll(opened, { timeout: patience }).toEqual(["open", "reveal"]);
     await press("Undo");
     await page.getByText("The folder is back to what it was before.").waitFor();
     expect(made("offer.txt")).toBeUndefined();

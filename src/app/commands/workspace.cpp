@@ -14,6 +14,7 @@
 #include "providers/agent_programs.h"
 #include "store/conversations.h"
 #include "store/deletion.h"
+#include "store/found_lines.h"
 #include "store/health/space.h"
 #include "store/imports.h"
 #include "store/listing.h"
@@ -110,15 +111,20 @@ Json startup_times(Connection& db, const Json&) {
 
 // Conversations
 
-Json search(Services& services, const Json& payload) {
-    const store::Search search = store::read_search(payload);
-    const store::Found found = store::find_conversations(*services.workspace->lock(), search);
-    return store::list_conversations(found, search);
-}
-
 // Long chats take a while to read. Nobody else waits for that.
 Connection reader_of(const Services& services) {
     return {services.workspace->file(), Connection::read_only};
+}
+
+Json search(Services& services, const Json& payload) {
+    const store::Search search = store::read_search(payload);
+    const store::Found found = store::find_conversations(*services.workspace->lock(), search);
+    Json list = store::list_conversations(found, search);
+    if (search.lines && found.hits) {
+        Connection reader = reader_of(services);
+        store::add_found_lines(reader, search.query, list["items"]);
+    }
+    return list;
 }
 
 Json conversation(Services& services, const Json& payload) {

@@ -1,4 +1,4 @@
-import { ArrowDown, Ellipsis, Pencil } from "lucide-react";
+import { ArrowDown, Ellipsis, Pencil, Search } from "lucide-react";
 import { type KeyboardEvent, useCallback, useMemo, useRef, useState } from "react";
 import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { answerer, isOver, stopRun } from "../../bridge/runs";
@@ -17,12 +17,14 @@ import { explain } from "../../texts/problems";
 import { Answer } from "./Answer";
 import { Asked } from "./Asked";
 import { Context } from "./Context";
+import { Find } from "./Find";
 import { Organize, type Organizing } from "./Organize";
 import { Write } from "./Write";
 import css from "./chat.module.css";
 import { useFound } from "./found";
 import { chatMenu } from "./menu";
 import { titleOf } from "./names";
+import { useLook } from "./news";
 import { organize } from "./organize";
 import { type ChatChoice, retry, send } from "./sending";
 import { useChat } from "./useChat";
@@ -50,8 +52,17 @@ function Head({ header, organization, agent, first }: HeadProps) {
         shortcut: "F2",
         run: () => setOrganizing("title"),
       },
+      ...chatMenu({ id: header.id, organization }, setOrganizing)
+        .flatMap((item) => (item && item.icon !== Pencil ? [item] : []))
+        .map(({ label, icon, onChoose }, index) => ({
+          id: `this-chat-${index}`,
+          label: () => label,
+          detail: t("This chat", "Tento chat"),
+          icon,
+          run: onChoose,
+        })),
     ],
-    [],
+    [header.id, organization],
   );
   useActions(actions);
   return (
@@ -94,6 +105,21 @@ export function Chat({ id }: { id: string }) {
   const [away, setAway] = useState(false);
   const list = useRef<ListHandle>(null);
   useFound(entries, list);
+  useLook(id, tasks);
+  const [finding, setFinding] = useState(false);
+  const actions = useMemo<Action[]>(
+    () => [
+      {
+        id: "find-in-chat",
+        label: () => t("Search this chat", "Hledat v tomto chatu"),
+        icon: Search,
+        shortcut: "Mod+F",
+        run: () => setFinding(true),
+      },
+    ],
+    [],
+  );
+  useActions(actions);
   const choice = organization?.chatChoice ?? noChoice;
   const latest = useRef({ header, choice });
   latest.current = { header, choice };
@@ -147,6 +173,7 @@ export function Chat({ id }: { id: string }) {
   return (
     <section className={css.chat} onKeyDown={scrollBy}>
       <Head header={header} organization={organization} agent={agent} first={tasks[0]} />
+      {finding && <Find entries={entries} list={list} onClose={() => setFinding(false)} />}
       <div className={css.conversation} data-conversation>
         {entries.length === 0 && (
           <p className={css.silent}>{t("Nothing was said here yet.", "Tady ještě nic nezaznělo.")}</p>

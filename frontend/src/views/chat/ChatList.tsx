@@ -15,7 +15,7 @@ import { Problem } from "../../parts/Page";
 import { ListPane, Nothing } from "../../parts/Pane";
 import { Row } from "../../parts/Row";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
-import { formatAgo, t, useMinute } from "../../texts";
+import { counted, formatAgo, t, useMinute } from "../../texts";
 import { Face } from "./Face";
 import { Filters } from "./Filters";
 import { Organize, type Organizing } from "./Organize";
@@ -23,6 +23,7 @@ import css from "./chat.module.css";
 import { filterChats, listItems, listing, reloadChats, showChats } from "./list";
 import { chatMenu } from "./menu";
 import { isNamed, titleOf } from "./names";
+import { isNew, latestAnswers, useLooks } from "./news";
 import { leaving } from "./organize";
 
 interface Going {
@@ -43,10 +44,12 @@ interface ChatRowProps {
   chat: Conversation;
   chosen: boolean;
   task: Task | undefined;
+  /** An answer has come since the person last looked. */
+  news: boolean;
   onOrganize: (organizing: Organizing) => void;
 }
 
-const ChatRow = memo(function ChatRow({ chat, chosen, task, onOrganize }: ChatRowProps) {
+const ChatRow = memo(function ChatRow({ chat, chosen, task, news, onOrganize }: ChatRowProps) {
   const { agent, project, first } = useWorkspace(({ agents, projects, tasks }) => ({
     agent: agents.find(({ id }) => id === chat.agentId),
     project: projects.find(({ id }) => id === chat.organization.projectId),
@@ -55,17 +58,19 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, onOrganize }: ChatRo
   useMinute();
   const asks = useToolRequests(task?.id ?? "").length > 0 || task?.status === "waiting-approval";
   const { pinned, tags = [] } = chat.organization;
-  const at = secondsOf(chat.timestamp);
+  const at = chat.lastUsed ?? secondsOf(chat.timestamp);
   const about = [agent?.name, at > 0 && formatAgo(at), project?.name, ...tags.map((tag) => `#${tag}`)];
   return (
     <Row
       chosen={chosen}
       title={titleOf(chat, first)}
-      detail={about.filter(Boolean).join(" · ")}
+      detail={chat.found ?? about.filter(Boolean).join(" · ")}
       leading={<Face agent={agent} size={30} working={task?.status === "running"} />}
       trailing={
         asks ? (
           <Badge tone="agent">{t("asks you", "ptá se")}</Badge>
+        ) : news ? (
+          <Badge tone="you">{t("new", "nové")}</Badge>
         ) : (
           pinned && <Pin aria-label={t("Pinned", "Připnuto")} />
         )
@@ -84,6 +89,8 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
   const state = useStore(listing);
   const gone = useStore(leaving);
   const active = useWorkspace(({ tasks }) => going(tasks));
+  const answered = useWorkspace(({ tasks }) => latestAnswers(tasks));
+  const looks = useLooks();
   const [query, setQuery] = useState(state.filter.query ?? "");
   const [organizing, setOrganizing] = useState<Organizing>();
   const items = useMemo(() => listItems(state, gone), [state, gone]);
@@ -149,6 +156,15 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
               )}
             </p>
           )}
+          {filter.query && state.total !== undefined && (
+            <p className={css.hint} role="status">
+              {counted(
+                state.total,
+                ["{0} chat found", "{0} chats found"],
+                ["Nalezen {0} chat", "Nalezeny {0} chaty", "Nalezeno {0} chatů"],
+              )}
+            </p>
+          )}
           {state.problem !== undefined && <Problem problem={state.problem} onRetry={reloadChats} />}
         </>
       }
@@ -176,7 +192,13 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
             typeof chat === "number" ? (
               <div className={css.place} />
             ) : (
-              <ChatRow chat={chat} chosen={chat.id === chosen} task={active[chat.id]} onOrganize={setOrganizing} />
+              <ChatRow
+                chat={chat}
+                chosen={chat.id === chosen}
+                task={active[chat.id]}
+                news={isNew(looks, chat.id, answered[chat.id])}
+                onOrganize={setOrganizing}
+              />
             )
           }
         />

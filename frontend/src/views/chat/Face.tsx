@@ -7,7 +7,7 @@ import css from "./chat.module.css";
 export function Face({ agent, size, working }: { agent: Agent | undefined; size: number; working?: boolean }) {
   if (agent) return <Avatar id={agent.id} picture={agent.avatar} size={size} working={working} />;
   return (
-    <span className={css.face} style={{ width: size, height: size }} aria-hidden>
+    <span className={css.face} data-working={working || undefined} style={{ width: size, height: size }} aria-hidden>
       <MessageCircle />
     </span>
   );

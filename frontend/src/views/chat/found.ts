@@ -40,38 +40,54 @@ function mark(element: Element, words: readonly string[]) {
   CSS.highlights?.set("found", new Highlight(...ranges));
 }
 
+/** The entries that hold all the words. */
+export const placesOf = (entries: readonly Entry[], words: readonly string[]): number[] =>
+  words.length === 0
+    ? []
+    : entries.flatMap((entry, index) => {
+        const text = plain(textOf(entry));
+        return words.every((word) => text.includes(word)) ? [index] : [];
+      });
+
+export const wordsOf = (text: string) => plain(text).split(/\s+/).filter(Boolean);
+
+/** Shows the words wherever they stand in the open conversation. Returns what ends it. */
+function showWords(words: readonly string[]): () => void {
+  const conversation = document.querySelector("[data-conversation]");
+  if (!conversation || words.length === 0) return () => undefined;
+  let drawn = 0;
+  const draw = () => {
+    drawn = 0;
+    mark(conversation, words);
+  };
+  // What scrolls into view is new to the page each time.
+  const watch = new MutationObserver(() => (drawn ||= requestAnimationFrame(draw)));
+  watch.observe(conversation, { childList: true, subtree: true });
+  draw();
+  return () => {
+    watch.disconnect();
+    cancelAnimationFrame(drawn);
+    CSS.highlights?.delete("found");
+  };
+}
+
+export const useMarks = (words: readonly string[]) => useEffect(() => showWords(words), [words]);
+
 /** A chat that was found by its words opens where they stand, and shows them. */
 export function useFound(entries: readonly Entry[], list: RefObject<ListHandle | null>) {
-  const words = useRef(
-    plain(listing.get().filter.query ?? "")
-      .split(/\s+/)
-      .filter(Boolean),
-  );
-  const watch = useRef<MutationObserver>(undefined);
+  const words = useRef(wordsOf(listing.get().filter.query ?? ""));
+  const end = useRef<() => void>(undefined);
   useEffect(() => {
-    const conversation = document.querySelector("[data-conversation]");
-    if (watch.current || words.current.length === 0 || !list.current || !conversation) return;
+    if (end.current || words.current.length === 0 || !list.current) return;
     const place = placeOf(entries, words.current);
     if (place >= 0) list.current.show(place);
-    let drawn = 0;
-    const draw = () => {
-      drawn = 0;
-      mark(conversation, words.current);
-    };
-    // What scrolls into view is new to the page each time.
-    watch.current = new MutationObserver(() => (drawn ||= requestAnimationFrame(draw)));
-    watch.current.observe(conversation, { childList: true, subtree: true });
-    draw();
+    end.current = showWords(words.current);
   }, [entries]);
   useEffect(() => {
-    const forget = () => {
-      watch.current?.disconnect();
-      CSS.highlights?.delete("found");
-    };
-    const unsubscribe = listing.subscribe(() => listing.get().filter.query || forget());
+    const unsubscribe = listing.subscribe(() => listing.get().filter.query || end.current?.());
     return () => {
       unsubscribe();
-      forget();
+      end.current?.();
     };
   }, []);
 }

@@ -39,7 +39,10 @@ const seenPages = () => {
   return Array.from({ length: to - from + 1 }, (_, index) => from + index);
 };
 
-const ask = (page: number) => workspaceCall("search", { ...listing.get().filter, offset: page * pageSize });
+function ask(page: number) {
+  const { filter } = listing.get();
+  return workspaceCall("search", { ...filter, order: "used", lines: Boolean(filter.query), offset: page * pageSize });
+}
 
 async function fetchPage(page: number) {
   const asked = turn;

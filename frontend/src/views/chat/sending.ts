@@ -57,6 +57,7 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
     continueFrom,
     language: currentLanguage(),
   });
+  void reloadChats(); // the chat comes first now
   await refreshWorkspace();
   return task;
 }

@@ -82,3 +82,13 @@ export const readStep = (step: string): { text: string; href?: string }[] =>
     if (index % 2 === 0) return { text: piece };
     return { text: names[piece]?.() ?? piece, href: places[piece] && address(...places[piece]) };
   });
+
+const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+
+export function searchGuide({ a }: Guide, search: string): [string, Topic][] {
+  const words = plain(search).split(/\s+/).filter(Boolean);
+  return Object.entries(a).filter(([, topic]) => {
+    const text = plain([topic.t, topic.k, ...topic.s].join(" "));
+    return words.every((word) => text.includes(word));
+  });
+}

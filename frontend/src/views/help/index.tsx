@@ -7,7 +7,7 @@ import { Button } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
 import { Page, Problem, Section } from "../../parts/Page";
 import { t, useLanguage } from "../../texts";
-import { type Guide, type Topic, loadGuide, readStep } from "./guide";
+import { type Guide, type Topic, loadGuide, readStep, searchGuide } from "./guide";
 import css from "./help.module.css";
 
 function Step({ text }: { text: string }) {
@@ -44,16 +44,6 @@ function Steps({ topic, category }: { topic: Topic; category?: string }) {
       )}
     </Page>
   );
-}
-
-const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
-
-export function searchGuide({ a }: Guide, search: string): [string, Topic][] {
-  const words = plain(search).split(/\s+/).filter(Boolean);
-  return Object.entries(a).filter(([, topic]) => {
-    const text = plain([topic.t, topic.k, ...topic.s].join(" "));
-    return words.every((word) => text.includes(word));
-  });
 }
 
 function Topics({ guide }: { guide: Guide }) {

@@ -1,0 +1,42 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect } from "vitest";
+import { answer, answers, home, open, page, patience, play, press, walk } from "./program";
+
+walk("chats stand in the order of their use, say what is new, and are found with the line that matched", async () => {
+  await press("Connect");
+  await page.getByRole("textbox", { name: "Your question" }).waitFor();
+  const list = page.getByRole("list", { name: "Chats" });
+  const order = async () => {
+    const titles = await list.getByRole("listitem").allInnerTexts();
+    return titles.map((title) => title.split("\n")[0]);
+  };
+  const begin = async (text: string) => {
+    await open("chat/new");
+    await page.getByRole("textbox", { name: "Write what you need" }).fill(text);
+    await page.keyboard.press("Enter");
+    await page.getByText(answer).waitFor();
+  };
+  await page.setViewportSize({ width: 1200, height: 700 });
+  await begin("Tea");
+  await begin("Coffee");
+  await expect.poll(order, { timeout: patience }).toEqual(["Coffee", "Tea"]);
+
+  play("read", "wait elsewhere", answers);
+  await list.getByRole("button", { name: /^Tea/ }).press("Enter");
+  await page.getByRole("heading", { name: "Tea" }).waitFor();
+  await page.getByRole("textbox", { name: /^Write to/ }).fill("And with milk?");
+  await page.keyboard.press("Enter");
+  await expect.poll(order, { timeout: patience }).toEqual(["Tea", "Coffee"]);
+  await list.getByRole("button", { name: /^Coffee/ }).press("Enter");
+  await page.getByRole("heading", { name: "Coffee" }).waitFor();
+  writeFileSync(join(home, "programs/elsewhere"), "");
+  const news = list.getByRole("button", { name: /^Tea.*new$/ });
+  await news.waitFor();
+  await news.press("Enter");
+  await news.waitFor({ state: "detached" });
+
+  await page.getByRole("searchbox", { name: "Search chats" }).fill("milk");
+  await page.getByText("1 chat found").waitFor();
+  await list.getByText("And with milk?").waitFor();
+});
