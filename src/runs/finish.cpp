@@ -140,6 +140,8 @@ Saved save_end(providers::Run& run, bool has_answer) {
     Json without_answer = run.task();
     if (has_answer) without_answer.update({{"status", "failed"}, {"error", not_saved}});
     if (!save(without_answer, false)) return Saved::nothing;
+    // The workspace may have come back between the two.
+    if (!has_answer || save(run.task(), true)) return Saved::all;
     run.task() = std::move(without_answer);
     return Saved::record;
 }
