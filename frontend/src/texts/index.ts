@@ -83,9 +83,13 @@ export function counted(
 
 /** The language with the region of the system: who reads English in Vienna still writes the day before the month. */
 export function localeOf(language: string, system: string): string {
-  const { region } = new Intl.Locale(system).maximize();
-  const local = `${language}-${region}`;
-  if (new Intl.DateTimeFormat(local).resolvedOptions().locale === local) return local;
+  try {
+    const { region } = new Intl.Locale(system).maximize();
+    const local = `${language}-${region}`;
+    if (new Intl.DateTimeFormat(local).resolvedOptions().locale === local) return local;
+  } catch {
+    // A system without a language of its own calls it "C", which is no locale.
+  }
   return language === "en" ? "en-GB" : language;
 }
 
