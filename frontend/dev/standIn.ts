@@ -45,10 +45,13 @@ const workspaceActions: Record<string, Answer> = {
   },
   backupPolicy: (_, { records }) => ({
     policy: records.policy?.[0] ?? { enabled: true, intervalHours: 24, keep: 7 },
-    status: { status: "ok", at: now() - 7200 },
+    status: { status: "ok", lastAt: now() - 7200, nextAt: now() + 79_200 },
   }),
   saveBackupPolicy: (policy, { records }) => (records.policy = [policy])[0],
-  previewBackup: () => ({ token: "seen" }),
+  previewBackup: () => ({
+    token: "seen",
+    counts: { conversations: 812, messages: 14_230, tasks: 640, agents: 7, projects: 12 },
+  }),
   restoreBackup: () => ({ safetyBackup: "" }),
   task: ({ id }, { tasks }) => tasks.find((task) => task.id === id),
   cloudFolders: () => [],
@@ -69,6 +72,7 @@ const workspaceActions: Record<string, Answer> = {
 
 const commands: Record<string, Answer> = {
   app_version: () => "0.2.98",
+  app_lock: () => ({ enabled: false, idleMinutes: 15, locked: false, available: "available" }),
   startup_database_status: () => ({ error: null, recoverable: false, locked: false, redirected: null }),
   workspace_call: ({ action, payload }, workspace) => {
     const answer = workspaceActions[action];

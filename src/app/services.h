@@ -3,9 +3,12 @@
 #include <memory>
 
 #include "accounts/check.h"
+#include "app/lock.h"
 #include "base/background.h"
 #include "providers/sign_in.h"
 #include "runs/queue.h"
+#include "store/health/automatic_backups.h"
+#include "store/health/backup_preview.h"
 #include "store/profile.h"
 #include "store/search_indexer.h"
 #include "store/workspace.h"
@@ -28,6 +31,9 @@ struct Services {
     providers::SignIns sign_ins;
     store::SearchIndexer search;
     runs::Queue queue;
+    health::AutomaticBackups backups{*workspace};
+    health::Previews previews;
+    Lock lock;
     base::Background background;  // last: it works with what stands above
 };
 

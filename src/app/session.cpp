@@ -1,5 +1,8 @@
 #include "app/session.h"
 
+#include "base/time.h"
+#include "store/health/recovery.h"
+
 namespace app {
 
 Session::Session(Setup setup, platform::Desktop& desktop, base::Events events)
@@ -19,12 +22,14 @@ void Session::open() {
         const std::lock_guard held{mutex_};
         setup_.status = std::move(status);
         services_ = std::move(services);
+        if (services_) checked_at_ = base::now_seconds();
         is_open_ = true;
     }
     changed_.notify_all();
 }
 
 void Session::open_databases(StartupStatus& status, std::unique_ptr<Services>& services) {
+    health::set_aside_lost_state(setup_.folder);
     auto state = std::make_unique<store::LocalState>(setup_.folder / "quarn-v1.sqlite3");
     {
         const std::lock_guard held{mutex_};
@@ -45,6 +50,11 @@ Services* Session::services() {
     std::unique_lock held{mutex_};
     changed_.wait(held, [&] { return is_open_; });
     return services_.get();
+}
+
+std::optional<std::int64_t> Session::checked_at() {
+    const std::lock_guard held{mutex_};
+    return checked_at_;
 }
 
 StartupStatus Session::status() {

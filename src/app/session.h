@@ -34,6 +34,9 @@ class Session {
 
     StartupStatus status();
 
+    // When the workspace passed its check; nothing before, and when it did not. Never waits.
+    std::optional<std::int64_t> checked_at();
+
     platform::Desktop& desktop;
     const base::Events events;
 
@@ -46,6 +49,7 @@ class Session {
     std::condition_variable changed_;
     std::unique_ptr<store::LocalState> state_;
     std::unique_ptr<Services> services_;
+    std::optional<std::int64_t> checked_at_;
     bool is_open_ = false;  // all of the above is as it will stay
     std::jthread opener_;
 };

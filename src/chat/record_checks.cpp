@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "chat/agent_checks.h"
+#include "store/health/automatic_backups.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
 
@@ -42,6 +43,7 @@ Json checked_project(Connection&, Json project) {
 
 Json checked_setting(Connection&, Json row) {
     store::check_page_may_write(row);
+    if (base::is_text(row, "id", "automatic-backups")) health::read_backup_policy(row);
     return row;
 }
 

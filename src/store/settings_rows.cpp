@@ -121,7 +121,6 @@ constexpr Entry entries[] = {
      .without_account = WithoutAccount::goes},
 
     // store
-    {.id = "automatic-backups", .refusal = not_yet},
     {.id = "local-preferences", .shown = nothing},
 
     // folders

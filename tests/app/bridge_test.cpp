@@ -64,8 +64,9 @@ TEST(Bridge, EveryActionIsThereOnceAndOthersAreRefused) {
         for (const Action& action : actions->list)
             EXPECT_TRUE(names.insert(action.name).second) << command.name << ": " << action.name;
         Json arguments;
-        for (const Key& key : command.keys)
-            arguments[key.name] = "";
+        for (const Key& key : command.keys) {
+            if (!is_optional(key.kind)) arguments[key.name] = "";
+        }
         EXPECT_EQ(program.refusal(command.name, arguments), actions->unknown) << command.name;
     }
 }

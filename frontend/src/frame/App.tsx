@@ -7,14 +7,17 @@ import { followWorkspace } from "../bridge/workspace";
 import { useLanguage } from "../texts";
 import { Frame } from "./Frame";
 import { Guard } from "./Guard";
+import { Lockable } from "./LockScreen";
 import { StartProblem } from "./StartProblem";
 import { followShortcuts } from "./actions";
+import { followLock } from "./lock";
 import { followMemory } from "./memoryReport";
 import { followNotifications } from "./notifications";
 
 export function App() {
   const [status, setStatus] = useState<StartupStatus>();
   useLanguage();
+  useEffect(() => followLock(), []);
   useEffect(() => followShortcuts(), []);
   useEffect(() => followRuns(), []);
   useEffect(() => followToolRequests(), []);
@@ -25,5 +28,9 @@ export function App() {
     call("startup_database_status").then(setStatus, () => undefined);
     return followWorkspace();
   }, []);
-  return <Guard>{status?.error ? <StartProblem status={status} /> : <Frame />}</Guard>;
+  return (
+    <Lockable>
+      <Guard>{status?.error ? <StartProblem status={status} /> : <Frame />}</Guard>
+    </Lockable>
+  );
 }

@@ -4,44 +4,128 @@ import type { StartupStatus } from "../bridge/commands";
 import { useAnswer } from "../bridge/useAnswer";
 import { Button } from "../parts/Button";
 import { Empty } from "../parts/Empty";
+import { OpenPortableCopy } from "../parts/PortableCopy";
 import { Problem } from "../parts/Page";
 import { Progress } from "../parts/Progress";
-import { t } from "../texts";
+import { counted, formatMoment, t } from "../texts";
 import { explain } from "../texts/problems";
 import css from "./Frame.module.css";
 
+/** What can help, as the back end found it. */
+interface Findings {
+  cause: "damaged" | "key" | "newer" | "foreign" | "missing" | "none";
+  repair: boolean;
+  copies: number;
+}
+
+interface Mended {
+  missing: number;
+  fromBackup: number;
+}
+
 const restart = () => call("db_health", { action: "restart" });
 
-function Mend() {
-  const [step, setStep] = useState<"ask" | "working" | "ready">("ask");
+/** Such as workspace-auto-1767214800-….zip: the number is the moment when the copy was made. */
+function momentOf(filename: string) {
+  const seconds = Number(/-(\d{9,})-/.exec(filename)?.[1]);
+  return seconds ? formatMoment(seconds) : filename;
+}
+
+function outcome({ missing, fromBackup }: Mended) {
+  const parts = [
+    missing > 0
+      ? counted(
+          missing,
+          [
+            "{0} record could not be read anywhere and is left out.",
+            "{0} records could not be read anywhere and are left out.",
+          ],
+          [
+            "{0} záznam se nikde nedal přečíst a chybí.",
+            "{0} záznamy se nikde nedaly přečíst a chybí.",
+            "{0} záznamů se nikde nedalo přečíst a chybí.",
+          ],
+        )
+      : t("Everything is there again.", "Všechno je zase na svém místě."),
+  ];
+  if (fromBackup > 0)
+    parts.push(
+      counted(
+        fromBackup,
+        ["{0} record comes from a backup.", "{0} records come from a backup."],
+        ["{0} záznam je ze zálohy.", "{0} záznamy jsou ze zálohy.", "{0} záznamů je ze zálohy."],
+      ),
+    );
+  return parts.join(" ");
+}
+
+/** The careful repair gives up before it loses anything. The table's name in that sentence tells a person nothing. */
+const isAboutRecords = (problem: unknown) =>
+  problem instanceof Error && problem.message.startsWith("Cannot fully read ");
+
+const leavesOut = () =>
+  t(
+    "Some records can't be read. Tavrel can save all the others and look for these in your backups.",
+    "Některé záznamy nejdou přečíst. Tavrel může zachránit všechny ostatní a tyto hledat v zálohách.",
+  );
+
+function Mend({ findings }: { findings: Findings }) {
+  const [step, setStep] = useState<"ask" | "working" | "portable">("ask");
+  const [ready, setReady] = useState<string>();
   const [problem, setProblem] = useState<unknown>();
-  const mend = async (action: "repair" | "restoreLatest") => {
+  const [canLeaveOut, setCanLeaveOut] = useState(false);
+  const go = async (work: () => Promise<string>, onRefusal?: () => void) => {
     setStep("working");
     setProblem(undefined);
     try {
-      await call("db_health", { action });
-      setStep("ready");
+      setReady(await work());
     } catch (failure) {
       setProblem(failure);
-      setStep("ask");
+      onRefusal?.();
     }
+    setStep("ask");
   };
+  const repair = (salvage: boolean) =>
+    go(
+      async () => outcome((await call("db_health", { action: "repair", salvage })) as Mended),
+      () => setCanLeaveOut(!salvage),
+    );
+  const restoreLatest = () =>
+    go(async () => {
+      const { filename } = (await call("db_health", { action: "restoreLatest" })) as { filename: string };
+      return t("The backup of {0} is ready.", "Záloha z {0} je připravená.", momentOf(filename));
+    });
   if (step === "working") return <Progress label={t("Preparing a mended copy", "Připravuje se opravená kopie")} />;
-  if (step === "ready")
+  if (ready !== undefined)
     return (
-      <Button tone="main" size="large" onPress={restart}>
-        {t("Restart with the mended copy", "Restartovat s opravenou kopií")}
-      </Button>
+      <>
+        <p className={css.note}>{ready}</p>
+        <Button tone="main" size="large" onPress={restart}>
+          {t("Restart with the mended copy", "Restartovat s opravenou kopií")}
+        </Button>
+      </>
     );
   return (
     <>
-      {problem !== undefined && <Problem problem={problem} />}
-      <Button tone="main" size="large" onPress={() => mend("repair")}>
-        {t("Repair", "Opravit")}
+      {problem !== undefined && (
+        <div className={css.note}>
+          <Problem problem={isAboutRecords(problem) ? leavesOut() : problem} />
+        </div>
+      )}
+      {findings.repair && (
+        <Button tone="main" size="large" onPress={() => repair(canLeaveOut)}>
+          {canLeaveOut ? t("Save all that can be read", "Zachránit vše, co jde přečíst") : t("Repair", "Opravit")}
+        </Button>
+      )}
+      {findings.copies > 0 && findings.cause !== "key" && (
+        <Button tone={findings.repair ? undefined : "main"} size="large" onPress={restoreLatest}>
+          {t("Use the newest backup", "Použít nejnovější zálohu")}
+        </Button>
+      )}
+      <Button tone={findings.cause === "key" ? "main" : undefined} size="large" onPress={() => setStep("portable")}>
+        {t("Use a copy with a password", "Použít kopii s heslem")}…
       </Button>
-      <Button size="large" onPress={() => mend("restoreLatest")}>
-        {t("Use the newest backup", "Použít nejnovější zálohu")}
-      </Button>
+      {step === "portable" && <OpenPortableCopy onClose={() => setStep("ask")} onDone={restoreLatest} />}
     </>
   );
 }
@@ -52,28 +136,44 @@ function title({ locked, redirected }: StartupStatus) {
   return t("Your workspace did not open", "Váš pracovní prostor se neotevřel");
 }
 
+function explanation(findings: Findings | undefined, error: string | null) {
+  if (findings?.cause === "key")
+    return t(
+      "The key that sealed your data is missing on this computer. Nothing was deleted: put the key file back, or use a copy that was made with a password.",
+      "Na tomto počítači chybí klíč, kterým jsou vaše data zapečetěná. Nic se nesmazalo: vraťte soubor s klíčem, nebo použijte kopii vytvořenou s heslem.",
+    );
+  const said = explain(error);
+  return findings?.repair
+    ? `${said} ${t("Tavrel can repair a copy and keeps the original.", "Tavrel může opravit kopii a originál zachová.")}`
+    : said;
+}
+
 /** Shown in place of everything else while the workspace can't be used. */
 export function StartProblem({ status }: { status: StartupStatus }) {
-  // Ways out are only offered when the back end has them.
-  const health = useAnswer(() => call("db_health", { action: "status" }), []);
-  const ways = status.recoverable ? (
-    <Mend />
-  ) : (
-    <Button tone="main" size="large" onPress={restart}>
-      {t("Restart Tavrel", "Restartovat Tavrel")}
-    </Button>
+  const health = useAnswer(
+    async () => (status.recoverable ? ((await call("db_health", { action: "examine" })) as Findings) : undefined),
+    [status],
   );
+  const findings = health.value;
+  const hasWays = findings && findings.cause !== "newer";
+  const isAsked = !status.recoverable || findings !== undefined || health.problem !== undefined;
   return (
     <main className={css.frame}>
       <div className={css.whole}>
-        <Empty title={title(status)} action={health.value !== undefined && ways}>
-          {explain(status.error)}
-          {health.value !== undefined && status.recoverable && (
-            <>
-              {" "}
-              {t("Tavrel can repair a copy and keeps the original.", "Tavrel může opravit kopii a originál zachová.")}
-            </>
-          )}
+        <Empty
+          title={title(status)}
+          action={
+            isAsked &&
+            (hasWays ? (
+              <Mend findings={findings} />
+            ) : (
+              <Button tone="main" size="large" onPress={restart}>
+                {t("Restart Tavrel", "Restartovat Tavrel")}
+              </Button>
+            ))
+          }
+        >
+          {explanation(findings, status.error)}
         </Empty>
       </div>
     </main>

@@ -2,6 +2,7 @@ import {
   ArrowLeft,
   Command,
   FolderPlus,
+  LockKeyhole,
   type LucideIcon,
   MessageCirclePlus,
   Moon,
@@ -15,6 +16,7 @@ import { savePlain } from "../bridge/interfaceState";
 import { createStore } from "../bridge/store";
 import { report } from "../parts/Toast";
 import { t } from "../texts";
+import { canLock, isLocked, lock } from "./lock";
 import {
   dockPages,
   isAdvanced,
@@ -69,6 +71,14 @@ const everywhere: Action[] = [
     label: () => t("New project", "Nový projekt"),
     icon: FolderPlus,
     run: () => go("projects", "new"),
+  },
+  {
+    id: "lock",
+    label: () => t("Lock now", "Zamknout hned"),
+    icon: LockKeyhole,
+    menu: true,
+    available: canLock,
+    run: lock,
   },
   {
     id: "back",
@@ -195,6 +205,7 @@ export function matches(
 
 export function followShortcuts(): () => void {
   const press = (event: KeyboardEvent) => {
+    if (isLocked()) return;
     const inDialog = document.querySelector("dialog[open]") !== null;
     const action = allActions().find(({ shortcut }) => shortcut && matches(shortcut, event));
     if (!action || event.defaultPrevented || (inDialog && action.id !== "palette")) return;

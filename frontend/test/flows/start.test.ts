@@ -66,16 +66,37 @@ test("a workspace that does not open is repaired from the first page", async () 
       locked: false,
       redirected: null,
     }),
-    db_health: ({ action }) => {
-      asked.push(action);
-      if (action === "repair") throw new Error("The source changed during recovery; original data was kept");
+    db_health: ({ action, salvage }) => {
+      asked.push(salvage ? "salvage" : action);
+      if (action === "examine") return { cause: "damaged", repair: true, copies: 1 };
+      if (salvage) return { missing: 1, fromBackup: 2 };
+      if (action === "repair")
+        throw new Error("Cannot fully read tasks; automatic repair stopped to avoid losing records");
     },
   });
   await page.getByRole("button", { name: "Repair" }).click();
-  await page.getByRole("alert").getByText("original data was kept").waitFor();
-  await page.getByRole("button", { name: "Use the newest backup" }).click();
+  await page.getByRole("alert").getByText("Some records can't be read.").waitFor();
+  await page.getByRole("button", { name: "Save all that can be read" }).click();
+  await page.getByText("1 record could not be read anywhere").waitFor();
   await page.getByRole("button", { name: "Restart with the mended copy" }).click();
-  await expect.poll(() => asked, { timeout: patience }).toEqual(["status", "repair", "restoreLatest", "restart"]);
+  await expect.poll(() => asked, { timeout: patience }).toEqual(["examine", "repair", "salvage", "restart"]);
+  expect(faults).toEqual([]);
+});
+
+test("a locked window shows nothing until the person proved who they are", async () => {
+  let locked = true;
+  await open(connected(), {
+    app_lock: ({ action }) => {
+      if (action === "unlock") locked = false;
+      return { enabled: true, idleMinutes: 15, locked, available: "available" };
+    },
+  });
+  const question = page.getByRole("textbox", { name: "Your question" });
+  await page.getByRole("heading", { name: "Tavrel is locked" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect(await question.isVisible()).toBe(false);
+  await page.getByRole("button", { name: "Unlock" }).click();
+  await question.waitFor();
   expect(faults).toEqual([]);
 });
 

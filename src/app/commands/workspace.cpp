@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "app/commands/areas.h"
+#include "app/commands/backups.h"
 #include "app/services.h"
 #include "app/start.h"
 #include "base/failure.h"
@@ -241,6 +242,9 @@ std::vector<Command> workspace_commands() {
                      {"activityOverview", activity_overview},
                      {"agentFolders", agent_folders},
                      {"assignConversations", assign_conversations},
+                     {"backup", make_backup},
+                     {"backupPolicy", backup_policy},
+                     {"backups", list_backups},
                      {"bootstrap", bootstrap},
                      {"cloudFolders", cloud_folders},
                      {"conversation", conversation},
@@ -251,10 +255,14 @@ std::vector<Command> workspace_commands() {
                      {"exportPreview", export_preview},
                      {"hideRun", hide_run},
                      {"mapImport", map_import},
+                     {"mendBackup", mend_backup},
                      {"newConversation", new_conversation},
                      {"organize", organize},
                      {"preview", preview},
+                     {"previewBackup", preview_backup},
+                     {"restoreBackup", restore_backup},
                      {"save", save},
+                     {"saveBackupPolicy", save_backup_policy},
                      {"saveAgentFolders", save_agent_folders},
                      {"search", search},
                      {"startupTimes", startup_times},

@@ -19,32 +19,24 @@ namespace {
 namespace fs = std::filesystem;
 
 void check_copy(const fs::path& copy) {
-    try {
+    base::or_say("The safety copy could not be checked; nothing was changed", [&] {
         if (fs::file_size(copy) > largest_backup) throw Failure{"A larger copy could not be restored"};
         const BackupReader reader{copy};
         verify_backup(*reader);
-    } catch (const std::exception&) {
-        std::error_code ignored;
-        fs::remove(copy, ignored);
-        throw Failure{"The safety copy could not be checked; nothing was changed"};
-    }
+    });
 }
 
+// It gets its name when it is whole, so that nobody ever finds half a copy.
 fs::path make_copy(const fs::path& workspace, const std::string& beginning) {
+    constexpr const char* no_folder = "Cannot create backup directory";
     const fs::path folder = workspace.parent_path() / backups_folder;
-    base::or_say("Cannot create backup directory", [&] { base::make_private_folder(folder); });
-    const fs::path copy =
+    base::or_say(no_folder, [&] { base::make_private_folder(folder); });
+    const auto unfinished = base::or_say(no_folder, [&] { return unfinished_copy(workspace.parent_path()); });
+    store::copy_workspace(workspace, unfinished->path());
+    check_copy(unfinished->path());
+    fs::path copy =
         folder / (beginning + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3");
-    // SQLite fills an empty file, which keeps its access rights.
-    base::or_say("Cannot create backup directory", [&] { base::write_file(copy, ""); });
-    try {
-        store::copy_workspace(workspace, copy);
-    } catch (...) {
-        std::error_code ignored;
-        fs::remove(copy, ignored);
-        throw;
-    }
-    check_copy(copy);
+    base::or_say(no_folder, [&] { unfinished->publish(copy); });
     return copy;
 }
 

@@ -6,9 +6,7 @@
 
 #include "store/connection.h"
 
-// Whether the workspace database is sound, and how a damaged one is replaced. The files are read with plain
-// file calls only before the workspace is opened: closing such a file would drop the locks that SQLite holds
-// on it.
+// Whether the workspace database is sound, and how a damaged one is replaced.
 namespace health {
 
 inline constexpr const char* workspace_file = "workspace.sqlite3";
@@ -19,12 +17,16 @@ inline constexpr const char* backups_folder = "backups";
 // `file` with what SQLite puts behind its name, for example "-wal".
 std::filesystem::path with_suffix(std::filesystem::path file, std::string_view suffix);
 
+// Whether this process has the database open. What is opened to be read then stays open: closing it would
+// drop the locks that SQLite holds on the file.
+enum class Use { closed, open };
+
 // SHA-256 in hexadecimal digits. Failures: "Cannot verify database files".
-std::string fingerprint(const std::filesystem::path& file);
+std::string fingerprint(const std::filesystem::path& file, Use use = Use::closed);
 
 // {database, wal, journal}: what the workspace consists of, each a fingerprint or null. An empty log counts
 // as none.
-Json identity_of_files(const std::filesystem::path& folder);
+Json identity_of_files(const std::filesystem::path& folder, Use use = Use::closed);
 
 // A connection that changes nothing, for a database that may be damaged. Failures: "Cannot open the database
 // to check it".

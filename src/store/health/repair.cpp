@@ -46,8 +46,8 @@ Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<f
 
 }  // namespace
 
-Json repair_workspace(const fs::path& profile, Unreadable unreadable) {
-    const Json source = identity_of_files(profile);
+Json repair_workspace(const fs::path& profile, Unreadable unreadable, Use use) {
+    const Json source = identity_of_files(profile, use);
     Connection damaged = open_for_check(profile / workspace_file);
     const fs::path copy = profile / repaired_file;
     std::error_code ignored;
@@ -61,7 +61,7 @@ Json repair_workspace(const fs::path& profile, Unreadable unreadable) {
         fs::remove(copy, ignored);
         throw;
     }
-    if (identity_of_files(profile) != source)
+    if (identity_of_files(profile, use) != source)
         throw Failure{"The source changed during repair; no replacement was scheduled"};
     base::or_say("Cannot mark the repair as ready", [&] { mark_ready(profile, source); });
     return report;

@@ -1,15 +1,18 @@
 import { useState } from "react";
-import { Refusal } from "../../bridge/call";
+import { call } from "../../bridge/call";
+import { flushInterfaceState } from "../../bridge/interfaceState";
 import { type Answer, useAnswer } from "../../bridge/useAnswer";
-import { refreshWorkspace, workspaceCall } from "../../bridge/workspace";
+import { workspaceCall } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Dialog } from "../../parts/Dialog";
+import { TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
-import { Card, Entry, Problem, Section } from "../../parts/Page";
+import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
+import { OpenPortableCopy } from "../../parts/PortableCopy";
 import { Working } from "../../parts/Progress";
 import { notify } from "../../parts/Toast";
-import { counted, formatAgo, formatBytes, formatMoment, formatNumber, t } from "../../texts";
+import { counted, formatAgo, formatBytes, formatMoment, formatNumber, t, useMinute } from "../../texts";
 
 interface Backup {
   filename: string;
@@ -25,7 +28,12 @@ interface BackupPolicy {
 
 interface Automation {
   policy: BackupPolicy;
-  status: { status: string; at?: number };
+  status: { status: string; lastAt?: number; nextAt?: number; error?: string };
+}
+
+interface Preview {
+  token: string;
+  counts: Record<string, number>;
 }
 
 declare module "../../bridge/workspace" {
@@ -34,19 +42,53 @@ declare module "../../bridge/workspace" {
     saveBackupPolicy: { payload: BackupPolicy; result: BackupPolicy };
     backup: { payload: object; result: { path: string } };
     backups: { payload: object; result: Backup[] };
-    previewBackup: { payload: { filename: string }; result: { token: string } };
+    previewBackup: { payload: { filename: string }; result: Preview };
+    mendBackup: { payload: { filename: string }; result: { filename: string; missing: number } };
     restoreBackup: { payload: { filename: string; token: string; confirmed: true }; result: { safetyBackup: string } };
   }
 }
 
 const moment = ({ createdAt }: Backup) => formatMoment(createdAt);
 
-function Restore({ backup, onClose }: { backup: Backup; onClose: () => void }) {
+/** What a person would look for in it. */
+function contents({ counts }: Preview) {
+  return [
+    counted(counts.conversations ?? 0, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"]),
+    counted(counts.messages ?? 0, ["{0} message", "{0} messages"], ["{0} zpráva", "{0} zprávy", "{0} zpráv"]),
+    counted(counts.tasks ?? 0, ["{0} run", "{0} runs"], ["{0} běh", "{0} běhy", "{0} běhů"]),
+    counted(counts.agents ?? 0, ["{0} agent", "{0} agents"], ["{0} agent", "{0} agenti", "{0} agentů"]),
+    counted(counts.projects ?? 0, ["{0} project", "{0} projects"], ["{0} projekt", "{0} projekty", "{0} projektů"]),
+  ].join(" · ");
+}
+
+/** Looks into a copy first. Going back replaces everything, so the page begins anew after it. */
+function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () => void; onMended: () => unknown }) {
   const preview = useAnswer(() => workspaceCall("previewBackup", { filename: backup.filename }), [backup.filename]);
   const restore = async () => {
+    // What is written here now must not be saved over what comes back.
+    await flushInterfaceState();
     await workspaceCall("restoreBackup", { filename: backup.filename, token: preview.value!.token, confirmed: true });
-    await refreshWorkspace();
-    notify(t("The backup is restored", "Záloha je obnovená"));
+    location.reload();
+  };
+  const mend = async () => {
+    const { missing } = await workspaceCall("mendBackup", { filename: backup.filename });
+    await onMended();
+    notify(
+      missing === 0
+        ? t("A mended copy is in the list", "Opravená kopie je v seznamu")
+        : counted(
+            missing,
+            [
+              "A mended copy is in the list; {0} record is missing",
+              "A mended copy is in the list; {0} records are missing",
+            ],
+            [
+              "Opravená kopie je v seznamu; {0} záznam chybí",
+              "Opravená kopie je v seznamu; {0} záznamy chybí",
+              "Opravená kopie je v seznamu; {0} záznamů chybí",
+            ],
+          ),
+    );
     onClose();
   };
   return (
@@ -60,6 +102,9 @@ function Restore({ backup, onClose }: { backup: Backup; onClose: () => void }) {
       footer={
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          {preview.problem !== undefined && (
+            <Button onPress={mend}>{t("Save what can be read", "Zachránit, co jde přečíst")}</Button>
+          )}
           <Button tone="main" disabled={!preview.value} onPress={restore}>
             {t("Restore", "Obnovit")}
           </Button>
@@ -67,6 +112,7 @@ function Restore({ backup, onClose }: { backup: Backup; onClose: () => void }) {
       }
     >
       {preview.problem !== undefined && <Problem problem={preview.problem} onRetry={preview.reload} />}
+      {preview.value && <p>{contents(preview.value)}</p>}
       {!preview.value && !preview.problem && (
         <Working small label={t("Checking the backup…", "Kontroluje se záloha…")} />
       )}
@@ -88,15 +134,20 @@ function Automatic({ answer }: { answer: Answer<Automation> }) {
     return <Problem problem={answer.problem} onRetry={answer.reload} />;
   if (!answer.value) return null;
   const { policy, status } = answer.value;
+  const times = [
+    status.lastAt && t("Last backup: {0}", "Poslední záloha: {0}", formatAgo(status.lastAt)),
+    status.nextAt && policy.enabled && t("Next: {0}", "Další: {0}", formatMoment(status.nextAt)),
+  ].filter(Boolean);
   const change = async (part: Partial<BackupPolicy>) => {
     const saved = await workspaceCall("saveBackupPolicy", { ...policy, ...part });
     answer.set({ policy: saved, status });
   };
   return (
     <Card>
+      {status.error !== undefined && <Problem problem={status.error} onRetry={answer.reload} />}
       <Toggle
         label={t("Back up by itself", "Zálohovat automaticky")}
-        hint={status.at ? t("Last backup: {0}", "Poslední záloha: {0}", formatAgo(status.at)) : undefined}
+        hint={times.length > 0 ? times.join(" · ") : undefined}
         checked={policy.enabled}
         onChange={(enabled) => change({ enabled })}
       />
@@ -124,8 +175,7 @@ function Automatic({ answer }: { answer: Answer<Automation> }) {
   );
 }
 
-function Copies() {
-  const backups = useAnswer(() => workspaceCall("backups", {}), []);
+function Copies({ backups }: { backups: Answer<Backup[]> }) {
   const [chosen, setChosen] = useState<Backup>();
   const backUp = async () => {
     await workspaceCall("backup", {});
@@ -143,7 +193,7 @@ function Copies() {
           {backups.value.map((backup) => (
             <Entry key={backup.filename} title={moment(backup)} detail={formatBytes(backup.bytes)}>
               <Button size="small" onPress={() => setChosen(backup)}>
-                {t("Restore", "Obnovit")}…
+                {t("Look into it", "Nahlédnout")}…
               </Button>
             </Entry>
           ))}
@@ -155,22 +205,105 @@ function Copies() {
           )}
         </Card>
       )}
-      {chosen && <Restore backup={chosen} onClose={() => setChosen(undefined)} />}
+      {chosen && <LookInto backup={chosen} onClose={() => setChosen(undefined)} onMended={backups.reload} />}
     </Section>
   );
 }
 
-/** Nothing speaks of backups as long as the back end makes none. */
-const isUnknown = (problem: unknown) =>
-  problem instanceof Refusal && problem.message === "Unsupported workspace operation";
-
-export function Backups() {
-  const automation = useAnswer(() => workspaceCall("backupPolicy", {}), []);
-  if (isUnknown(automation.problem)) return null;
+function MakePortableCopy({ onClose }: { onClose: () => void }) {
+  const [password, setPassword] = useState("");
+  const [again, setAgain] = useState("");
+  const [problem, setProblem] = useState<unknown>();
+  const fewest = 10;
+  const make = async () => {
+    setProblem(undefined);
+    const path = await call("choose_file", { purpose: "folder" });
+    if (path === null) return;
+    try {
+      const payload = { path, password };
+      const made = (await call("portable_backup", { action: "export", payload })) as { path: string };
+      notify(t("Saved as {0}", "Uloženo jako {0}", made.path.split("/").at(-1)!), {
+        label: t("Show", "Zobrazit"),
+        run: () => call("reveal_file", { path: made.path }),
+      });
+      onClose();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
   return (
-    <>
+    <Dialog
+      title={t("Make a copy with a password", "Vytvořit kopii s heslem")}
+      lead={t(
+        "Whoever has the file and the password can open everything in it. Without the password nobody can, not even you.",
+        "Kdo má soubor a heslo, otevře vše, co v něm je. Bez hesla to nedokáže nikdo, ani vy.",
+      )}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="main" disabled={[...password].length < fewest || password !== again} onPress={make}>
+            {t("Choose a folder", "Vybrat složku")}…
+          </Button>
+        </>
+      }
+    >
+      <TextField
+        label={t("Password", "Heslo")}
+        hint={t("At least 10 characters", "Alespoň 10 znaků")}
+        type="password"
+        value={password}
+        onChange={setPassword}
+      />
+      <TextField
+        label={t("The password again", "Heslo znovu")}
+        problem={again && !password.startsWith(again) ? t("The two differ", "Liší se") : undefined}
+        type="password"
+        value={again}
+        onChange={setAgain}
+      />
+      {problem !== undefined && <Problem problem={problem} />}
+    </Dialog>
+  );
+}
+
+function Elsewhere({ backups }: { backups: Answer<Backup[]> }) {
+  const [open, setOpen] = useState<"make" | "take">();
+  const close = () => setOpen(undefined);
+  const taken = async () => {
+    await backups.reload();
+    notify(t("The copy is in the list above", "Kopie je v seznamu výše"));
+  };
+  return (
+    <Section
+      title={t("For another computer", "Pro jiný počítač")}
+      lead={t(
+        "The copies above open only with the key on this computer. Should it ever be lost, only a copy with a password brings your work back: keep one elsewhere.",
+        "Kopie výše se otevřou jen klíčem z tohoto počítače. Kdyby se ztratil, vrátí vám práci jedině kopie s heslem: jednu si uložte jinam.",
+      )}
+    >
+      <Card>
+        <Entry title={t("Copy with a password", "Kopie s heslem")}>
+          <Button onPress={() => setOpen("take")}>{t("Open one", "Otevřít")}…</Button>
+          <Button tone="main" onPress={() => setOpen("make")}>
+            {t("Make one", "Vytvořit")}…
+          </Button>
+        </Entry>
+      </Card>
+      {open === "make" && <MakePortableCopy onClose={close} />}
+      {open === "take" && <OpenPortableCopy onClose={close} onDone={taken} />}
+    </Section>
+  );
+}
+
+export default function Backups() {
+  const automation = useAnswer(() => workspaceCall("backupPolicy", {}), []);
+  const backups = useAnswer(() => workspaceCall("backups", {}), []);
+  useMinute();
+  return (
+    <Page title={t("Backups", "Zálohy")}>
       <Section
-        title={t("Backups", "Zálohy")}
+        title={t("Automatic backups", "Automatické zálohy")}
         lead={t(
           "Copies of your whole workspace, kept on this computer.",
           "Kopie celého pracovního prostoru, uložené na tomto počítači.",
@@ -178,7 +311,8 @@ export function Backups() {
       >
         <Automatic answer={automation} />
       </Section>
-      <Copies />
-    </>
+      <Copies backups={backups} />
+      <Elsewhere backups={backups} />
+    </Page>
   );
 }

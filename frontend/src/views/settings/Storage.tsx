@@ -5,7 +5,6 @@ import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { notify } from "../../parts/Toast";
 import { formatBytes, t } from "../../texts";
-import { Backups } from "./Backups";
 
 interface SpaceReport {
   kinds: Partial<Record<"browserCaches" | "oldBackups" | "oldRestorePoints", { bytes: number; items: number }>>;
@@ -67,7 +66,6 @@ function Space() {
 export default function Storage() {
   return (
     <Page title={t("Storage", "Úložiště")}>
-      <Backups />
       <Space />
     </Page>
   );

@@ -1,0 +1,60 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { useStore } from "../bridge/store";
+import { Button } from "../parts/Button";
+import { Empty } from "../parts/Empty";
+import { Problem } from "../parts/Page";
+import { t } from "../texts";
+import css from "./LockScreen.module.css";
+import { isLocked, lockStatus, unlock } from "./lock";
+
+function Screen() {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const [problem, setProblem] = useState<unknown>();
+  const [wasRefused, setRefused] = useState(false);
+  useLayoutEffect(() => {
+    // Above whatever dialog was open.
+    dialog.current?.showModal();
+  }, []);
+  const open = async () => {
+    setProblem(undefined);
+    setRefused(false);
+    await unlock().catch(setProblem);
+    setRefused(isLocked());
+  };
+  return (
+    <dialog
+      ref={dialog}
+      className={css.screen}
+      aria-label={t("Tavrel is locked", "Tavrel je zamčený")}
+      onCancel={(event) => event.preventDefault()}
+    >
+      <Empty
+        title={t("Tavrel is locked", "Tavrel je zamčený")}
+        action={
+          <Button tone="main" size="large" onPress={open}>
+            {t("Unlock", "Odemknout")}
+          </Button>
+        }
+      >
+        {wasRefused && problem === undefined
+          ? t("That did not confirm it is you. Try again.", "Nepotvrdilo se, že jste to vy. Zkuste to znovu.")
+          : t("Your agents go on working.", "Vaši agenti pracují dál.")}
+      </Empty>
+      {problem !== undefined && <Problem problem={problem} />}
+    </dialog>
+  );
+}
+
+/** The pages stay as they are while the window is locked; nobody sees or reaches them. */
+export function Lockable({ children }: { children: ReactNode }) {
+  const status = useStore(lockStatus);
+  if (!status) return null;
+  return (
+    <>
+      <div className={css.pages} inert={status.locked} data-locked={status.locked || undefined}>
+        {children}
+      </div>
+      {status.locked && <Screen />}
+    </>
+  );
+}

@@ -1,0 +1,60 @@
+import { useStore } from "../../bridge/store";
+import { changeLock, lock, lockStatus } from "../../frame/lock";
+import { Button } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Select } from "../../parts/Menu";
+import { Card, Entry, Page } from "../../parts/Page";
+import { formatNumber, t } from "../../texts";
+
+const minutes = [5, 15, 30, 60, 0];
+
+const span = (value: number) =>
+  value === 0 ? t("Never", "Nikdy") : formatNumber(value, { style: "unit", unit: "minute", unitDisplay: "long" });
+
+/** Why the system can't ask the person, and what helps. */
+const obstacles: Record<string, () => string> = {
+  "not-set-up": () =>
+    t(
+      "Your user on this computer has no password. Set one first, then switch the lock on.",
+      "Váš uživatel na tomto počítači nemá heslo. Nejdřív ho nastavte, pak zámek zapněte.",
+    ),
+  "no-device": () =>
+    t("This system does not let Tavrel check your password.", "Tento systém nedovolí Tavrelu ověřit vaše heslo."),
+};
+
+export default function Lock() {
+  const status = useStore(lockStatus);
+  if (!status) return null;
+  const { enabled, idleMinutes, available } = status;
+  const isAvailable = available === "available";
+  return (
+    <Page
+      title={t("Lock", "Zámek")}
+      lead={t(
+        "Hides your work until you prove who you are, as when you sign in to this computer. Your agents go on working.",
+        "Skryje vaši práci, dokud nepotvrdíte, že jste to vy, stejně jako při přihlášení k počítači. Agenti pracují dál.",
+      )}
+      actions={isAvailable && enabled && <Button onPress={lock}>{t("Lock now", "Zamknout hned")}</Button>}
+    >
+      <Card>
+        <Toggle
+          label={t("Lock the window", "Zamykat okno")}
+          hint={isAvailable ? undefined : obstacles[available]?.()}
+          checked={enabled}
+          disabled={!isAvailable && !enabled}
+          onChange={(wanted) => changeLock({ enabled: wanted, idleMinutes })}
+        />
+        {enabled && (
+          <Entry title={t("Lock by itself when you are away for", "Zamknout samo, když nejste u počítače")}>
+            <Select
+              label={t("Time", "Čas")}
+              value={String(idleMinutes)}
+              options={minutes.map((value) => ({ value: String(value), label: span(value) }))}
+              onChange={(value) => changeLock({ enabled, idleMinutes: Number(value) })}
+            />
+          </Entry>
+        )}
+      </Card>
+    </Page>
+  );
+}

@@ -1,0 +1,75 @@
+#include "app/commands/backups.h"
+
+#include "app/services.h"
+#include "app/session.h"
+#include "base/failure.h"
+#include "store/health/copies.h"
+#include "store/health/repair.h"
+#include "store/health/restore.h"
+#include "store/records.h"
+#include "store/settings.h"
+
+namespace app {
+
+namespace {
+
+using store::Connection;
+using store::Table;
+
+Services& open_services(Session& session) {
+    if (Services* const services = session.services()) return *services;
+    throw Failure{"Workspace unavailable"};
+}
+
+std::string file_in(const Json& payload) {
+    return needed_text(payload, "filename", "Choose a backup");
+}
+
+}  // namespace
+
+Json make_backup(Services& services, const Json&) {
+    store::keep_local_state(*services.workspace->lock());
+    return {{"path", health::make_manual_copy(services.workspace->file()).string()}};
+}
+
+Json list_backups(Services& services, const Json&) {
+    return health::list_backups(services.profile.folder);
+}
+
+Json backup_policy(Services& services, const Json&) {
+    const store::Record stored =
+        store::load_record(*services.workspace->lock(), Table::settings, "automatic-backups");
+    return {{"policy", health::write_backup_policy(health::read_backup_policy(stored ? *stored : Json()))},
+            {"status", services.backups.status()}};
+}
+
+Json save_backup_policy(Connection& db, const Json& payload) {
+    if (payload.is_null()) throw Failure{"Invalid backup settings"};
+    const Json policy = health::write_backup_policy(health::read_backup_policy(payload));
+    Json row = policy;
+    row["id"] = "automatic-backups";
+    store::save_record(db, Table::settings, row);
+    return policy;
+}
+
+Json preview_backup(Services& services, const Json& payload) {
+    return services.previews.preview(services.profile.folder, file_in(payload));
+}
+
+Json mend_backup(Services& services, const Json& payload) {
+    return health::mend_backup(services.profile.folder, file_in(payload));
+}
+
+Json restore_backup(Session& session, const Json& payload) {
+    Services& services = open_services(session);
+    const auto db = services.workspace->lock();
+    // Runs begin under the same lock.
+    const auto alone = services.active.begin_alone("restore");
+    if (!alone) throw Failure{"Finish or cancel active tasks and imports before restoring"};
+    if (!base::flag(payload, "confirmed")) throw Failure{"Confirm replacement after previewing the backup"};
+    const std::string file = file_in(payload);
+    return health::restore_backup(*db, session.state(), services.previews, file,
+                                  needed_text(payload, "token", "Preview the backup first"));
+}
+
+}  // namespace app

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "app/command.h"
+
+// The actions of the list of copies.
+namespace app {
+
+Json make_backup(Services& services, const Json& payload);
+Json list_backups(Services& services, const Json& payload);
+Json backup_policy(Services& services, const Json& payload);
+Json save_backup_policy(store::Connection& db, const Json& payload);
+Json preview_backup(Services& services, const Json& payload);
+Json mend_backup(Services& services, const Json& payload);
+Json restore_backup(Session& session, const Json& payload);
+
+}  // namespace app

@@ -1,0 +1,128 @@
+// What can be done with the workspace as a whole: ways back when it does not open, copies for elsewhere, the
+// lock.
+#include "app/about.h"
+#include "app/commands/areas.h"
+#include "app/services.h"
+#include "app/session.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "store/health/portable_copy.h"
+#include "store/health/recovery.h"
+#include "store/health/repair.h"
+#include "store/imports.h"
+#include "store/settings.h"
+
+namespace app {
+
+namespace {
+
+using store::Connection;
+
+// For another computer
+
+Json export_portable(Services& services, const Json& payload) {
+    store::keep_local_state(*services.workspace->lock());
+    return {
+        {"path", health::export_copy(services.workspace->file(), std::string{base::text(payload, "password")},
+                                     base::text(payload, "path"), version)
+                     .string()}};
+}
+
+// Also where the workspace does not open: after a lost key it is the only way back.
+Json import_portable(Session& session, const Json& payload) {
+    return {{"backup", health::import_copy(session.folder(), std::string{base::text(payload, "password")},
+                                           base::text(payload, "path"))}};
+}
+
+// A workspace that does not open
+
+Json health_status(Session& session, const Json&) {
+    const auto checked = session.checked_at();
+    return checked ? Json{{"status", "ok"}, {"at", *checked}} : Json{{"status", "checking"}};
+}
+
+Json repair(Session& session, const Json& payload) {
+    const auto unreadable =
+        base::flag(payload, "salvage") ? health::Unreadable::leave_out : health::Unreadable::refuse;
+    return health::repair_workspace(session.folder(), unreadable,
+                                    session.services() ? health::Use::open : health::Use::closed);
+}
+
+Json restore_latest(Session& session, const Json&) {
+    if (session.services()) throw Failure{"Use the backup preview while the workspace is running"};
+    return health::prepare_latest_backup(session.folder());
+}
+
+Json examine(Session& session, const Json&) {
+    if (session.services()) return {{"cause", "none"}, {"repair", false}, {"copies", 0}};
+    return health::examine_workspace(session.folder());
+}
+
+Json restart(Session& session, const Json&) {
+    // A log that is folded into the file changes it, and what was prepared for it would not fit any more.
+    if (Services* const services = session.services()) services->workspace->lock()->keep_log_on_close(true);
+    session.desktop.restart();
+    return nullptr;
+}
+
+// One conversation as a file
+
+Json export_conversation(Services& services, const Arguments& arguments) {
+    const Json document = [&] {
+        Connection reader{services.workspace->file(), Connection::read_only};
+        return store::export_conversation(reader, arguments.text("id"));
+    }();
+    const auto chosen = services.profile.desktop.choose({.kind = platform::FileDialog::save_file,
+                                                         .file_name = "tavrel-conversation.json",
+                                                         .filter_name = "Tavrel conversation",
+                                                         .extensions = {"json"}});
+    if (chosen.empty()) return nullptr;
+    if (!chosen.front().is_absolute()) throw Failure{"Invalid export path"};
+    constexpr int indentation = 2;
+    base::or_say("Cannot write export", [&] {
+        base::write_file(chosen.front(),
+                         document.dump(indentation, ' ', false, Json::error_handler_t::replace));
+    });
+    return chosen.front().string();
+}
+
+// The lock
+
+Json lock_status(Services& services, const Json&) {
+    return services.lock.status(*services.workspace, services.profile.desktop);
+}
+
+Json lock(Services& services, const Json&) {
+    return services.lock.lock(*services.workspace, services.profile.desktop);
+}
+
+Json unlock(Services& services, const Json&) {
+    return services.lock.unlock(*services.workspace, services.profile.desktop);
+}
+
+Json set_lock(Services& services, const Json& payload) {
+    return services.lock.set(*services.workspace, services.profile.desktop, payload);
+}
+
+}  // namespace
+
+std::vector<Command> copy_commands() {
+    return {
+        {"app_lock", action_and_payload,
+         Actions{"Unknown action",
+                 {{"status", lock_status}, {"lock", lock}, {"unlock", unlock}, {"set", set_lock}}}},
+        {"db_health",
+         {{"action", Kind::text}, {"salvage", Kind::optional_yes_no}},
+         Actions{"Unknown database action",
+                 {{"status", health_status},
+                  {"examine", examine},
+                  {"repair", repair},
+                  {"restoreLatest", restore_latest},
+                  {"restart", restart}}}},
+        {"export_conversation", {{"id", Kind::text}}, export_conversation},
+        {"portable_backup", action_and_payload,
+         Actions{"Unknown action", {{"export", export_portable}, {"import", import_portable}}}},
+    };
+}
+
+}  // namespace app

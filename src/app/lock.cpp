@@ -1,0 +1,80 @@
+#include "app/lock.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "platform/desktop.h"
+#include "store/records.h"
+#include "store/workspace.h"
+
+namespace app {
+
+namespace {
+
+constexpr const char* row = "app-lock";
+constexpr std::int64_t usual_minutes = 15;
+
+Json read_setting(store::Workspace& workspace) {
+    try {
+        const store::Record stored = store::load_record(*workspace.lock(), store::Table::settings, row);
+        return stored ? *stored : Json::object();
+    } catch (const Failure&) {
+        return Json::object();  // whoever can't be let in again must not be locked out
+    }
+}
+
+std::int64_t minutes_in(const Json& setting) {
+    const Json& minutes = base::member(setting, "idleMinutes");
+    return minutes.is_number_unsigned() ? minutes.get<std::int64_t>() : usual_minutes;
+}
+
+void prove_before_first_lock(platform::Desktop& desktop) {
+    if (desktop.proof_of_person() != "available") {
+        throw Failure{
+            "Set up Windows Hello first (Windows Settings › Accounts › Sign-in options), then switch the "
+            "lock "
+            "on"};
+    }
+    if (!desktop.prove_person("Zapnout zámek Tavrel / Switch on the Tavrel lock"))
+        throw Failure{"The check did not confirm it; the lock stays off"};
+}
+
+}  // namespace
+
+Json Lock::status(store::Workspace& workspace, platform::Desktop& desktop) {
+    const Json setting = read_setting(workspace);
+    const bool is_enabled = base::flag(setting, "enabled");
+    const std::string available = desktop.proof_of_person();
+    return {{"enabled", is_enabled},
+            {"idleMinutes", minutes_in(setting)},
+            {"locked", is_enabled && available == "available" && !is_unlocked_},
+            {"available", available}};
+}
+
+Json Lock::lock(store::Workspace& workspace, platform::Desktop& desktop) {
+    if (base::flag(read_setting(workspace), "enabled")) is_unlocked_ = false;
+    return status(workspace, desktop);
+}
+
+Json Lock::unlock(store::Workspace& workspace, platform::Desktop& desktop) {
+    const Json before = status(workspace, desktop);
+    if (!base::flag(before, "locked")) return before;
+    if (desktop.prove_person("Odemknout Tavrel / Unlock Tavrel")) is_unlocked_ = true;
+    return status(workspace, desktop);
+}
+
+Json Lock::set(store::Workspace& workspace, platform::Desktop& desktop, const Json& wanted) {
+    constexpr std::int64_t offered[] = {0, 5, 15, 30, 60};
+    const bool is_enabled = base::flag(wanted, "enabled");
+    std::int64_t minutes = minutes_in(wanted);
+    if (std::ranges::count(offered, minutes) == 0) minutes = usual_minutes;
+    if (is_enabled && !base::flag(read_setting(workspace), "enabled")) {
+        prove_before_first_lock(desktop);
+        is_unlocked_ = true;  // nobody is locked out at once
+    }
+    store::save_record(*workspace.lock(), store::Table::settings,
+                       {{"id", row}, {"kind", row}, {"enabled", is_enabled}, {"idleMinutes", minutes}});
+    return status(workspace, desktop);
+}
+
+}  // namespace app

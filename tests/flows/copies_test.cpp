@@ -1,0 +1,154 @@
+#include <fstream>
+
+#include "base/ids.h"
+#include "flows/story.h"
+
+using namespace testing;
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Damage : Story {
+    Json health(const char* action, const Json& more = Json::object()) {
+        Json arguments{{"action", action}};
+        arguments.update(more);
+        return tavrel->call("db_health", arguments);
+    }
+    Json status() { return tavrel->call("startup_database_status"); }
+    fs::path file() const { return tavrel->folder() / "workspace.sqlite3"; }
+    void close() {
+        EXPECT_EQ(tavrel->end(), 0);
+        folder = tavrel->folder();
+        tavrel.reset();
+    }
+    void overwrite_middle() const {
+        const fs::path damaged = folder / "workspace.sqlite3";
+        std::fstream opened{damaged, std::ios::in | std::ios::out | std::ios::binary};
+        opened.seekp(static_cast<std::streamoff>(fs::file_size(damaged) / 2));
+        opened << std::string(100'000, '\x5a');
+    }
+    std::size_t chats() { return ask("search")["total"]; }
+
+    fs::path folder;
+};
+
+TEST_F(Damage, IsMendedAndTheConversationsAreThereAgain) {
+    open_tavrel();
+    save("accounts", {{"id", "local"}, {"alias", "Local"}, {"provider", "ollama"}, {"method", "ollama"}});
+    for (int i = 0; i < 300; ++i)
+        ask("newConversation", {{"accountId", "local"}});
+    for (int i = 0; i < 300; ++i)
+        save("memory", {{"id", std::to_string(i)}, {"text", std::string(2000, 'x')}});
+    ask("backup");
+    close();
+    overwrite_middle();
+
+    open_tavrel();
+    EXPECT_TRUE(status()["error"].is_string());
+    EXPECT_EQ(health("examine")["cause"], "damaged");
+    EXPECT_THAT(tavrel->refusal("db_health", {{"action", "repair"}}), HasSubstr("to avoid losing records"));
+    const Json report = health("repair", {{"salvage", true}});
+    EXPECT_EQ(report["missing"], 0);
+    health("restart");
+    tavrel->shown("restart");
+    close();
+
+    open_tavrel();
+    EXPECT_EQ(status()["error"], nullptr);
+    EXPECT_EQ(chats(), 300);
+    EXPECT_THAT(tavrel->refusal("db_health", {{"action", "restoreLatest"}}), HasSubstr("backup preview"));
+}
+
+TEST_F(Damage, OfTheKeyLeavesTheCopyWithAPassword) {
+    open_tavrel();
+    tavrel->call("save_entry", {{"key", "lang"}, {"value", "de"}});
+    save("agents", {{"id", "ada"}, {"name", "Ada"}, {"role", "x"}});
+    const Json made = tavrel->call(
+        "portable_backup",
+        {{"action", "export"}, {"payload", {{"password", "correct horse"}, {"path", home.path.string()}}}});
+    close();
+    fs::remove(home.path / ".config/tavrel/seal.key");
+    base::write_file(home.path / ".config/tavrel/seal.key", base::random_bytes(32));
+
+    open_tavrel();
+    EXPECT_EQ(health("examine")["cause"], "key");
+    const Json payload{{"password", "correct horse"}, {"path", made["path"]}};
+    const Json taken = tavrel->call("portable_backup", {{"action", "import"}, {"payload", payload}});
+    EXPECT_EQ(health("restoreLatest"), (Json{{"filename", taken["backup"]}, {"ready", true}}));
+    close();
+
+    open_tavrel();
+    EXPECT_EQ(status()["error"], nullptr);
+    EXPECT_EQ(ask("bootstrap")["agents"][0]["name"], "Ada");
+    tavrel->call("save_entry", {{"key", "lang"}, {"value", "fr"}});
+    EXPECT_EQ(tavrel->call("load_state")["lang"], "fr");
+}
+
+TEST_F(Story, ACopyIsLookedIntoAndRestored) {
+    open_tavrel();
+    save("agents", {{"id", "ada"}, {"name", "Ada"}, {"role", "x"}});
+    ask("backup");
+    save("agents", {{"id", "ada"}, {"name", "Bob"}, {"role", "x"}});
+    const std::string newest = ask("backups")[0]["filename"];
+    const Json preview = ask("previewBackup", {{"filename", newest}});
+    EXPECT_EQ(preview["counts"]["agents"], 1);
+    const auto refusal = [&](const Json& payload) {
+        return tavrel->refusal("workspace_call", {{"action", "restoreBackup"}, {"payload", payload}});
+    };
+    EXPECT_EQ(refusal({{"confirmed", "true"}}), "Confirm replacement after previewing the backup");
+    EXPECT_EQ(refusal({{"confirmed", true}}), "Choose a backup");
+    EXPECT_EQ(refusal({{"confirmed", true}, {"filename", newest}}), "Preview the backup first");
+    const Json report =
+        ask("restoreBackup", {{"confirmed", true}, {"filename", newest}, {"token", preview["token"]}});
+    EXPECT_EQ(report["restored"], true);
+    EXPECT_EQ(ask("bootstrap")["agents"][0]["name"], "Ada");
+
+    const Json policy{{"enabled", true}, {"intervalHours", 24}, {"keep", 3}};
+    EXPECT_EQ(ask("saveBackupPolicy", policy), policy);
+    EXPECT_EQ(ask("backupPolicy")["policy"], policy);
+}
+
+TEST_F(Story, TheLockOpensForThePersonAlone) {
+    open_tavrel();
+    const auto lock = [&](const char* action, const Json& payload = Json::object()) {
+        return tavrel->call("app_lock", {{"action", action}, {"payload", payload}});
+    };
+    const Json wanted{{"enabled", true}, {"idleMinutes", 10}};
+    EXPECT_EQ(lock("status"),
+              (Json{{"enabled", false}, {"idleMinutes", 15}, {"locked", false}, {"available", "no-device"}}));
+    EXPECT_THAT(tavrel->refusal("app_lock", {{"action", "set"}, {"payload", wanted}}),
+                StartsWith("Set up Windows Hello first"));
+    tavrel->send_line(R"({"person": false})");
+    EXPECT_EQ(tavrel->refusal("app_lock", {{"action", "set"}, {"payload", wanted}}),
+              "The check did not confirm it; the lock stays off");
+    tavrel->send_line(R"({"person": true})");
+    EXPECT_EQ(lock("set", wanted),
+              (Json{{"enabled", true}, {"idleMinutes", 15}, {"locked", false}, {"available", "available"}}));
+    EXPECT_EQ(lock("lock")["locked"], true);
+    tavrel->send_line(R"({"person": false})");
+    EXPECT_EQ(lock("unlock")["locked"], true);
+    tavrel->send_line(R"({"person": true})");
+    EXPECT_EQ(lock("unlock")["locked"], false);
+    EXPECT_EQ(tavrel->end(), 0);
+
+    open_tavrel();
+    tavrel->send_line(R"({"person": true})");
+    EXPECT_EQ(lock("status")["locked"], true);
+    EXPECT_EQ(lock("set", {{"enabled", false}, {"idleMinutes", 5}})["locked"], false);
+}
+
+TEST_F(Story, AConversationIsSavedAsAFile) {
+    open_tavrel();
+    save("accounts", {{"id", "local"}, {"alias", "Local"}, {"provider", "ollama"}, {"method", "ollama"}});
+    const Json chat = ask("newConversation", {{"accountId", "local"}});
+    tavrel->answer_next_dialog(nullptr);
+    EXPECT_EQ(tavrel->call("export_conversation", chat), nullptr);
+    const std::string file = home.path / "saved.json";
+    tavrel->answer_next_dialog({file});
+    EXPECT_EQ(tavrel->call("export_conversation", chat), file);
+    const std::string text = base::read_file(file, 1 << 20);
+    EXPECT_TRUE(text.starts_with("{\n  \"conversations\""));
+    EXPECT_TRUE(text.ends_with("}"));
+}
+
+}  // namespace
