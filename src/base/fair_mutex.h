@@ -1,43 +1,52 @@
 #pragma once
 
 #include <condition_variable>
-#include <cstdint>
+#include <deque>
 #include <mutex>
+#include <utility>
 
 namespace base {
 
-// Serves in order of arrival. With a plain mutex a waiter can starve behind a loop that takes it again and
-// again.
+// Serves in order of arrival: with a plain mutex a waiter can starve behind a loop that takes it again and
+// again. Each waiter is woken once, when its turn has come.
 class FairMutex {
   public:
     void lock() {
         std::unique_lock held{mutex_};
-        const std::uint64_t ticket = next_++;
-        turn_.wait(held, [&] { return ticket == serving_; });
+        if (!std::exchange(is_taken_, true)) return;
+        Waiter self;
+        waiting_.push_back(&self);
+        self.woken.wait(held, [&] { return self.has_turn; });
     }
     bool try_lock() {
         const std::lock_guard held{mutex_};
-        if (next_ != serving_) return false;
-        ++next_;
-        return true;
+        return !std::exchange(is_taken_, true);
     }
     void unlock() {
-        {
-            const std::lock_guard held{mutex_};
-            ++serving_;
+        const std::lock_guard held{mutex_};
+        if (waiting_.empty()) {
+            is_taken_ = false;
+            return;
         }
-        turn_.notify_all();
+        // It stays taken, for the next one. Woken under the lock: the waiter lives only until it goes on.
+        Waiter& next = *waiting_.front();
+        waiting_.pop_front();
+        next.has_turn = true;
+        next.woken.notify_one();
     }
     bool is_wanted() {  // whether somebody waits behind the holder
         const std::lock_guard held{mutex_};
-        return next_ - serving_ > 1;
+        return !waiting_.empty();
     }
 
   private:
+    struct Waiter {
+        std::condition_variable woken;
+        bool has_turn = false;
+    };
     std::mutex mutex_;
-    std::condition_variable turn_;
-    std::uint64_t next_ = 0;
-    std::uint64_t serving_ = 0;
+    std::deque<Waiter*> waiting_;
+    bool is_taken_ = false;
 };
 
 }  // namespace base
