@@ -1,43 +1,83 @@
-// What the page asks for most: the snapshot and the list of conversations. lists FOLDER
-// Good sizes: make_workspace FOLDER tasks=10000 conversations=20000 messages=2
+// What the page asks for most: what has changed in the workspace, and the lists of conversations and of
+// finished work. lists FOLDER [whole] With "whole" also the snapshot of whole records, which the page did
+// without before its short form. Good sizes: make_workspace FOLDER tasks=20000 task_bytes=2000
+// answer_bytes=20000 agents=6 conversations=20000 messages=2
+
+#include <cstring>
 
 #include "measure.h"
+#include "platform/memory.h"
 #include "store/listing.h"
 #include "store/organization.h"
 #include "store/records.h"
+#include "store/short_snapshot.h"
 #include "store/snapshot.h"
 #include "store/workspace.h"
 
-int main(int count, char** arguments) {
-    if (count != 2) return std::puts("lists FOLDER"), 2;
-    const std::filesystem::path folder = arguments[1];
-    bench::use_home_in(folder);
-    store::Workspace workspace{folder / "workspace.sqlite3"};
+namespace {
 
-    const auto repeat = [](const char* what, const auto& work) {
-        std::vector<double> times;
-        for (int i = 0; i < 100; ++i)
-            times.push_back(bench::milliseconds([&] { work(i); }));
-        bench::print(what, std::move(times));
-    };
+using store::Table;
 
-    Json request = Json::object();
-    const auto snapshot = [&](int) {
-        store::Snapshot taken = take_snapshot(*workspace.lock(), request);
+// The page as it follows the workspace.
+class Page {
+  public:
+    Page(store::Workspace& workspace, bool whole) : workspace_(workspace), is_whole_(whole) {}
+    void refresh() {
+        const Json reply = is_whole_ ? whole_answer() : short_answer();
+        bytes = base::write_json(reply).size();
+    }
+    std::size_t bytes = 0;  // of the last answer
+
+  private:
+    Json whole_answer() {
+        const store::Snapshot taken = take_snapshot(*workspace_.lock(), request_);
         const Json reply = write_snapshot(taken);
-        request = {{"taskEpoch", reply["taskEpoch"]},
-                   {"taskGeneration", reply["taskGeneration"]},
-                   {"restDigest", reply["restDigest"]}};
-    };
-    bench::print("first snapshot", bench::milliseconds([&] { snapshot(0); }));
-    repeat("snapshot, nothing changed", snapshot);
-    repeat("snapshot after a task was saved", [&](int i) {
-        Json task = *load_record(*workspace.lock(), store::Table::tasks, "task-" + std::to_string(i));
-        task["status"] = "cancelled";
-        save_record(*workspace.lock(), store::Table::tasks, task);
-        snapshot(i);
-    });
+        request_ = {{"taskEpoch", reply["taskEpoch"]},
+                    {"taskGeneration", reply["taskGeneration"]},
+                    {"restDigest", reply["restDigest"]}};
+        return reply;
+    }
+    Json short_answer() {
+        const store::ShortSnapshot taken = take_short_snapshot(*workspace_.lock(), cursor_);
+        cursor_ = taken.cursor;
+        return write_short_snapshot(taken);
+    }
+    store::Workspace& workspace_;
+    bool is_whole_;
+    Json request_ = Json::object();
+    std::string cursor_;
+};
 
+template <class Work>
+void repeat(const char* what, Work&& work) {
+    std::vector<double> times;
+    for (int i = 0; i < 100; ++i)
+        times.push_back(bench::milliseconds([&] { work(i); }));
+    bench::print(what, std::move(times));
+}
+
+void follow(store::Workspace& workspace, bool whole) {
+    Page page{workspace, whole};
+    const auto print_size = [&] { std::printf("%54.1f KB\n", static_cast<double>(page.bytes) / 1000); };
+    std::printf("%s records\n", whole ? "whole" : "short");
+    bench::print("  first answer", bench::milliseconds([&] { page.refresh(); }));
+    print_size();
+    repeat("  nothing changed", [&](int) { page.refresh(); });
+    repeat("  after a small setting was saved", [&](int i) {
+        save_record(*workspace.lock(), Table::settings, {{"id", "agent-order"}, {"agents", {i}}});
+        page.refresh();
+    });
+    print_size();
+    repeat("  after a run was saved", [&](int i) {
+        Json task = *load_record(*workspace.lock(), Table::tasks, "task-" + std::to_string(i));
+        task["status"] = "cancelled";
+        save_record(*workspace.lock(), Table::tasks, task);
+        page.refresh();
+    });
+    print_size();
+}
+
+void show_lists(store::Workspace& workspace) {
     const auto list = [&](const store::Search& search) {
         const store::Found found = find_conversations(*workspace.lock(), search);
         list_conversations(found, search);
@@ -49,5 +89,26 @@ int main(int count, char** arguments) {
         patch_organization(*workspace.lock(), "chat-" + std::to_string(i), {{"pinned", true}});
         list({});
     });
+    repeat("list of finished work", [&](int i) {
+        const auto search =
+            store::read_ended_search({{"agent", i % 2 ? "agent-3" : ""}, {"offset", i * 100}});
+        write_runs(find_ended_runs(*workspace.lock(), search).page);
+    });
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count < 2) return std::puts("lists FOLDER [whole]"), 2;
+    const std::filesystem::path folder = arguments[1];
+    bench::use_home_in(folder);
+    platform::give_memory_back();
+    store::Workspace workspace{folder / "workspace.sqlite3"};
+    std::printf("%ld MB once it is open\n", bench::memory_in_megabytes());
+    follow(workspace, false);
+    show_lists(workspace);
+    std::printf("%ld MB\n", bench::memory_in_megabytes());
+    if (count == 2 || std::strcmp(arguments[2], "whole") != 0) return 0;
+    follow(workspace, true);
     std::printf("%ld MB\n", bench::memory_in_megabytes());
 }

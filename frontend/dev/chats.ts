@@ -24,7 +24,41 @@ function say(workspace: Workspace, conversationId: string, role: string, text: s
   (workspace.records.messages ??= []).push({ id, conversationId, role, text, metadata, timestamp: now() });
 }
 
+const cut = (text: unknown) => (typeof text === "string" && text.length > 600 ? `${text.slice(0, 400)}…` : text);
+
+/** What lists get of a run: the beginnings of long texts, and how much it did. */
+export function shortRun({ requestMessages, diff, activity, ...run }: any) {
+  const short = Object.fromEntries(Object.entries(run).map(([name, value]) => [name, cut(value)]));
+  const isCut = activity?.length > 0 || Object.keys(run).some((name) => run[name] !== short[name]);
+  return { ...short, steps: activity?.filter(({ kind }: any) => kind !== "say").length, cut: isCut };
+}
+
+const ends = ["completed", "failed", "cancelled", "rejected", "blocked", "interrupted"];
+
+/** The runs that go on or wait for the person, and the latest. */
+export const currentRuns = (tasks: any[]) =>
+  tasks.filter(
+    ({ status, pendingMerge }, index) => index >= tasks.length - 100 || !ends.includes(status) || pendingMerge,
+  );
+
 export const chatActions: Record<string, (args: any, workspace: Workspace) => unknown> = {
+  runsOfConversation: ({ id }, { tasks }) => tasks.filter(({ conversationId }) => conversationId === id).map(shortRun),
+  endedRuns: ({ query, agent, project, statuses = ends, changed, offset }, { tasks }) => {
+    const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+    const endOf = ({ finishedAt, createdAt }: any) => finishedAt ?? createdAt;
+    const all = tasks
+      .filter(
+        (task) =>
+          !task.hidden &&
+          statuses.includes(task.status) &&
+          (!agent || task.agentId === agent) &&
+          (!project || task.projectId === project) &&
+          (!changed || task.changes?.length > 0) &&
+          words.every((word: string) => `${task.prompt} ${task.output}`.toLowerCase().includes(word)),
+      )
+      .sort((left, right) => endOf(right) - endOf(left));
+    return { total: all.length, items: all.slice(offset, offset + pageSize).map(shortRun) };
+  },
   search: ({ query = "", agent, project, account, archived = false, offset = 0 }, workspace) => {
     const words = query.toLowerCase().split(/\s+/).filter(Boolean);
     const all = conversations(workspace).filter((one) => {

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Plugin, ViteDevServer } from "vite";
-import { chatActions, chatCommands } from "./chats.ts";
+import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 
 /** A small back end in memory, for work on the pages without a built program. It is no part of the product. */
 type Answer = (args: any, workspace: Workspace) => unknown;
@@ -13,17 +13,31 @@ export interface Workspace {
 
 const now = () => Math.floor(Date.now() / 1000);
 
-const workspaceActions: Record<string, Answer> = {
-  bootstrap: (_, { records, tasks }) => ({
-    ...Object.fromEntries(
-      ["accounts", "projects", "agents", "imports", "memory", "settings"].map((kind) => [kind, records[kind] ?? []]),
+const kinds = ["accounts", "projects", "agents", "imports", "memory", "settings", "tasks"];
+/** The records that the page knows, as they were when it asked last. */
+const told: Record<string, Map<string, string>> = {};
+
+const recordsOf = (kind: string, all: any[]) => (kind === "tasks" ? all.map(shortRun) : all);
+
+function changesOf(kind: string, all: any[], first: boolean) {
+  const before = told[kind] ?? new Map();
+  const now = (told[kind] = new Map(all.map((record) => [record.id, JSON.stringify(record)])));
+  if (first) return { records: recordsOf(kind, kind === "tasks" ? currentRuns(all) : all), whole: true };
+  return {
+    records: recordsOf(
+      kind,
+      all.filter(({ id }) => before.get(id) !== now.get(id)),
     ),
-    tasks,
-    taskIds: tasks.map(({ id }) => id),
-    taskEpoch: "stand-in",
-    taskGeneration: 1,
-    tasksDelta: false,
-    restDigest: "",
+    removed: [...before.keys()].filter((id) => !now.has(id)),
+  };
+}
+
+const workspaceActions: Record<string, Answer> = {
+  bootstrap: ({ short }, { records, tasks }) => ({
+    cursor: "stand-in",
+    lists: Object.fromEntries(
+      kinds.map((kind) => [kind, changesOf(kind, kind === "tasks" ? tasks : (records[kind] ?? []), short === "")]),
+    ),
   }),
   save: ({ kind, value }, { records }) => {
     const rows = (records[kind] ??= []);

@@ -7,6 +7,7 @@
 #include "app/command.h"
 #include "base/failure.h"
 #include "base/text.h"
+#include "store/pictures.h"
 
 namespace app {
 
@@ -76,6 +77,16 @@ void Bridge::call(std::string_view origin, std::string_view window, std::string_
     workers.run([this, known, arguments = std::move(arguments), reply = std::move(reply)] {
         reply(answer(session_, *known, arguments));
     });
+}
+
+std::optional<assets::Response> Bridge::file(std::string_view path) const {
+    if (!path.starts_with(store::picture_address)) return std::nullopt;
+    std::optional<std::string> found;
+    if (Services* const services = session_.services())
+        found = store::find_picture(*services->workspace->lock(), path);
+    std::optional<store::Picture> picture = store::read_picture(found.value_or(""));
+    if (!picture) return assets::Response{.status = 404, .type = "text/plain"};
+    return assets::Response{.type = std::move(picture->type), .body = std::move(picture->bytes)};
 }
 
 bool Bridge::wait(std::chrono::milliseconds most) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "app/assets/assets.h"
 #include "app/session.h"
 #include "app/workers.h"
 
@@ -26,6 +27,10 @@ class Bridge {
     // JSON object; reading them and writing the result is the command's thread's work, not the caller's.
     void call(std::string_view origin, std::string_view window, std::string_view command,
               std::string arguments, Reply reply);
+
+    // What pages load as a file beside their own: the pictures of records. Nothing for any other path. From
+    // any thread.
+    std::optional<assets::Response> file(std::string_view path) const;
 
     // Until every call so far has its reply; false when that takes longer.
     bool wait(std::chrono::milliseconds most = std::chrono::hours{24 * 365});

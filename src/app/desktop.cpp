@@ -64,6 +64,8 @@ class PageHost : public window::Host {
         bridge_.call(assets::origin, main_window, command, std::move(arguments), pass_on);
     }
 
+    std::optional<assets::Response> file(std::string_view path) override { return bridge_.file(path); }
+
   private:
     Bridge& bridge_;
 };

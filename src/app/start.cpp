@@ -10,6 +10,7 @@
 #include "app/about.h"
 #include "base/json.h"
 #include "base/time.h"
+#include "platform/memory.h"
 #include "store/records.h"
 
 namespace app {
@@ -35,6 +36,7 @@ std::atomic<Moment> started;  // until its time is recorded
 
 void begin_process() {
     started = std::chrono::steady_clock::now();
+    platform::give_memory_back();
     std::signal(SIGPIPE, SIG_IGN);
     std::set_terminate(end_with_message);
 }

@@ -95,8 +95,10 @@ net::Answer WebHost::enter(const net::Incoming& request) {
 net::Answer WebHost::page(const net::Incoming& request) {
     if (!is_own_page(request)) return refusal();
     if (!is_known(request)) return enter(request);
-    assets::Response found = assets::serve(request.path);
+    std::optional<assets::Response> file = bridge_.file(request.path);
+    assets::Response found = file ? std::move(*file) : assets::serve(request.path);
     net::Answer answer = net::answer(found.type, std::move(found.body), found.status);
+    if (file) answer.headers.emplace_back("Cache-Control", "private, max-age=31536000, immutable");
     if (!found.policy.empty()) {
         answer.headers.emplace_back("Content-Security-Policy",
                                     base::replace_all(found.policy, "connect-src ", "connect-src 'self' "));

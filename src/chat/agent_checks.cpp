@@ -7,6 +7,7 @@
 #include "programs/names.h"
 #include "runs/routing.h"
 #include "store/organization.h"
+#include "store/pictures.h"
 #include "store/records.h"
 
 namespace chat {
@@ -63,7 +64,7 @@ bool are_plugins(const Json& plugins) {
 bool is_avatar(const Json& avatar) {
     if (!avatar.is_string()) return true;
     const std::string_view text = avatar.get_ref<const std::string&>();
-    return text.size() <= 6'291'456 && (!text.starts_with("data:") || is_image_data(text));
+    return text.size() <= 6'291'456 && (!text.starts_with("data:") || store::is_picture(text));
 }
 
 void check_rights(const Json& agent) {
@@ -121,12 +122,6 @@ void check_references(Connection& db, const Json& agent) {
 }
 
 }  // namespace
-
-bool is_image_data(std::string_view image) {
-    static constexpr std::string_view kinds[] = {"data:image/png;base64,", "data:image/jpeg;base64,",
-                                                 "data:image/webp;base64,", "data:image/gif;base64,"};
-    return std::ranges::any_of(kinds, [&](std::string_view kind) { return image.starts_with(kind); });
-}
 
 void check_agent(Connection& db, const Json& agent) {
     check_rights(agent);

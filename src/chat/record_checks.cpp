@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "chat/agent_checks.h"
 #include "store/health/automatic_backups.h"
+#include "store/pictures.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
 
@@ -31,7 +32,7 @@ void check_name(const Json& record) {
 // An icon's name, or a picture.
 bool is_project_icon(std::string_view icon) {
     if (!icon.starts_with("data:")) return icon.size() <= 40;
-    return icon.size() <= 1'500'000 && is_image_data(icon);
+    return icon.size() <= 1'500'000 && store::is_picture(icon);
 }
 
 Json checked_project(Connection&, Json project) {
@@ -141,7 +142,8 @@ void save_checked_record(Connection& db, const Json& payload) {
     const Kind* const kind =
         std::ranges::find(kinds, *name, [](const Kind& known) { return store::name_of(known.table); });
     if (kind == std::end(kinds)) throw Failure{"This record is managed by the application"};
-    store::save_record(db, kind->table, kind->checked(db, base::member(payload, "value")));
+    store::save_record(db, kind->table,
+                       kind->checked(db, store::with_pictures(db, base::member(payload, "value"))));
 }
 
 void check_project_folder(const Json& project) {

@@ -150,12 +150,11 @@ void Connection::keep_log_on_close(bool keep) {
 }
 
 void Connection::note_write(std::string_view table, std::int64_t row) {
-    constexpr std::size_t most = 8192;
     const auto found = written_.find(table);
     Written& written = found != written_.end() ? found->second : written_[std::string{table}];
     ++written.count;
-    if (written.rows.size() == most)
-        written.rows.erase(written.rows.begin(), written.rows.begin() + most / 2);
+    if (written.rows.size() == most_rows_known)
+        written.rows.erase(written.rows.begin(), written.rows.begin() + most_rows_known / 2);
     written.rows.push_back(row);
 }
 

@@ -93,6 +93,7 @@ class Connection {
 
     // The rowids written since `version` was read, some perhaps twice; nothing when they are not known, and
     // the whole table has to be looked at.
+    static constexpr std::size_t most_rows_known = 8192;
     std::optional<std::vector<std::int64_t>> rows_written_since(std::string_view table,
                                                                 std::uint64_t version);
 

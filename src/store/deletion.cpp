@@ -1,6 +1,7 @@
 #include "store/deletion.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/failure.h"
@@ -11,7 +12,6 @@
 #include "store/search.h"
 #include "store/settings_rows.h"
 #include "store/task_states.h"
-#include "store/tasks.h"
 
 namespace store {
 
@@ -168,13 +168,13 @@ void bring_back_sign_ins(Connection& db) {
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id) {
     Savepoint savepoint{db, "delete_conversation"};
     if (!conversation_exists(db, id)) throw Failure{"Conversation not found"};
-    std::vector<std::string> tasks;
-    for (const auto& task : *all_tasks(db)) {
-        if (task->conversation != id && task->context_conversation != id) continue;
-        const Record record = load_record(db, Table::tasks, task->id);
-        if (std::ranges::count(open_task_states, base::text(*record, "status")) > 0)
+    std::set<std::string> tasks;
+    for (Choice of_it : {Choice{.conversation = id}, Choice{.context = id}}) {
+        for (std::string& task : find_ids(db, Table::tasks, of_it))
+            tasks.insert(std::move(task));
+        of_it.statuses = open_task_states;
+        if (!find_ids(db, Table::tasks, of_it).empty())
             throw Failure{"Stop or decide this chat's running work before deleting it"};
-        tasks.push_back(task->id);
     }
 
     for (const char* const table : {"messages", "organization", "source_records"})
@@ -188,7 +188,7 @@ std::vector<std::string> delete_conversation(Connection& db, std::string_view id
     savepoint.release();
     db.payloads.forget("conversations", id);
     db.payloads.forget("organization", id);
-    return tasks;
+    return {tasks.begin(), tasks.end()};
 }
 
 }  // namespace store

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -27,31 +28,40 @@ struct StoredPayload {
     std::string sealed;
 };
 
+// About as many bytes as the value takes in memory: several times its text where it has many small members.
+std::size_t memory_of(const Json& value);
+
 // Opened payloads by table and id, each with the digest of the stored bytes that it was opened from: whoever
-// writes has nothing to do here. Holds 64 MiB of stored bytes; what comes later is opened at each reading.
+// writes has nothing to do here. What was longest unused goes first.
 class PayloadCache {
   public:
-    Record open(std::string_view table, std::string_view id, std::string_view sealed);
+    explicit PayloadCache(std::size_t most_bytes = 64 << 20) : most_(most_bytes) {}
 
-    // Null unless these very bytes have been opened before.
-    Record find(std::string_view table, std::string_view id, std::string_view sealed) const;
+    Record open(std::string_view table, std::string_view id, std::string_view sealed);
 
     // On all processors where that is worth it.
     std::vector<Record> open_all(std::string_view table, const std::vector<StoredPayload>& payloads);
 
     void forget(std::string_view table, std::string_view id);
     void clear();
+    std::size_t bytes() const { return bytes_; }
 
   private:
     struct Entry {
+        std::string key;  // "table:id"
         Record record;
         std::uint64_t digest;
         std::size_t bytes;
     };
+    using Place = std::list<Entry>::iterator;
+    Record find(const std::string& key, std::string_view sealed);
     void keep(std::string key, std::string_view sealed, const Record& record);
+    void drop(Place entry);
 
-    std::unordered_map<std::string, Entry> entries_;  // "table:id"
+    std::list<Entry> entries_;  // the last used first
+    std::unordered_map<std::string_view, Place> places_;
     std::size_t bytes_ = 0;
+    std::size_t most_;
 };
 
 }  // namespace store

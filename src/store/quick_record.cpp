@@ -20,10 +20,10 @@ Json tree_of(simdjson::dom::element value) {
             return array;
         }
         case Type::OBJECT: {
-            Json object = Json::object();
+            Json::object_t members;  // they are stored in their order
             for (const auto& [name, item] : simdjson::dom::object(value))
-                object[std::string{name}] = tree_of(item);
-            return object;
+                members.emplace_hint(members.end(), name, tree_of(item));
+            return members;
         }
         case Type::INT64: {
             const std::int64_t number(value);
@@ -43,15 +43,25 @@ Json tree_of(simdjson::dom::element value) {
     return nullptr;
 }
 
+thread_local simdjson::dom::parser parser;
+
 }  // namespace
 
 QuickRecord::QuickRecord(std::string_view sealed) : json_(platform::open_sealed(sealed)) {
-    thread_local simdjson::dom::parser parser;
     const std::size_t size = json_.size();
     json_.resize(size + simdjson::SIMDJSON_PADDING);
-    simdjson::dom::element value;
-    if (parser.parse(json_.data(), size, false).get(value)) throw Failure{"Invalid encrypted data"};
-    is_object_ = !value.get_object().get(record_);
+    if (parser.parse(json_.data(), size, false).get(value_)) throw Failure{"Invalid encrypted data"};
+    is_object_ = !value_.get_object().get(record_);
+}
+
+// The parser keeps ten times the size of the largest text that it has read.
+QuickRecord::~QuickRecord() {
+    constexpr std::size_t worth_keeping = 256 << 10;
+    if (parser.capacity() > worth_keeping) parser = simdjson::dom::parser{};
+}
+
+Json QuickRecord::tree() const {
+    return tree_of(value_);
 }
 
 std::string_view QuickRecord::text(std::string_view member) const {
@@ -66,6 +76,22 @@ double QuickRecord::seconds(std::string_view member) const {
     double number = 0;
     if (!value.get_double().get(number)) return base::json_seconds(number);
     return base::json_seconds(std::string{text(member)});
+}
+
+Json QuickRecord::value(std::string_view member) const {
+    simdjson::dom::element found;
+    if (!is_object_ || record_[member].get(found)) return nullptr;
+    return tree_of(found);
+}
+
+bool QuickRecord::flag(std::string_view member) const {
+    bool value = false;
+    return is_object_ && !record_[member].get_bool().get(value) && value;
+}
+
+bool QuickRecord::has_items(std::string_view member) const {
+    simdjson::dom::array items;
+    return is_object_ && !record_[member].get_array().get(items) && items.begin() != items.end();
 }
 
 Json QuickRecord::without(std::span<const std::string_view> members) const {

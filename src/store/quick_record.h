@@ -13,13 +13,19 @@ namespace store {
 class QuickRecord {
   public:
     explicit QuickRecord(std::string_view sealed);  // fails as open_payload() does
+    ~QuickRecord();
     QuickRecord(const QuickRecord&) = delete;
-    std::string_view text(std::string_view member) const;           // empty when it is no text
-    double seconds(std::string_view member) const;                  // a time, as json_seconds() reads it
+    Json tree() const;                                     // all of it
+    std::string_view text(std::string_view member) const;  // empty when it is no text
+    double seconds(std::string_view member) const;         // a time, as json_seconds() reads it
+    Json value(std::string_view member) const;             // as a tree; null when it is missing
+    bool flag(std::string_view member) const;              // false unless it is true
+    bool has_items(std::string_view member) const;         // whether it is a list with something in it
     Json without(std::span<const std::string_view> members) const;  // the rest of the record, as a tree
 
   private:
     std::string json_;
+    simdjson::dom::element value_;
     simdjson::dom::object record_;
     bool is_object_ = false;
 };

@@ -14,12 +14,17 @@ struct Known {
     std::string kind;
     std::string status;
     std::string conversation;
+    std::string context;
     std::string agent;
     std::string project;
     std::string account;
     std::string task;
     std::int64_t created = 0;
     std::int64_t at = 0;
+    std::int64_t finished = 0;
+    bool is_hidden = false;
+    bool is_undecided = false;
+    bool has_changes = false;
 
     std::int64_t time() const { return created ? created : at; }
 };
@@ -29,8 +34,13 @@ struct TextMember {
     std::string Known::*place;
 };
 constexpr TextMember text_members[] = {
-    {"kind", &Known::kind},     {"status", &Known::status},     {"conversationId", &Known::conversation},
-    {"agentId", &Known::agent}, {"projectId", &Known::project}, {"accountId", &Known::account},
+    {"kind", &Known::kind},
+    {"status", &Known::status},
+    {"conversationId", &Known::conversation},
+    {"contextConversationId", &Known::context},
+    {"agentId", &Known::agent},
+    {"projectId", &Known::project},
+    {"accountId", &Known::account},
     {"taskId", &Known::task},
 };
 
@@ -38,32 +48,45 @@ struct TimeMember {
     std::string_view name;
     std::int64_t Known::*place;
 };
-constexpr TimeMember time_members[] = {{"createdAt", &Known::created}, {"at", &Known::at}};
+constexpr TimeMember time_members[] = {
+    {"createdAt", &Known::created}, {"at", &Known::at}, {"finishedAt", &Known::finished}};
 
-Known read_known(const Json& record) {
-    Known known;
-    for (const auto& [name, place] : text_members)
-        known.*place = base::text(record, name);
-    for (const auto& [name, place] : time_members)
-        known.*place = static_cast<std::int64_t>(base::json_seconds(base::member(record, name)));
-    return known;
-}
+// A record that is being written, read as a QuickRecord is.
+struct OpenRecord {
+    const Json& record;
+    std::string_view text(std::string_view member) const { return base::text(record, member); }
+    double seconds(std::string_view member) const { return base::json_seconds(base::member(record, member)); }
+    bool flag(std::string_view member) const { return base::flag(record, member); }
+    bool has_items(std::string_view member) const { return !base::array(record, member).empty(); }
+};
 
-Known read_sealed(std::string_view sealed) {
-    const QuickRecord record{sealed};
+template <class AnyRecord>
+Known read_known(const AnyRecord& record) {
     Known known;
     for (const auto& [name, place] : text_members)
         known.*place = record.text(name);
     for (const auto& [name, place] : time_members)
         known.*place = static_cast<std::int64_t>(record.seconds(name));
+    // Work that the app does for itself, and what the person has put away.
+    known.is_hidden = record.flag("quiet") || record.flag("hidden") || !record.text("memorySummary").empty();
+    known.is_undecided = record.flag("pendingMerge");
+    known.has_changes = record.has_items("changes");
     return known;
 }
 
 void insert(Connection& db, Table table, std::int64_t row, const Known& known) {
-    db.run("INSERT OR REPLACE INTO temp.record_index VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9,?10)",
-           static_cast<int>(table), row, known.kind, known.status, known.conversation, known.agent,
-           known.project, known.account, known.task, known.time());
+    db.run(
+        "INSERT OR REPLACE INTO temp.record_index VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9,?10,?11,?12,?13,?14,?15)",
+        static_cast<int>(table), row, known.kind, known.status, known.conversation, known.context,
+        known.agent, known.project, known.account, known.task, known.time(),
+        known.finished ? known.finished : known.time(), known.is_hidden, known.is_undecided,
+        known.has_changes);
 }
+
+struct Deleted {
+    using OfTable = std::vector<std::pair<std::uint64_t, std::string>>;  // the table's version, the id
+    std::array<OfTable, table_count> tables;
+};
 
 using Found = std::vector<std::pair<std::int64_t, Known>>;
 
@@ -73,7 +96,7 @@ Found read_rows(Connection& db, Table table, std::int64_t first, std::int64_t la
         "SELECT rowid,payload FROM main." + std::string{name_of(table)} + " WHERE rowid BETWEEN ?1 AND ?2",
         first, last);
     while (rows.next())
-        found.emplace_back(rows.integer(0), read_sealed(rows.text(1)));
+        found.emplace_back(rows.integer(0), read_known(QuickRecord{rows.text(1)}));
     return found;
 }
 
@@ -105,7 +128,8 @@ std::vector<Found> read_table(Connection& db, Table table) {
 void open_record_index(Connection& db) {
     db.script(
         "CREATE TABLE temp.record_index(place INTEGER,row INTEGER,kind TEXT,status TEXT,conversation TEXT,"
-        "agent TEXT,project TEXT,account TEXT,task TEXT,time INTEGER,PRIMARY KEY(place,row)) WITHOUT ROWID;"
+        "context TEXT,agent TEXT,project TEXT,account TEXT,task TEXT,time INTEGER,ended INTEGER,"
+        "hidden INTEGER,undecided INTEGER,changed INTEGER,PRIMARY KEY(place,row)) WITHOUT ROWID;"
         "CREATE INDEX temp.record_status ON record_index(place,status);"
         "CREATE INDEX temp.record_kind ON record_index(place,kind);"
         "CREATE INDEX temp.record_conversation ON record_index(place,conversation);"
@@ -133,11 +157,23 @@ void fill_record_index(Connection& db, Table table) {
 }
 
 void note_record(Connection& db, Table table, std::int64_t row, const Json& record) {
-    insert(db, table, row, read_known(record));
+    insert(db, table, row, read_known(OpenRecord{record}));
 }
 
-void forget_record(Connection& db, Table table, std::int64_t row) {
+void forget_record(Connection& db, Table table, std::int64_t row, std::string_view id) {
     db.run("DELETE FROM temp.record_index WHERE place=?1 AND row=?2", static_cast<int>(table), row);
+    Deleted::OfTable& deleted = db.derived<Deleted>().tables[static_cast<std::size_t>(table)];
+    if (deleted.size() == 2 * Connection::most_rows_known)
+        deleted.erase(deleted.begin(), deleted.begin() + Connection::most_rows_known);
+    deleted.emplace_back(db.version(name_of(table)), id);
+}
+
+std::vector<std::string> deleted_since(Connection& db, Table table, std::uint64_t version) {
+    std::vector<std::string> ids;
+    for (const auto& [at, id] : db.derived<Deleted>().tables[static_cast<std::size_t>(table)]) {
+        if (at > version) ids.push_back(id);
+    }
+    return ids;
 }
 
 Selection select_records(Connection& db, Table table, const Choice& choice) {
@@ -153,11 +189,13 @@ Selection select_records(Connection& db, Table table, const Choice& choice) {
     const std::size_t about_ids = selection.values.size();
     where("r.kind=?", choice.kind);
     where("r.conversation=?", choice.conversation);
+    where("r.context=?", choice.context);
     where("r.agent=?", choice.agent);
     where("r.project=?", choice.project);
     where("length(r.project)=CAST(? AS INTEGER)", choice.without_project ? "0" : "");
     where("r.account=?", choice.account);
     where("r.task=?", choice.task);
+    where("r.undecided=CAST(? AS INTEGER)", choice.is_undecided ? "1" : "");
     if (choice.since > 0) where("r.time>=CAST(? AS INTEGER)", std::to_string(choice.since));
     std::string marks;
     for (const std::string_view status : choice.statuses) {

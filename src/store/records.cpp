@@ -83,6 +83,11 @@ Record load_record(Connection& db, Table table, std::string_view id) {
     return rows.next() ? db.payloads.open(name_of(table), id, rows.text(1)) : nullptr;
 }
 
+Record load_row(Connection& db, Table table, std::int64_t row) {
+    Rows rows = db.query(select(table, " WHERE rowid=?1"), row);
+    return rows.next() ? db.payloads.open(name_of(table), rows.text(0), rows.text(1)) : nullptr;
+}
+
 std::vector<Record> load_records(Connection& db, Table table) {
     return open_rows(db, table, db.query(select(table, " ORDER BY rowid")));
 }
@@ -102,7 +107,7 @@ void delete_record(Connection& db, Table table, std::string_view id) {
     {
         Rows deleted = db.query("DELETE FROM main." + name + " WHERE id=?1 RETURNING rowid", id);
         while (deleted.next())
-            forget_record(db, table, deleted.integer(0));
+            forget_record(db, table, deleted.integer(0), id);
     }
     if (is_searched(table)) forget_text(db, name, name + ':' + std::string{id});
     savepoint.release();
@@ -123,6 +128,15 @@ std::vector<std::string> find_ids(Connection& db, Table table, const Choice& cho
     while (rows.next())
         ids.push_back(rows.text_copy(0));
     return ids;
+}
+
+std::vector<std::int64_t> find_rows(Connection& db, Table table, const Choice& choice) {
+    const Selection chosen = select_records(db, table, choice);
+    Rows found = db.query_with("SELECT t.rowid" + chosen.sql, {chosen.values.begin(), chosen.values.end()});
+    std::vector<std::int64_t> rows;
+    while (found.next())
+        rows.push_back(found.integer(0));
+    return rows;
 }
 
 }  // namespace store

@@ -30,7 +30,8 @@ inline constexpr int table_count = 15;
 const char* name_of(Table table);
 
 Record load_record(Connection& db, Table table, std::string_view id);  // null when there is none
-std::vector<Record> load_records(Connection& db, Table table);         // all, oldest row first
+Record load_row(Connection& db, Table table, std::int64_t row);
+std::vector<Record> load_records(Connection& db, Table table);  // all, oldest row first
 
 // Writes the record under its `id`; a record that exists keeps its place.
 void save_record(Connection& db, Table table, const Json& record);
@@ -43,14 +44,17 @@ struct Choice {
     std::string_view kind;
     std::vector<std::string_view> statuses;  // any of them
     std::string_view conversation;           // the record's `conversationId`, and so on
+    std::string_view context;                // `contextConversationId`: whose messages a task was given
     std::string_view agent;
     std::string_view project;
     bool without_project = false;
     std::string_view account;
     std::string_view task;
-    std::int64_t since = 0;  // seconds: `createdAt`, or `at` where a record has none
+    std::int64_t since = 0;     // seconds: `createdAt`, or `at` where a record has none
+    bool is_undecided = false;  // a run whose changes wait for the person's word
 };
 std::vector<Record> find_records(Connection& db, Table table, const Choice& choice);
 std::vector<std::string> find_ids(Connection& db, Table table, const Choice& choice);
+std::vector<std::int64_t> find_rows(Connection& db, Table table, const Choice& choice);
 
 }  // namespace store

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/ids.h"
 #include "base/text.h"
 #include "store/search_work.h"
 
@@ -13,8 +14,8 @@ namespace {
 constexpr std::string_view searched_members[] = {"name", "description", "role",  "personality",
                                                  "text", "prompt",      "output"};
 
-// Which entry a row of words belongs to. Numbers are never used twice: the words of a message stay in the
-// index when its conversation goes, and lead to no entry then.
+// Which entry a row of words belongs to. Numbers are never used twice: words stay in the index when their
+// entry goes or changes, and lead to no entry then.
 struct WordRows {
     std::vector<std::uint32_t> entry_of_row{0};
     std::uint32_t last_entry = 0;
@@ -43,7 +44,7 @@ std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std
     return static_cast<std::uint32_t>(rows.integer(0));
 }
 
-std::int64_t add_words(Connection& db, std::uint32_t entry, std::string_view text) {
+void add_words(Connection& db, std::uint32_t entry, std::string_view text) {
     WordRows& rows = db.derived<WordRows>();
     const auto row = static_cast<std::int64_t>(rows.entry_of_row.size());
     rows.entry_of_row.push_back(entry);
@@ -55,14 +56,17 @@ std::int64_t add_words(Connection& db, std::uint32_t entry, std::string_view tex
     rows.untidied += text.size() + smallest_part;
     while (rows.untidied >= between_tidying)
         rows.untidied = tidy_index(db) ? rows.untidied - between_tidying : 0;
-    return row;
+}
+
+std::int64_t hash_of(std::string_view text) {
+    return static_cast<std::int64_t>(base::quick_hash(text));
 }
 
 void add_entry(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {
     const std::uint32_t entry = ++db.derived<WordRows>().last_entry;
-    const std::int64_t row = add_words(db, entry, text);
-    db.run("INSERT INTO temp.search_entries VALUES(?1,?2,?3,?4,?5)", static_cast<std::int64_t>(entry), id,
-           kind, row, text);
+    add_words(db, entry, with_gaps(text));
+    db.run("INSERT INTO temp.search_entries VALUES(?1,?2,?3,?4)", static_cast<std::int64_t>(entry), id, kind,
+           hash_of(text));
 }
 
 void index_later(Connection& db, IndexPart::Source source, std::int64_t first_row, std::int64_t last_row) {
@@ -111,8 +115,8 @@ std::string match_expression(std::string_view query, std::string_view between) {
     return expression;
 }
 
-// The index keeps no copy of the texts. To take an entry out, its text is needed again, so replaceable
-// entries keep theirs; all messages of a conversation share one entry without any.
+// The index keeps no copy of the texts. An entry knows by its hash whether the text is still the same; all
+// messages of a conversation share one entry.
 //
 // SQLite would merge the parts of the index whenever it has many, for a tenth of a second at a time. Instead
 // it is told to merge a little with every few texts. The index of two letters makes short beginnings as fast
@@ -123,8 +127,7 @@ void open_search_index(Connection& db) {
         "tokenize='unicode61 remove_diacritics 2');"
         "INSERT INTO temp.search_words(search_words,rank) VALUES('automerge',0);"
         "INSERT INTO temp.search_words(search_words,rank) VALUES('crisismerge',200);"
-        "CREATE TABLE temp.search_entries(number INTEGER PRIMARY KEY,id TEXT,kind TEXT,row INTEGER,text "
-        "TEXT);"
+        "CREATE TABLE temp.search_entries(number INTEGER PRIMARY KEY,id TEXT,kind TEXT,hash INTEGER);"
         "CREATE INDEX temp.search_entry_ids ON search_entries(id);");
 }
 
@@ -136,26 +139,21 @@ bool tidy_index(Connection& db) {
 }
 
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {
-    const std::string words = with_gaps(text);
     {
-        Rows same = db.query("SELECT 1 FROM temp.search_entries WHERE id=?1 AND kind=?2 AND text=?3", id,
-                             kind, words);
+        Rows same = db.query("SELECT 1 FROM temp.search_entries WHERE id=?1 AND kind=?2 AND hash=?3", id,
+                             kind, hash_of(text));
         if (same.next()) return;
     }
     forget_text(db, kind, id);
-    add_entry(db, kind, id, words);
+    add_entry(db, kind, id, text);
 }
 
 void index_text_if_missing(Connection& db, std::string_view kind, std::string_view id,
                            std::string_view text) {
-    if (!entry_of(db, kind, id)) add_entry(db, kind, id, with_gaps(text));
+    if (!entry_of(db, kind, id)) add_entry(db, kind, id, text);
 }
 
 void forget_text(Connection& db, std::string_view kind, std::string_view id) {
-    db.run(
-        "INSERT INTO temp.search_words(search_words,rowid,text) "
-        "SELECT 'delete',row,text FROM temp.search_entries WHERE id=?1 AND kind=?2",
-        id, kind);
     db.run("DELETE FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
 }
 

@@ -70,6 +70,11 @@ void mask_environments(Json& row) {
     }
 }
 
+void leave_out_texts(Json& binding) {
+    binding.erase("files");
+    binding.erase("content");
+}
+
 // What becomes of the rows of an account that is removed.
 enum class WithoutAccount {
     stays,
@@ -92,6 +97,7 @@ struct Entry {
     std::string_view kind = {};                // rows with this `kind` belong here too, whatever their id
     const char* refusal = nullptr;             // what the page reads instead of writing one
     View shown = nullptr;                      // null: whole
+    View kept = nullptr;                       // by the page all the time; null: what is shown
     View exported = nullptr;                   // null: what is shown
     void (*interrupted)(Json& row) = nullptr;  // what a running one says after the app ended
     void (*restored)(Json& row) = nullptr;     // what becomes of it in a copy that is restored
@@ -122,6 +128,16 @@ constexpr Entry entries[] = {
 
     // store
     {.id = "local-preferences", .shown = nothing},
+    {.id = "seed-complete", .kept = nothing},
+    {.id = "placeholder-accounts-dropped", .kept = nothing},
+    {.id = "migration:", .kind = "migration", .kept = nothing},
+
+    // app
+    {.id = "startup-times", .kept = nothing},
+
+    // runs: what they leave for later ones
+    {.id = "cli-session:", .kind = "cli-session", .kept = nothing},
+    {.id = "skill-verified:", .kind = "skill-verified", .kept = nothing},
 
     // folders
     {.id = "workspace-folder", .kind = "shared-workspace-folder", .refusal = working_folder},
@@ -165,6 +181,7 @@ constexpr Entry entries[] = {
     {.id = "environment-binding:",
      .kind = "environment-binding",
      .refusal = "Use the reviewed environment workflow for skill and instruction bindings",
+     .kept = rewritten<leave_out_texts>,
      .restored = switch_off},
     {.id = "project-card:", .refusal = "Use the project card"},
     {.id = "project-card-proposal:", .refusal = "Use the project card"},
@@ -286,6 +303,14 @@ void check_page_may_write(const Json& row) {
 
 Record visible_setting(const Record& row) {
     return seen(row, [](const Entry& entry) { return entry.shown; });
+}
+
+Record kept_setting(const Record& row) {
+    Record kept = visible_setting(row);
+    for (const Entry& entry : entries) {
+        if (kept && entry.kept && fits(entry, *row)) kept = entry.kept(kept);
+    }
+    return kept;
 }
 
 Record exported_setting(const Record& row) {

@@ -16,6 +16,10 @@ void check_page_may_write(const Json& row);
 Record visible_setting(const Record& row);
 Record exported_setting(const Record& row);
 
+// What the page keeps of a row all the time (short_snapshot.h); null also for what the program notes for
+// itself.
+Record kept_setting(const Record& row);
+
 // What was still running when the app ended says so from now on.
 void mark_interrupted_settings(Connection& db);
 

@@ -14,19 +14,6 @@ Record as_it_is(const Record& record) {
     return record;
 }
 
-// An import of a large history can have thousands of warnings.
-Record with_few_warnings(const Record& job) {
-    constexpr std::size_t shown_warnings = 20;
-    Json shown = *job;
-    Json& warnings = shown["warnings"];
-    if (warnings.is_array()) {
-        shown["warningCount"] = warnings.size();
-        if (warnings.size() > shown_warnings)
-            warnings.erase(warnings.begin() + shown_warnings, warnings.end());
-    }
-    return std::make_shared<const Json>(std::move(shown));
-}
-
 struct ShownTable {
     const char* member;
     Table table;
@@ -98,6 +85,18 @@ std::optional<TaskCursor> read_cursor(const Json& request) {
 }
 
 }  // namespace
+
+Record with_few_warnings(const Record& import) {
+    constexpr std::size_t shown_warnings = 20;
+    Json shown = *import;
+    Json& warnings = shown["warnings"];
+    if (warnings.is_array()) {
+        shown["warningCount"] = warnings.size();
+        if (warnings.size() > shown_warnings)
+            warnings.erase(warnings.begin() + shown_warnings, warnings.end());
+    }
+    return std::make_shared<const Json>(std::move(shown));
+}
 
 Snapshot take_snapshot(Connection& db, const Json& request) {
     const std::optional<TaskCursor> cursor = read_cursor(request);

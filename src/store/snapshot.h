@@ -24,6 +24,9 @@ struct Snapshot {
     std::array<std::shared_ptr<const RowList<ShownRecord>>, 6> lists;  // null when the client has them
 };
 
+// As lists show an import: one of a large history can have thousands of warnings.
+Record with_few_warnings(const Record& import);
+
 // `request` may hold what the client received last: taskEpoch, taskGeneration, restDigest.
 Snapshot take_snapshot(Connection& db, const Json& request);
 Json write_snapshot(const Snapshot& snapshot);

@@ -16,6 +16,9 @@ inline const std::vector<std::string_view> holding_task_states = {"queued", "run
 // They keep their conversation from being deleted.
 inline const std::vector<std::string_view> open_task_states = {"queued", "running", "cancelling",
                                                                "waiting-approval", "preparing-attachments"};
+// Nothing more comes of them by itself.
+inline const std::vector<std::string_view> ended_task_states = {"completed", "failed",  "cancelled",
+                                                                "rejected",  "blocked", "interrupted"};
 
 // Why a task is "interrupted".
 inline constexpr const char* interrupted_run =

@@ -31,17 +31,6 @@ void mark_as_summary(Json& task, bool has_diff) {
     task["trimmed"] = true;
 }
 
-// About as much as it takes in memory.
-std::size_t size_of(const Json& value) {
-    std::size_t size = 16;
-    if (value.is_string()) return size + value.get_ref<const std::string&>().size();
-    if (value.is_structured()) {
-        for (const Json& item : value)
-            size += size_of(item);
-    }
-    return size;
-}
-
 // Most of a task is left out of its summary, so no tree is built of that.
 Json open_summary(std::string_view sealed) {
     const QuickRecord task{sealed};
@@ -53,9 +42,7 @@ Json open_summary(std::string_view sealed) {
 
 void open_summary(KnownTask& task, std::string_view sealed) {
     Json summary = open_summary(sealed);
-    task.summary_bytes = size_of(summary);
-    task.conversation = base::text(summary, "conversationId");
-    task.context_conversation = base::text(summary, "contextConversationId");
+    task.summary_bytes = memory_of(summary);
     task.summary = std::make_shared<const Json>(std::move(summary));
 }
 
@@ -165,12 +152,6 @@ Json summarize_task(Json task) {
         task.erase(std::string{name});
     mark_as_summary(task, has_diff);
     return task;
-}
-
-std::shared_ptr<const RowList<KnownTask>> all_tasks(Connection& db) {
-    TaskList& list = current_tasks(db);
-    keep_newest(list);
-    return list.tasks;
 }
 
 std::vector<Record> task_summaries(Connection& db) {

@@ -25,10 +25,7 @@ struct KnownTask {
     std::uint64_t generation;  // in which it changed last
     Record summary;            // null when there are too many to keep them all
     std::size_t summary_bytes = 0;
-    std::string conversation;          // to which it belongs
-    std::string context_conversation;  // whose messages it was given
 };
-std::shared_ptr<const RowList<KnownTask>> all_tasks(Connection& db);  // oldest first
 
 // Where a client stands: what it received last.
 struct TaskCursor {

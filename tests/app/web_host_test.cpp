@@ -60,6 +60,26 @@ TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
     EXPECT_EQ(browser.call(version, {{"Origin", "https://example.com"}}).status, 403);
     EXPECT_EQ(browser.call(version, {{"Host", "example.com"}}).status, 403);
 
+    // Pictures of records are files to the page, and to nobody else.
+    const auto act = [&](const char* action, const Json& payload) {
+        const Json given{{"command", "workspace_call"}, {"args", {{"action", action}, {"payload", payload}}}};
+        return (*base::read_json(browser.call(given).body))["result"];
+    };
+    const Json agent{
+        {"id", "ada"}, {"name", "Ada"}, {"avatar", "data:image/gif;base64," + std::string(4000, 'A')}};
+    act("save", {{"kind", "agents"}, {"value", agent}});
+    Json shown = act("bootstrap", {{"short", ""}})["lists"]["agents"]["records"][0];
+    const std::string picture = shown["avatar"];
+    EXPECT_EQ(browser.get(picture).header("Content-Type"), "image/gif");
+    EXPECT_EQ(browser.get(picture).body.size(), 3000);
+    EXPECT_EQ(browser.get("/bridge/picture/none/1").status, 404);
+    EXPECT_EQ(Browser{address.origin()}.get(picture).status, 403);
+    shown["name"] = "Eve";
+    act("save", {{"kind", "agents"}, {"value", shown}});
+    const Json stored = act("bootstrap", {})["agents"][0];
+    EXPECT_EQ(stored["name"], "Eve");
+    EXPECT_EQ(stored["avatar"], agent["avatar"]);
+
     std::promise<std::string> first;
     const net::Request events{.url = address.origin() + "/bridge/events",
                               .headers = {{"Cookie", browser.cookie}},

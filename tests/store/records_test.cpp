@@ -80,6 +80,26 @@ TEST(Records, AreChosenWithoutOpeningTheOthers) {
     EXPECT_THAT(find_ids(*reader, Table::tasks, {.conversation = "c3"}), ElementsAre("t:1"));
 }
 
+TEST(Records, StayOpenAsLongAsThereIsRoom) {
+    PayloadCache cache{100'000};
+    const auto sealed = [](int number) {
+        return seal_payload({{"text", std::string(20'000, 'x')}, {"number", number}});
+    };
+    std::vector<std::string> payloads;
+    std::vector<Record> opened;
+    for (int i = 0; i < 10; ++i) {
+        payloads.push_back(sealed(i));
+        opened.push_back(cache.open("tasks", std::to_string(i), payloads.back()));
+        EXPECT_EQ(cache.open("tasks", "0", payloads[0]), opened[0]);  // in use all the time
+        EXPECT_LE(cache.bytes(), 100'000);
+    }
+    EXPECT_EQ(cache.open("tasks", "9", payloads[9]), opened[9]);
+    EXPECT_NE(cache.open("tasks", "1", payloads[1]), opened[1]);  // gone, and opened again
+    EXPECT_EQ(*cache.open("tasks", "1", payloads[1]), *opened[1]);
+    cache.clear();
+    EXPECT_EQ(cache.bytes(), 0);
+}
+
 TEST(Records, OfProjectsKeepTheirWorkFolder) {
     TestWorkspace test;
     auto db = test.lock();

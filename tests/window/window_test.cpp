@@ -71,6 +71,13 @@ TEST(Window, ShowsThePageAndAnswersIt) {
             return [(await answer.json()).text === text, refusal.status, await refusal.text(), (await kept.json()).text === text];)"),
                   (Json{true, 400, "Command nothing not found", true}));
 
+        EXPECT_EQ(page.run(R"(
+            const picture = new Image();
+            picture.src = "/picture";
+            await picture.decode();
+            return [picture.naturalWidth, picture.naturalHeight];)"),
+                  (Json{7, 5}));
+
         // Nothing leads away, and nothing from elsewhere gets in.
         EXPECT_EQ(page.run(R"(
             location.href = "https://example.org/";

@@ -2,7 +2,8 @@ import { useMemo } from "react";
 import { listen, type TaskProgress } from "./events";
 import type { ActivityEntry, PlanStep, Task } from "./records";
 import { createStore, useStore } from "./store";
-import { refreshWorkspace, workspace, workspaceCall } from "./workspace";
+import { loadWholeRun } from "./wholeRuns";
+import { refreshWorkspace, workspace } from "./workspace";
 
 /** What a running task has sent since it was last read from the workspace. */
 export interface Live {
@@ -73,7 +74,10 @@ export function followRuns(): () => void {
 /** The record of a finished task says all that was sent, so the page need not keep it twice. */
 async function forgetFinished(id: string) {
   await refreshWorkspace();
-  if (workspace.get().tasks[id]?.status === "running") return;
+  const task = workspace.get().tasks[id];
+  if (task?.status === "running") return;
+  // Somebody may be reading what has just been written.
+  if (task?.cut && live.get()[id]) await loadWholeRun(id).catch(() => undefined);
   waiting.delete(id);
   live.set(({ [id]: _, ...others }) => others);
 }
@@ -82,7 +86,7 @@ async function forgetFinished(id: string) {
 async function catchUp(id: string) {
   // A task that waited for its turn says only by its first words that it has begun.
   if (workspace.get().tasks[id]?.status !== "running") void refreshWorkspace();
-  const task = await workspaceCall("task", { id }).catch(() => undefined);
+  const task = await loadWholeRun(id).catch(() => undefined);
   const before = task?.partialOutput;
   if (before) change(id, (current) => withEarlier(current, before));
 }
@@ -93,10 +97,10 @@ export const withoutMarks = (text: string): string =>
     ? text.replace(/[ \t]*\[\[tavrel:(?!.*\]\().*(?:\]\][ \t]*$|(?![^]))/gm, "").trimEnd()
     : text;
 
-type Answered = Pick<Task, "id" | "output" | "partialOutput"> & { error?: string | null };
+type Answered = Pick<Task, "id" | "output" | "partialOutput" | "cut"> & { error?: string | null };
 
-export function answerOf({ output, partialOutput, error }: Omit<Answered, "id">, growing?: string): string {
-  if (output) return withoutMarks(output);
+export function answerOf({ output, partialOutput, error, cut }: Omit<Answered, "id">, growing?: string): string {
+  if (output && !(cut && growing)) return withoutMarks(output);
   const text = withoutMarks(growing ?? partialOutput ?? "");
   // Some services send their refusal as an answer; it is shown once, as the reason.
   return error?.includes(`: ${text.trim()}`) ? "" : text;

@@ -170,8 +170,13 @@ export interface Task {
   merged?: boolean;
   discarded?: boolean;
   reverted?: boolean;
-  /** Present when the heavy members (logs, diff, request) were left out; the action `task` gives the whole record. */
-  trimmed?: boolean;
+  /** Its place among all runs. */
+  row?: number;
+  /** More than its lists show is left out here: the rest of long texts, `activity`, of many `changes` the last ones. */
+  cut?: boolean;
+  /** How many things the agent did; `activity` has them. */
+  steps?: number;
+  changeCount?: number;
 }
 
 export interface Organization {

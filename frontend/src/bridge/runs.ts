@@ -1,6 +1,6 @@
 import { call } from "./call";
 import type { Account, Agent, Task, TaskStatus } from "./records";
-import { refreshWorkspace, workspace, workspaceCall } from "./workspace";
+import { refreshWorkspace, withRuns, workspace, workspaceCall } from "./workspace";
 
 declare module "./commands" {
   interface Results {
@@ -40,6 +40,9 @@ export function tokensOf({ usage }: Pick<Task, "usage">) {
   return { read: Math.max(0, total - written), written, total };
 }
 
+/** What the person wrote. */
+export const askedOf = ({ chatPrompt, prompt }: Pick<Task, "chatPrompt" | "prompt">) => chatPrompt || prompt;
+
 export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
 
 /** Neither work that the app does for itself nor what the person has put away. */
@@ -48,7 +51,7 @@ export const isShown = ({ quiet, hidden, memorySummary }: Task) =>
 
 /** Shows the record that a command answered at once, and then whatever else it changed. */
 async function show(task: Task): Promise<void> {
-  workspace.set((current) => ({ ...current, tasks: { ...current.tasks, [task.id]: task } }));
+  workspace.set((current) => ({ ...current, tasks: withRuns(current.tasks, { records: [task] }) }));
   await refreshWorkspace();
 }
 

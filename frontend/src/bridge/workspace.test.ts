@@ -2,43 +2,44 @@ import { expect, test } from "vitest";
 import type { Task } from "./records";
 import { type Snapshot, type Workspace, withSnapshot } from "./workspace";
 
-const task = (id: string, status = "running") => ({ id, status }) as Task;
+const task = (id: string, row: number, status = "running") => ({ id, row, status, createdAt: 7 }) as Task;
 const current: Workspace = {
   state: "ready",
-  accounts: [{ id: "a" } as never],
+  accounts: [{ id: "a" } as never, { id: "b" } as never],
   projects: [],
   agents: [],
   imports: [],
   memory: [],
   settings: [],
-  taskIds: ["1", "2"],
-  tasks: { 1: task("1"), 2: task("2") },
+  tasks: { one: task("one", 1), two: task("two", 2) },
+  chats: new Set(["chat"]),
 };
-const snapshot = (part: Partial<Snapshot>): Snapshot => ({
-  tasks: [],
-  taskEpoch: "e",
-  taskGeneration: 2,
-  tasksDelta: true,
-  ...part,
-});
+const after = (lists: Snapshot["lists"]) => withSnapshot(current, { cursor: "", lists });
 
-test("an answer without changes leaves every list and task as it is", () => {
-  const next = withSnapshot(current, snapshot({ restSame: true, taskIdsSame: true }));
+test("an answer without changes leaves every list and run as it is", () => {
+  const next = after({});
   expect(next.accounts).toBe(current.accounts);
   expect(next.tasks).toBe(current.tasks);
 });
 
-test("changed tasks replace the old ones, untouched tasks stay the same object, deleted ones go", () => {
-  const next = withSnapshot(
-    current,
-    snapshot({ restSame: true, tasks: [task("3"), task("2", "completed")], taskIds: ["2", "3"] }),
-  );
-  expect(Object.keys(next.tasks)).toEqual(["2", "3"]);
-  expect(next.tasks[2]!.status).toBe("completed");
-  const later = withSnapshot(next, snapshot({ restSame: true, tasks: [task("2", "failed")], taskIdsSame: true }));
-  expect(later.tasks[3]).toBe(next.tasks[3]);
+test("changed runs replace the old ones, untouched ones stay the same object, deleted ones go", () => {
+  const next = after({ tasks: { records: [task("three", 3), task("two", 2, "completed")], removed: ["one"] } });
+  expect(Object.keys(next.tasks)).toEqual(["two", "three"]);
+  expect(next.tasks.two!.status).toBe("completed");
+  expect(next.chats).toBe(current.chats);
+  expect(after({ tasks: { records: [task("older", 0)] } }).tasks.one).toBe(current.tasks.one);
+  expect(Object.keys(after({ tasks: { records: [task("older", 0)] } }).tasks)).toEqual(["older", "one", "two"]);
 });
 
-test("lists that come back empty are empty", () => {
-  expect(withSnapshot(current, snapshot({ accounts: [], taskIdsSame: true })).accounts).toEqual([]);
+test("a record keeps its place unless it was deleted and made anew", () => {
+  const again = { id: "a", alias: "again" } as never;
+  expect(after({ accounts: { records: [again] } }).accounts.map(({ id }) => id)).toEqual(["a", "b"]);
+  expect(after({ accounts: { records: [again], removed: ["a"] } }).accounts.map(({ id }) => id)).toEqual(["b", "a"]);
+});
+
+test("a whole list takes the place of the old one, and chats ask for their runs again", () => {
+  const next = after({ accounts: { records: [], whole: true }, tasks: { records: [task("two", 2)], whole: true } });
+  expect(next.accounts).toEqual([]);
+  expect(Object.keys(next.tasks)).toEqual(["two"]);
+  expect(next.chats.size).toBe(0);
 });

@@ -16,8 +16,10 @@ import { createStore, useStore } from "./store";
 
 /** The actions of `workspace_call`. A view adds its own through declaration merging. */
 export interface WorkspaceActions {
-  bootstrap: { payload: Cursor; result: Snapshot };
-  task: { payload: { id: string }; result: Task };
+  bootstrap: { payload: { short: string }; result: Snapshot };
+  /** `trimmed`: without the request, the log and the differences, which are heavy. */
+  task: { payload: { id: string; trimmed?: boolean }; result: Task };
+  runsOfConversation: { payload: { id: string }; result: Task[] };
   save: { payload: { kind: SavedKind; value: object }; result: true };
   deleteEntity: { payload: { kind: string; id: string }; result: unknown };
   search: {
@@ -34,12 +36,6 @@ export interface WorkspaceActions {
 
 export type SavedKind = "accounts" | "projects" | "agents" | "memory" | "settings";
 
-interface Cursor {
-  taskEpoch?: string;
-  taskGeneration?: number;
-  restDigest?: string;
-}
-
 interface Lists {
   accounts: Account[];
   projects: Project[];
@@ -49,24 +45,29 @@ interface Lists {
   settings: Setting[];
 }
 
-/** What `bootstrap` answers: lists and task ids are left out when the page already has them. */
-export interface Snapshot extends Partial<Lists> {
-  restDigest?: string;
-  restSame?: boolean;
-  tasks: Task[];
-  taskIds?: string[];
-  taskIdsSame?: boolean;
-  taskEpoch: string;
-  taskGeneration: number;
-  tasksDelta: boolean;
+/** `whole`: the records take the place of all that the page has of the list. */
+export interface Changes<Row> {
+  records: Row[];
+  whole?: boolean;
+  removed?: string[];
+}
+
+/** What has changed since the cursor that the page sent; a list without changes is missing. */
+export interface Snapshot {
+  cursor: string;
+  lists: { [Name in keyof Lists]?: Changes<Lists[Name][number]> } & { tasks?: Changes<Task> };
 }
 
 export interface Workspace extends Lists {
   state: "loading" | "ready" | "failed";
   error?: unknown;
-  /** Oldest first. */
-  taskIds: string[];
+  /**
+   * The runs that go on or wait for the person, the latest, and what a view has asked for; the oldest first. What is
+   * long in them is cut: `useWholeRun` has the rest.
+   */
   tasks: Record<string, Task>;
+  /** The chats whose runs are all among these. */
+  chats: ReadonlySet<string>;
 }
 
 export async function workspaceCall<Action extends keyof WorkspaceActions>(
@@ -84,35 +85,63 @@ const empty: Workspace = {
   imports: [],
   memory: [],
   settings: [],
-  taskIds: [],
   tasks: {},
+  chats: new Set(),
 };
 
 export const workspace = createStore<Workspace>(empty);
 
-let cursor: Cursor = {};
+let cursor = "";
 
-export function withSnapshot(current: Workspace, snapshot: Snapshot): Workspace {
-  const lists = snapshot.restSame
-    ? {}
-    : (({ accounts = [], projects = [], agents = [], imports = [], memory = [], settings = [] }) => ({
-        accounts,
-        projects,
-        agents,
-        imports,
-        memory,
-        settings,
-      }))(snapshot);
-  const taskIds = snapshot.taskIds ?? current.taskIds;
-  const tasksChanged = snapshot.tasks.length > 0 || snapshot.taskIds !== undefined || !snapshot.tasksDelta;
-  if (!tasksChanged) return { ...current, ...lists, state: "ready", error: undefined };
-  const changed = new Map(snapshot.tasks.map((task) => [task.id, task]));
-  const tasks: Record<string, Task> = {};
-  for (const id of taskIds) {
-    const task = changed.get(id) ?? current.tasks[id];
-    if (task) tasks[id] = task;
+const byId = <Row extends { id: string }>(rows: readonly Row[]) => new Map(rows.map((row) => [row.id, row]));
+
+function changed<Row extends { id: string }>(rows: Row[], { records, whole, removed = [] }: Changes<Row>): Row[] {
+  if (whole) return records;
+  const gone = new Set(removed);
+  const fresh = byId(records);
+  const kept = rows.filter(({ id }) => !gone.has(id));
+  return [...new Map([...byId(kept), ...fresh]).values()];
+}
+
+const inOrder = (left: Task, right: Task) =>
+  left.createdAt - right.createdAt || (left.row ?? Infinity) - (right.row ?? Infinity) || 0;
+
+/** The known runs with these; records that have not changed stay the same objects. */
+export const withRuns = (tasks: Workspace["tasks"], changes: Changes<Task>): Workspace["tasks"] =>
+  Object.fromEntries(
+    changed(Object.values(tasks), changes)
+      .sort(inOrder)
+      .map((task) => [task.id, task]),
+  );
+
+export function withSnapshot(current: Workspace, { lists: { tasks, ...lists } }: Snapshot): Workspace {
+  const next: Workspace = { ...current, state: "ready", error: undefined };
+  for (const name of Object.keys(lists) as (keyof Lists)[]) {
+    const rows: { id: string }[] = current[name];
+    Object.assign(next, { [name]: changed(rows, lists[name] as Changes<{ id: string }>) });
   }
-  return { ...current, ...lists, taskIds, tasks, state: "ready", error: undefined };
+  if (tasks) next.tasks = withRuns(current.tasks, tasks);
+  if (tasks?.whole) next.chats = new Set();
+  return next;
+}
+
+/** Adds runs that a view has asked for. Those that are known are newer: changes of any run come by themselves. */
+const withOlderRuns = (tasks: Workspace["tasks"], records: Task[]) =>
+  withRuns(tasks, { records: records.filter(({ id }) => !tasks[id]) });
+
+export async function loadRun(id: string): Promise<void> {
+  const task = await workspaceCall("task", { id, trimmed: true });
+  workspace.set((current) => ({ ...current, tasks: withOlderRuns(current.tasks, [task]) }));
+}
+
+export async function loadRunsOf(chat: string): Promise<void> {
+  if (workspace.get().chats.has(chat)) return;
+  const runs = await workspaceCall("runsOfConversation", { id: chat });
+  workspace.set((current) => ({
+    ...current,
+    tasks: withOlderRuns(current.tasks, runs),
+    chats: new Set([...current.chats, chat]),
+  }));
 }
 
 let running: Promise<void> | undefined;
@@ -122,12 +151,8 @@ async function load() {
   do {
     again = false;
     try {
-      const snapshot = await workspaceCall("bootstrap", cursor);
-      cursor = {
-        taskEpoch: snapshot.taskEpoch,
-        taskGeneration: snapshot.taskGeneration,
-        restDigest: snapshot.restDigest,
-      };
+      const snapshot = await workspaceCall("bootstrap", { short: cursor });
+      cursor = snapshot.cursor;
       workspace.set((current) => withSnapshot(current, snapshot));
     } catch (error) {
       workspace.set((current) => ({ ...current, state: current.state === "ready" ? "ready" : "failed", error }));

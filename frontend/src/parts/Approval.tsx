@@ -1,14 +1,16 @@
-import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
 import { methodOf } from "../bridge/methods";
 import type { Task } from "../bridge/records";
 import { type ToolRequest, decideRun } from "../bridge/runs";
 import { answerToolRequest, useToolRequests } from "../bridge/waiting";
-import { useWorkspace } from "../bridge/workspace";
+import { useAnswer } from "../bridge/useAnswer";
+import { useWorkspace, workspaceCall } from "../bridge/workspace";
 import { t } from "../texts";
 import css from "./Approval.module.css";
 import { Button } from "./Button";
 import { Code } from "./Code";
 import { Diff } from "./Diff";
+import { Problem } from "./Page";
 import { canStay, coverOf, readToolWish } from "./toolInput";
 
 interface AskingProps {
@@ -101,8 +103,17 @@ function permission({ executionMode, access, isolated, workingFolderCanonical }:
 
 const written = (content: unknown) => (typeof content === "string" ? content : JSON.stringify(content, null, 2));
 
+function Sent({ id }: { id: string }) {
+  const { value, problem, reload } = useAnswer(() => workspaceCall("task", { id }), [id]);
+  if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
+  return value?.requestMessages?.map(({ role, content }, index) => (
+    <Code whole key={index} text={written(content)} language={role} />
+  ));
+}
+
 /** A request that starts only when the person says so. */
 export function RunApproval({ task, name }: { task: Task; name: string }) {
+  const [open, setOpen] = useState(false);
   const byCodex = useWorkspace(({ accounts }) =>
     accounts.some((account) => account.id === task.accountId && methodOf(account).decides === "program"),
   );
@@ -119,14 +130,10 @@ export function RunApproval({ task, name }: { task: Task; name: string }) {
       }
     >
       <p>{permission(task, byCodex)}</p>
-      {task.requestMessages && (
-        <details className={css.sent}>
-          <summary>{t("What exactly is sent", "Co přesně se odešle")}</summary>
-          {task.requestMessages.map(({ role, content }, index) => (
-            <Code whole key={index} text={written(content)} language={role} />
-          ))}
-        </details>
-      )}
+      <details className={css.sent} onToggle={(event) => setOpen(event.currentTarget.open)}>
+        <summary>{t("What exactly is sent", "Co přesně se odešle")}</summary>
+        {open && <Sent id={task.id} />}
+      </details>
     </Asking>
   );
 }

@@ -4,12 +4,15 @@ import css from "./Avatar.module.css";
 interface Props {
   /** Always gives the same portrait. */
   id: string;
-  /** A picture of the person's own, as a data address; other words name a portrait of the catalogue. */
+  /** A picture of the person's own, as an address; other words name a portrait of the catalogue. */
   picture?: string;
   size?: number;
   /** The agent works now. */
   working?: boolean;
 }
+
+/** The back end gives large pictures of records as addresses of its own. */
+export const isPicture = (text: string) => text.startsWith("data:image/") || text.startsWith("/bridge/picture/");
 
 const hues = [178, 72, 262, 18, 140, 312, 226, 44, 100, 350];
 
@@ -35,7 +38,7 @@ function spread(text: string): number {
 }
 
 export const Avatar = memo(function Avatar({ id, picture, size = 36, working }: Props) {
-  const own = picture?.startsWith("data:image/") ? picture : undefined;
+  const own = picture && isPicture(picture) ? picture : undefined;
   const draw = spread(picture && !own ? picture : id);
   const hue = hues[draw % hues.length];
   return (

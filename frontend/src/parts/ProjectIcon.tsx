@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { isPicture } from "./Avatar";
 import css from "./Avatar.module.css";
 import icons from "./projectIcons.json";
 
@@ -6,7 +7,7 @@ const patterns = icons.flatMap(({ id, match }) => (match ? [{ id, match: new Reg
 
 /** The icon that was chosen, else one that fits the name, else the chat's. */
 function source({ icon, name }: { icon?: string; name: string }): string {
-  if (icon?.startsWith("data:image/")) return icon;
+  if (icon && isPicture(icon)) return icon;
   const id = icons.some((known) => known.id === icon) ? icon : patterns.find(({ match }) => match.test(name))?.id;
   return `/project-icons/${id ?? "chat"}.svg`;
 }

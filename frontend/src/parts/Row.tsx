@@ -13,6 +13,9 @@ interface Props {
   onPress?: () => void;
 }
 
+/** Where a line will be whose words are still on their way. */
+export const RowPlace = () => <div className={css.place} />;
+
 /** A line of a list. */
 export function Row({ title, detail, leading, trailing, actions, chosen, onPress }: Props) {
   const words = (

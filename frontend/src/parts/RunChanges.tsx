@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { Task } from "../bridge/records";
 import { mergeRun, revertRun } from "../bridge/runs";
 import { useAnswer } from "../bridge/useAnswer";
+import { useWholeRun } from "../bridge/wholeRuns";
 import { workspaceCall } from "../bridge/workspace";
 import { counted, t } from "../texts";
 import { Button } from "./Button";
@@ -18,7 +19,12 @@ function Differences({ id }: { id: string }) {
   const whole = useAnswer(() => workspaceCall("task", { id }), [id]);
   if (whole.problem !== undefined) return <Problem problem={whole.problem} onRetry={whole.reload} />;
   if (!whole.value) return <Working small label={t("Reading the changes…", "Načítají se změny…")} />;
-  return <Diff text={whole.value.diff ?? ""} />;
+  return (
+    <>
+      <Diff text={whole.value.diff ?? ""} />
+      <NotCovered coverage={whole.value.checkpointCoverage} />
+    </>
+  );
 }
 
 function state({ pendingMerge, merged, discarded, reverted }: Task): string | undefined {
@@ -79,10 +85,11 @@ function Decisions({ task }: { task: Task }) {
 const inView = 6;
 
 /** The files that a run changed: what is different, and whether it stays. */
-export function RunChanges({ task }: { task: Task }) {
+export function RunChanges({ task: known }: { task: Task }) {
   const [open, setOpen] = useState(false);
   const [all, setAll] = useState(false);
-  const count = task.changes?.length ?? 0;
+  const count = known.changeCount ?? known.changes?.length ?? 0;
+  const task = useWholeRun(known, all);
   if (task.changesError)
     return (
       <section className={css.changes}>
@@ -140,7 +147,6 @@ export function RunChanges({ task }: { task: Task }) {
         </div>
       )}
       {open && <Differences id={task.id} />}
-      {open && <NotCovered coverage={task.checkpointCoverage} />}
     </section>
   );
 }

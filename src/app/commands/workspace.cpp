@@ -22,6 +22,8 @@
 #include "store/messages.h"
 #include "store/organization.h"
 #include "store/records.h"
+#include "store/run_lists.h"
+#include "store/short_snapshot.h"
 #include "store/snapshot.h"
 
 namespace app {
@@ -41,10 +43,23 @@ std::string id_of(const Json& payload) {
 
 // Records
 
-Json task(Connection& db, const Json& payload) {
-    const store::Record record = store::load_record(db, Table::tasks, id_of(payload));
+// `trimmed`: without what only some of its pages show.
+Json task(Services& services, const Json& payload) {
+    const store::Record record =
+        store::load_record(*services.workspace->lock(), Table::tasks, id_of(payload));
     if (!record) throw Failure{"Unknown run"};
-    return *record;
+    return base::flag(payload, "trimmed") ? store::summarize_task(*record) : *record;
+}
+
+Json runs_of_conversation(Services& services, const Json& payload) {
+    const auto runs = store::runs_of_conversation(*services.workspace->lock(), id_of(payload));
+    return store::write_runs(runs);
+}
+
+Json ended_runs(Services& services, const Json& payload) {
+    const store::EndedSearch search = store::read_ended_search(payload);
+    const store::EndedRuns found = store::find_ended_runs(*services.workspace->lock(), search);
+    return {{"total", found.total}, {"items", store::write_runs(found.page)}};
 }
 
 Json task_events(Connection& db, const Json& payload) {
@@ -87,18 +102,38 @@ Json delete_memory(Connection& db, const Json& payload) {
 
 // The whole workspace
 
-Json bootstrap(Services& services, const Json& payload) {
+void note_start(Connection& db) {
+    try {
+        record_start_time(db);
+    } catch (const Failure&) {
+        // The page matters more than the note.
+    }
+}
+
+Json whole_records(Services& services, const Json& payload) {
     store::Snapshot snapshot;
     {
         const auto db = services.workspace->lock();
         snapshot = store::take_snapshot(*db, payload);
-        try {
-            record_start_time(*db);
-        } catch (const Failure&) {
-            // The page matters more than the note.
-        }
+        note_start(*db);
     }
-    Json reply = store::write_snapshot(snapshot);
+    return store::write_snapshot(snapshot);
+}
+
+Json short_records(Services& services, const std::string& since) {
+    store::ShortSnapshot snapshot;
+    {
+        const auto db = services.workspace->lock();
+        snapshot = store::take_short_snapshot(*db, since);
+        note_start(*db);
+    }
+    return store::write_short_snapshot(snapshot);
+}
+
+// The page sends `short`, the cursor of its last answer or an empty text, and gets only what it keeps.
+Json bootstrap(Services& services, const Json& payload) {
+    const std::optional<std::string> since = base::optional_text(payload, "short");
+    Json reply = since ? short_records(services, *since) : whole_records(services, payload);
     const std::filesystem::path& profile = services.profile.folder;
     if (profile.parent_path().filename() == "workspaces")
         reply["workspaceProfile"] = profile.filename().string();
@@ -252,6 +287,7 @@ std::vector<Command> workspace_commands() {
                      {"deleteEntity", delete_entity},
                      {"deleteMemory", delete_memory},
                      {"detectCli", detect_program},
+                     {"endedRuns", ended_runs},
                      {"exportPreview", export_preview},
                      {"hideRun", hide_run},
                      {"mapImport", map_import},
@@ -261,6 +297,7 @@ std::vector<Command> workspace_commands() {
                      {"preview", preview},
                      {"previewBackup", preview_backup},
                      {"restoreBackup", restore_backup},
+                     {"runsOfConversation", runs_of_conversation},
                      {"save", save},
                      {"saveBackupPolicy", save_backup_policy},
                      {"saveAgentFolders", save_agent_folders},

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <future>
 #include <mutex>
+#include <shared_mutex>
 
 #include "app/window/log.h"
 #include "app/window/shell.h"
@@ -22,6 +23,7 @@ OpenShell* load_module() {
 struct Window::State : Program, std::enable_shared_from_this<State> {
     Settings settings;
     Host* host = nullptr;
+    std::shared_mutex serving;  // shared while the host is asked for a file
     Reloads reloads;
 
     std::mutex lock;
@@ -43,7 +45,11 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     void page_loaded() override { host->page_loaded(); }
     void focus_changed(bool has_focus) override { focused = has_focus; }
 
-    assets::Response page(std::string_view path) override { return assets::serve(path); }
+    assets::Response page(std::string_view path) override {
+        const std::shared_lock held{serving};
+        std::optional<assets::Response> file = host ? host->file(path) : std::nullopt;
+        return file ? std::move(*file) : assets::serve(path);
+    }
 
     bool may_reload(Program::Failure failure) override {
         const bool may = reloads.allow(std::chrono::steady_clock::now());
@@ -88,6 +94,8 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
         closed = true;
         dropped.swap(tasks);
         gone.swap(shell);
+        const std::unique_lock nobody_asks{serving};
+        host = nullptr;
     }
 };
 

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "app/assets/assets.h"
 #include "platform/desktop.h"
 
 // The desktop window. GTK and WebKit live in a module that run() loads, so that neither costs anything
@@ -27,6 +28,10 @@ class Host {
     // A command of the app's own page, its arguments as JSON text. `reply` is to be called once, from any
     // thread; it may outlive the window.
     virtual void call(std::string command, std::string arguments, std::function<void(Answer)> reply) = 0;
+
+    // A file that the page loads and that is none of its own; nothing for any other path. This one is called
+    // from any thread and may take its time.
+    virtual std::optional<assets::Response> file(std::string_view) { return std::nullopt; }
 
     // The page is there and listens. Comes again after a reload.
     virtual void page_loaded() {}

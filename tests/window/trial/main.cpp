@@ -37,6 +37,13 @@ class Trial : public window::Host {
         reply({"Command " + command + " not found", true});
     }
 
+    std::optional<assets::Response> file(std::string_view path) override {
+        if (path != "/picture") return std::nullopt;
+        constexpr std::string_view drawing =
+            R"(<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"></svg>)";
+        return assets::Response{.type = "image/svg+xml", .body = std::string{drawing}};
+    }
+
     void page_loaded() override { say("page loaded"); }
 
   private:

@@ -5,6 +5,7 @@ import { useAnswerText, useLive, useSteps } from "../../bridge/live";
 import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
 import { answerer, beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
+import { useWholeRun } from "../../bridge/wholeRuns";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { go } from "../../frame/place";
@@ -54,10 +55,10 @@ function Took({ task }: { task: Task }) {
 }
 
 function Steps({ task, notes, answer }: { task: Task; notes?: string; answer: string }) {
-  const { activity, plan } = useSteps(task);
   const [open, setOpen] = useState(false);
+  const { activity, plan } = useSteps(useWholeRun(task, open));
   const running = task.status === "running";
-  const count = activity.filter(({ kind }) => kind !== "say").length;
+  const count = Math.max(activity.filter(({ kind }) => kind !== "say").length, task.steps ?? 0);
   return (
     <>
       {plan.length > 0 && <Plan steps={plan} />}
@@ -172,15 +173,17 @@ function GeneratedPictures({ task }: { task: Task }) {
   );
 }
 
-const nobody = { id: "", output: "" };
+const nobody = { id: "", output: "" } as Task;
 
 export const Answer = memo(function Answer(props: AnswerProps) {
-  const { task, message, agent, latest, versions, onRetry } = props;
+  const { message, agent, latest, versions, onRetry } = props;
+  const run = useWholeRun(props.task ?? nobody, !message);
+  const task = props.task && run;
   useMinute();
   const account = useWorkspace(({ accounts }) =>
     accounts.find(({ id }) => id === (task?.accountId ?? (message?.metadata as Task | null)?.accountId)),
   );
-  const grown = useAnswerText(task ?? nobody);
+  const grown = useAnswerText(run);
   const { notes, tavrelNote } = (message?.metadata ?? {}) as { notes?: string; tavrelNote?: boolean };
   const text = tavrelNote ? explain(message!.text) : (message?.text ?? grown);
   const name = answerer(agent, account);

@@ -1,4 +1,7 @@
 import { memo, useState } from "react";
+import type { Task } from "../../bridge/records";
+import { askedOf } from "../../bridge/runs";
+import { useWholeRun } from "../../bridge/wholeRuns";
 import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Markdown } from "../../parts/Markdown";
@@ -9,6 +12,7 @@ import css from "./chat.module.css";
 import type { Asked as Entry } from "./timeline";
 
 const longest = 1400;
+const nobody = { id: "" } as Task;
 
 interface Props {
   entry: Entry;
@@ -17,7 +21,9 @@ interface Props {
 
 /** What the person wrote. */
 export const Asked = memo(function Asked({ entry, versions }: Props) {
-  const { text, files, added } = entry;
+  const { files, added, task } = entry;
+  const run = useWholeRun(task ?? nobody);
+  const text = task ? askedOf(run) : entry.text;
   const [whole, setWhole] = useState(false);
   const cut = !whole && text.length > longest;
   return (

@@ -1,6 +1,7 @@
 import { Ellipsis, Pin, Plus } from "lucide-react";
 import { memo, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
+import { identifyEntry, listItems } from "../../bridge/pages";
 import { type Conversation, type Task, secondsOf } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
@@ -13,14 +14,14 @@ import { SearchField } from "../../parts/Field";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { ListPane, Nothing } from "../../parts/Pane";
-import { Row } from "../../parts/Row";
+import { Row, RowPlace } from "../../parts/Row";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { counted, formatAgo, t, useMinute } from "../../texts";
 import { Face } from "./Face";
 import { Filters } from "./Filters";
 import { Organize, type Organizing } from "./Organize";
 import css from "./chat.module.css";
-import { filterChats, listItems, listing, reloadChats, showChats } from "./list";
+import { filterChats, listing, reloadChats, showChats } from "./list";
 import { chatMenu } from "./menu";
 import { isNamed, titleOf } from "./names";
 import { isNew, latestAnswers, useLooks } from "./news";
@@ -184,13 +185,13 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
           handle={list}
           label={t("Chats", "Chaty")}
           items={items}
-          identify={(chat) => (typeof chat === "number" ? `place-${chat}` : chat.id)}
+          identify={identifyEntry}
           onRange={showChats}
           estimate={57}
           even
           render={(chat) =>
             typeof chat === "number" ? (
-              <div className={css.place} />
+              <RowPlace />
             ) : (
               <ChatRow
                 chat={chat}

@@ -1,6 +1,8 @@
 import { call } from "../../bridge/call";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
+import { askedOf } from "../../bridge/runs";
+import { loadWholeRun } from "../../bridge/wholeRuns";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { currentLanguage } from "../../texts";
 import { reloadChats } from "./list";
@@ -63,13 +65,14 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
 }
 
 /** Sends what a run was asked once more. */
-export const retry = (chat: Pick<Conversation, "id" | "accountId" | "type">, task: Task, choice: ChatChoice) =>
-  send(chat, {
-    text: task.chatPrompt || task.prompt,
+export async function retry(chat: Pick<Conversation, "id" | "accountId" | "type">, task: Task, choice: ChatChoice) {
+  return send(chat, {
+    text: askedOf(task.cut ? await loadWholeRun(task.id) : task),
     files: task.attachments?.map(({ path }) => path),
     choice,
     agentId: task.agentId,
   });
+}
 
 /** Opens a chat for its first message. */
 export async function openChat(agentId: string, projectId: string, choice: ChatChoice): Promise<Conversation> {

@@ -1,5 +1,5 @@
 import { type Message, type StoredFile, type Task, secondsOf } from "../../bridge/records";
-import { isOver, isShown } from "../../bridge/runs";
+import { askedOf, isOver, isShown } from "../../bridge/runs";
 
 /** What the person wrote. */
 export interface Asked {
@@ -10,6 +10,8 @@ export interface Asked {
   /** Written while the agent worked on something earlier. */
   added: boolean;
   message?: Message;
+  /** Where no message says it, the run does. */
+  task?: Task;
 }
 
 /** What came back, or is on its way. */
@@ -41,9 +43,10 @@ function readMessage(message: Message, tasks: Map<string, Task>): Entry {
 const asked = (task: Task): Asked => ({
   kind: "asked",
   key: `asked-${task.id}`,
-  text: task.chatPrompt || task.prompt,
+  text: askedOf(task),
   files: task.attachments ?? [],
   added: false,
+  task,
 });
 
 /**

@@ -2,7 +2,7 @@ import { useMemo, useState } from "react";
 import type { Conversation, Organization, Task } from "../../bridge/records";
 import { useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
-import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { loadRunsOf, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import type { VersionChoice } from "./Versions";
 import { type Node, endOf, readBranch } from "./branches";
 import { organized } from "./organize";
@@ -38,7 +38,11 @@ const statuses = (tasks: readonly Task[]) => tasks.map(({ id, status }) => id + 
 /** One conversation with its runs. Use it in a component whose key is the chat's id. */
 export function useChat(id: string) {
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks).filter((task) => task.conversationId === id));
-  const answer = useAnswer(() => load(id), [id, statuses(tasks)]);
+  const known = useWorkspace(({ chats }) => chats.has(id));
+  const answer = useAnswer(
+    () => (known ? load(id) : loadRunsOf(id).then(() => undefined)),
+    [id, known && statuses(tasks)],
+  );
   const loaded = answer.value ?? recent.get(id);
   const changed = useStore(organized, (all) => all[id]);
   const [end, setEnd] = useState<string>();

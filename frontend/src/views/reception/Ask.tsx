@@ -4,8 +4,9 @@ import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { isOver, isShown, stopRun } from "../../bridge/runs";
+import { askedOf, isOver, isShown, stopRun } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
+import { useWholeRun } from "../../bridge/wholeRuns";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
@@ -38,6 +39,10 @@ async function ask(prompt: string): Promise<Task> {
   return task;
 }
 
+/** Of a long question the run's record may hold the beginning only. */
+const isAsked = (task: Task, question: string) =>
+  askedOf(task) === question || (task.cut === true && question.startsWith(askedOf(task).replace(/…$/, "")));
+
 /** The latest question stays here while the person looks at other pages. */
 const latest = createStore<Task | undefined>(undefined);
 
@@ -66,7 +71,7 @@ function Next({ chat }: { chat: string }) {
 }
 
 function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
-  const text = useAnswerText(task);
+  const text = useAnswerText(useWholeRun(task));
   const running = !isOver(task);
   return (
     <article className={css.answer} aria-busy={running}>
@@ -207,7 +212,7 @@ export function Ask() {
         (task) =>
           task.conversationId === asked.conversationId &&
           isShown(task) &&
-          (task.continued || (task.chatPrompt || task.prompt) === asked.prompt),
+          (task.continued || isAsked(task, asked.prompt)),
       ),
   );
   if (asked) return <Answer question={asked.prompt} task={answering ?? asked} onAgain={() => latest.set(undefined)} />;

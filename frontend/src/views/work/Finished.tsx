@@ -1,58 +1,74 @@
 import { Inbox } from "lucide-react";
-import { memo, useDeferredValue, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useState } from "react";
+import { type Page, createPagedList, identifyEntry, listItems } from "../../bridge/pages";
 import type { Task } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
+import { useStore } from "../../bridge/store";
 import { useWaitingRuns } from "../../bridge/waiting";
-import { useWorkspace } from "../../bridge/workspace";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Badge } from "../../parts/Badge";
 import { SearchField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Filter as FilterButton, ListPane, Nothing } from "../../parts/Pane";
-import { Row } from "../../parts/Row";
+import { Problem } from "../../parts/Page";
+import { Row, RowPlace } from "../../parts/Row";
 import { VirtualList } from "../../parts/VirtualList";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
-import { type Outcome, aboutOf, outcomes, stateOf, useTaking } from "./runs";
+import { aboutOf, stateOf, useTaking } from "./runs";
 import css from "./work.module.css";
 
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    endedRuns: { payload: object; result: Page<Task> };
+  }
+}
+
+const outcomes = {
+  done: { label: () => t("Done", "Hotovo"), statuses: ["completed"] },
+  changed: { label: () => t("Changed files", "Změnilo soubory"), changed: true },
+  failed: { label: () => t("Failed", "Nepovedlo se"), statuses: ["failed", "blocked", "interrupted"] },
+  stopped: { label: () => t("Stopped by you", "Zastaveno vámi"), statuses: ["cancelled", "rejected"] },
+};
+
+type Outcome = keyof typeof outcomes;
+
 interface Filter {
+  query: string;
   agent: string;
   project: string;
   outcome: Outcome | "";
 }
 
-const everything: Filter = { agent: "", project: "", outcome: "" };
+const everything: Filter = { query: "", agent: "", project: "", outcome: "" };
+
+/** The runs that are over, the latest first. */
+const finished = createPagedList<Task, Filter>(everything, ({ outcome, ...asked }) => {
+  const { statuses, changed }: { statuses?: string[]; changed?: boolean } = outcome ? outcomes[outcome] : {};
+  return workspaceCall("endedRuns", { ...asked, statuses, changed });
+});
 
 const endOf = ({ finishedAt, createdAt }: Task) => finishedAt ?? createdAt;
 
-/** The runs that are over, the latest first. */
-function useFinished({ agent, project, outcome }: Filter, search: string): Task[] {
-  const tasks = useWorkspace(({ tasks }) => tasks);
-  const over = useMemo(
-    () =>
-      Object.values(tasks)
-        .filter((task) => isOver(task) && isShown(task))
-        .sort((left, right) => endOf(right) - endOf(left)),
-    [tasks],
+/** Follows the runs that end while the list is shown, and those that the person puts away. */
+function useFinished() {
+  const state = useStore(finished.listing);
+  const over = useWorkspace(({ tasks }) => Object.values(tasks).filter(isOver).length);
+  const hidden = useWorkspace(({ tasks }) =>
+    Object.values(tasks)
+      .filter((task) => !isShown(task))
+      .map(({ id }) => id),
   );
-  return useMemo(() => {
-    const words = search.toLowerCase().split(/\s+/).filter(Boolean);
-    return over.filter((task) => {
-      if (agent && task.agentId !== agent) return false;
-      if (project && task.projectId !== project) return false;
-      if (outcome && !outcomes[outcome].fits(task)) return false;
-      const text = words.length > 0 ? (task.chatPrompt || task.prompt).toLowerCase() : "";
-      return words.every((word) => text.includes(word));
-    });
-  }, [over, agent, project, outcome, search]);
+  useEffect(() => void finished.reload(), [over, hidden.length]);
+  return { ...state, items: useMemo(() => listItems(state, hidden), [state, hidden]) };
 }
 
 function Filters({ filter, onChange }: { filter: Filter; onChange: (filter: Filter) => void }) {
   const { agents, projects } = useWorkspace(({ agents, projects }) => ({ agents, projects }));
   const all = { value: "", label: t("All", "Všechny") };
   return (
-    <FilterButton active={Object.values(filter).some(Boolean)}>
+    <FilterButton active={Object.values({ ...filter, query: "" }).some(Boolean)}>
       <Select
         showLabel
         label={t("Agent", "Agent")}
@@ -81,7 +97,8 @@ function Filters({ filter, onChange }: { filter: Filter; onChange: (filter: Filt
   );
 }
 
-const RunRow = memo(function RunRow({ task, chosen }: { task: Task; chosen: boolean }) {
+const RunRow = memo(function RunRow({ task: listed, chosen }: { task: Task; chosen: boolean }) {
+  const task = useWorkspace(({ tasks }) => tasks[listed.id]) ?? listed;
   const { agent, project, name } = useTaking(task);
   useMinute();
   const state = stateOf(task);
@@ -107,22 +124,27 @@ const RunRow = memo(function RunRow({ task, chosen }: { task: Task; chosen: bool
 
 /** Everything that agents have finished, and the way back to what goes on now. */
 export function Finished({ chosen }: { chosen: string | undefined }) {
-  const [filter, setFilter] = useState(everything);
-  const [search, setSearch] = useState("");
-  const runs = useFinished(filter, useDeferredValue(search));
+  const { filter, items, problem } = useFinished();
+  const [query, setQuery] = useState(filter.query);
   const waiting = useWaitingRuns().length;
-  const filtered = search !== "" || Object.values(filter).some(Boolean);
+  const filtered = Object.values(filter).some(Boolean);
+  useEffect(() => {
+    if (query === filter.query) return;
+    const timer = setTimeout(() => void finished.choose({ ...filter, query }), 120);
+    return () => clearTimeout(timer);
+  }, [query, filter]);
   return (
     <ListPane
       label={t("Finished work", "Hotová práce")}
       head={
         <>
-          <SearchField label={t("Search finished work", "Hledat v hotové práci")} value={search} onChange={setSearch} />
-          <Filters filter={filter} onChange={setFilter} />
+          <SearchField label={t("Search finished work", "Hledat v hotové práci")} value={query} onChange={setQuery} />
+          <Filters filter={filter} onChange={finished.choose} />
         </>
       }
       above={
         <div className={css.now}>
+          {problem !== undefined && <Problem problem={problem} onRetry={finished.reload} />}
           <Row
             chosen={chosen === undefined}
             leading={
@@ -138,10 +160,10 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
         </div>
       }
     >
-      {runs.length === 0 ? (
+      {items.length === 0 ? (
         <Nothing
           all={t("Show all", "Zobrazit vše")}
-          onAll={filtered ? () => (setSearch(""), setFilter(everything)) : undefined}
+          onAll={filtered ? () => (setQuery(""), finished.choose(everything)) : undefined}
         >
           {filtered
             ? t("No finished work fits.", "Žádná hotová práce neodpovídá.")
@@ -153,9 +175,12 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
           even
           estimate={57}
           label={t("Finished work", "Hotová práce")}
-          items={runs}
-          identify={({ id }) => id}
-          render={(task) => <RunRow task={task} chosen={task.id === chosen} />}
+          items={items}
+          identify={identifyEntry}
+          onRange={finished.show}
+          render={(task) =>
+            typeof task === "number" ? <RowPlace /> : <RunRow task={task} chosen={task.id === chosen} />
+          }
         />
       )}
     </ListPane>

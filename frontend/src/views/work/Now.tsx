@@ -4,6 +4,7 @@ import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { beginOf, isOver, isShown, stopRun } from "../../bridge/runs";
 import { useWaitingRuns } from "../../bridge/waiting";
+import { useWholeRun } from "../../bridge/wholeRuns";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import { DoingNow } from "../../parts/Activity";
@@ -63,8 +64,9 @@ function Decision({ task }: { task: Task }) {
 }
 
 function AtWork({ task }: { task: Task }) {
-  const { activity, plan } = useSteps(task);
-  const writing = useAnswerText(task) !== "";
+  const run = useWholeRun(task);
+  const { activity, plan } = useSteps(run);
+  const writing = useAnswerText(run) !== "";
   const done = plan.filter(({ status }) => status === "completed").length;
   const stop = (
     <Button size="small" icon={Square} onPress={() => stopRun(task.id)}>
@@ -128,7 +130,7 @@ export function Now() {
   const waiting = useWaitingRuns();
   const going = useWorkspace(({ tasks }) => Object.values(tasks).filter((task) => isShown(task) && !isOver(task)));
   const decisions = useWorkspace(({ tasks }) => waiting.map((id) => tasks[id]).filter((task) => task !== undefined));
-  const anything = useWorkspace(({ taskIds }) => taskIds.length > 0);
+  const anything = useWorkspace(({ tasks }) => Object.keys(tasks).length > 0);
   const working = going.filter(({ id }) => !waiting.includes(id));
   if (decisions.length + working.length === 0) return <Silence anything={anything} />;
   return (

@@ -2,9 +2,11 @@ import { EyeOff, MessageCircle, Square } from "lucide-react";
 import type { ReactNode } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
+import { askedOf, beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
+import { useAnswer } from "../../bridge/useAnswer";
 import { useToolRequests } from "../../bridge/waiting";
-import { useWorkspace } from "../../bridge/workspace";
+import { useWholeRun } from "../../bridge/wholeRuns";
+import { loadRun, useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Activity, DoingNow } from "../../parts/Activity";
 import { RunApproval, ToolRequests } from "../../parts/Approval";
@@ -15,6 +17,7 @@ import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { PaneHead } from "../../parts/Pane";
 import { Plan } from "../../parts/Plan";
+import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { besideAnswer } from "../../parts/steps";
@@ -118,10 +121,11 @@ function State({ task }: { task: Task }) {
   return task.error && task.status !== "cancelled" ? <Problem problem={task.error} /> : null;
 }
 
-function Found({ task }: { task: Task }) {
+function Found({ task: known }: { task: Task }) {
+  const task = useWholeRun(known);
   const { activity, plan } = useSteps(task);
   const answer = useAnswerText(task);
-  const asked = task.chatPrompt || task.prompt;
+  const asked = askedOf(task);
   const acted = activity.some(({ kind }) => kind !== "say");
   return (
     <article className={css.run}>
@@ -153,7 +157,12 @@ function Found({ task }: { task: Task }) {
 /** One run with all that it did. */
 export function Run({ id }: { id: string }) {
   const task = useWorkspace(({ tasks }) => tasks[id]);
+  const looked = useAnswer(async () => {
+    if (!task) await loadRun(id);
+    return true;
+  }, [id]);
   if (task) return <Found task={task} />;
+  if (!looked.value && looked.problem === undefined) return <Working label={t("Looking it up…", "Hledá se…")} />;
   return (
     <Empty
       title={t("This work is no longer here", "Tato práce tu už není")}

@@ -1,11 +1,10 @@
 import type { Agent, Project, Task } from "../../bridge/records";
-import { answerer } from "../../bridge/runs";
+import { answerer, askedOf } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
 
 /** What a run was about, in the person's own words. */
-export const aboutOf = ({ chatPrompt, prompt }: Task) =>
-  (chatPrompt || prompt).trim().split("\n")[0] || t("Without words", "Beze slov");
+export const aboutOf = (task: Task) => askedOf(task).trim().split("\n")[0] || t("Without words", "Beze slov");
 
 export interface Taking {
   agent: Agent | undefined;
@@ -20,24 +19,6 @@ export const useTaking = ({ agentId, accountId, projectId }: Task): Taking =>
     const account = accounts.find(({ id }) => id === accountId);
     return { agent, project: projects.find(({ id }) => id === projectId), name: answerer(agent, account) };
   });
-
-export const outcomes = {
-  done: { label: () => t("Done", "Hotovo"), fits: ({ status }: Task) => status === "completed" },
-  changed: {
-    label: () => t("Changed files", "Změnilo soubory"),
-    fits: ({ changes }: Task) => (changes?.length ?? 0) > 0,
-  },
-  failed: {
-    label: () => t("Failed", "Nepovedlo se"),
-    fits: ({ status }: Task) => status === "failed" || status === "blocked" || status === "interrupted",
-  },
-  stopped: {
-    label: () => t("Stopped by you", "Zastaveno vámi"),
-    fits: ({ status }: Task) => status === "cancelled" || status === "rejected",
-  },
-};
-
-export type Outcome = keyof typeof outcomes;
 
 interface State {
   label: string;

@@ -1,0 +1,126 @@
+// Days of work in one go: messages, their runs and answers, while a page follows them. Tells whether the last
+// ones are as quick as the first, and what stays in memory. many_runs FOLDER [runs=10000] [answer bytes=2000]
+
+#include <atomic>
+
+#include "app/life_of_a_run.h"
+#include "measure.h"
+#include "platform/desktop.h"
+#include "platform/memory.h"
+#include "runs/carry_out.h"
+#include "runs/new_run.h"
+#include "store/listing.h"
+#include "store/records.h"
+#include "store/short_snapshot.h"
+
+namespace {
+
+using store::Table;
+
+class NoDesktop : public platform::Desktop {
+  public:
+    bool open(const std::string&) override { return false; }
+    bool reveal(const std::filesystem::path&) override { return false; }
+    using Desktop::notify;
+    void notify(const std::string&, const std::string&) override {}
+    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
+};
+
+std::string text(int number, int bytes) {
+    constexpr int vocabulary = 30'000;
+    std::string made;
+    for (int i = 0; std::ssize(made) < bytes; ++i) {
+        const int rare = (number * 7919 + i * i) % vocabulary;
+        made += "word" + std::to_string(i % 3 ? rare % 300 : rare) + ' ';
+    }
+    return made;
+}
+
+// An agent that uses its tools and answers.
+providers::Turn work(providers::Run& run, int number, int answer_bytes) {
+    std::vector<Json> steps;
+    for (int i = 0; i < 40; ++i)
+        steps.push_back(
+            {{"kind", "read"}, {"text", "/home/me/project/file-" + std::to_string(i)}, {"at", i}});
+    run.add_activity(steps);
+    for (int i = 0; i < 100; ++i)
+        run.add_log(text(number + i, 200));
+    run.add_answer(text(number, answer_bytes));
+    return {run.answer(), {{"inputTokens", number}}};
+}
+
+void add_first_records(store::Connection& db) {
+    save_record(db, Table::accounts,
+                {{"id", "service"},
+                 {"method", "api"},
+                 {"provider", "p"},
+                 {"status", "connected"},
+                 {"capabilities", {"chat"}}});
+    save_record(db, Table::agents,
+                {{"id", "a"}, {"name", "Ada"}, {"permission", "read-only"}, {"autoApprove", true}});
+}
+
+struct Day {
+    std::vector<double> runs;       // from the message to the end
+    std::vector<double> refreshes;  // of the page
+    std::vector<double> lists;      // of chats
+
+    void print(int done) {
+        std::printf("after %d runs: %ld MB\n", done, bench::memory_in_megabytes());
+        bench::print("  a message and its answer", std::exchange(runs, {}));
+        bench::print("  the page hears of it", std::exchange(refreshes, {}));
+        bench::print("  the list of chats", std::exchange(lists, {}));
+    }
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count < 2) return std::puts("many_runs FOLDER [runs] [answer bytes]"), 2;
+    const std::filesystem::path folder = arguments[1];
+    const int wanted = count > 2 ? std::stoi(arguments[2]) : 10'000;
+    const int answer_bytes = count > 3 ? std::stoi(arguments[3]) : 2'000;
+    std::filesystem::create_directories(folder);
+    bench::use_home_in(folder);
+    platform::give_memory_back();
+    app::set_life_of_a_run();
+    store::Workspace workspace{folder / "workspace.sqlite3"};
+    NoDesktop desktop;
+    store::ActiveWork active;
+    store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
+    std::atomic<int> number = 0;
+    const runs::Means means{.take_turn = [&](providers::Run& run) { return work(run, number, answer_bytes); },
+                            .is_waiting = {}};
+    runs::Queue queue{profile, [&](Json task, store::ActiveWork::Entry entry) {
+                          runs::carry_out(profile, queue, means, std::move(task), std::move(entry));
+                      }};
+    add_first_records(*workspace.lock());
+
+    std::string cursor;
+    std::string chat;
+    Day day;
+    for (number = 1; number <= wanted; ++number) {
+        if (number % 10 == 1) chat = store::create_conversation(*workspace.lock(), "service", "", "a");
+        day.runs.push_back(bench::milliseconds([&] {
+            runs::create_run(profile, queue,
+                             {.request = {.conversation = chat,
+                                          .account = "service",
+                                          .agent = "a",
+                                          .model = "m",
+                                          .prompt = text(number, 100),
+                                          .include_context = true}});
+            while (!active.keys("run:").empty())
+                std::this_thread::yield();
+        }));
+        day.refreshes.push_back(bench::milliseconds([&] {
+            const store::ShortSnapshot taken = take_short_snapshot(*workspace.lock(), cursor);
+            cursor = taken.cursor;
+            write_short_snapshot(taken);
+        }));
+        day.lists.push_back(bench::milliseconds([&] {
+            const store::Found found = find_conversations(*workspace.lock(), {});
+            list_conversations(found, {});
+        }));
+        if (number % (wanted / 5) == 0) day.print(number);
+    }
+}

@@ -1,0 +1,178 @@
+#include "store/run_lists.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "base/text.h"
+#include "store/quick_record.h"
+#include "store/record_index.h"
+#include "store/search.h"
+#include "store/task_states.h"
+
+namespace store {
+
+namespace {
+
+constexpr std::string_view shown_members[] = {"access",
+                                              "accountId",
+                                              "agentId",
+                                              "allowedCommands",
+                                              "attachments",
+                                              "changesError",
+                                              "chatPrompt",
+                                              "checkpoint",
+                                              "continued",
+                                              "conversationId",
+                                              "createdAt",
+                                              "discarded",
+                                              "effort",
+                                              "error",
+                                              "executionMode",
+                                              "finishedAt",
+                                              "generatedImages",
+                                              "hidden",
+                                              "id",
+                                              "isolated",
+                                              "memorySummary",
+                                              "merged",
+                                              "model",
+                                              "output",
+                                              "partialOutput",
+                                              "pendingMerge",
+                                              "plan",
+                                              "projectId",
+                                              "prompt",
+                                              "quiet",
+                                              "reverted",
+                                              "reviewOf",
+                                              "startedAt",
+                                              "status",
+                                              "usage",
+                                              "workingFolderCanonical"};
+
+// True when something of it was left out.
+bool cut_text(Json& value) {
+    constexpr std::size_t longest = 600;
+    constexpr std::size_t shown = 400;
+    if (!value.is_string() || value.get_ref<const std::string&>().size() <= longest) return false;
+    value = base::shorten(value.get_ref<const std::string&>(), shown);
+    return true;
+}
+
+bool add_changes(Json& run, Json changes) {
+    constexpr std::size_t shown = 200;
+    if (!changes.is_array() || changes.empty()) return false;
+    run["changeCount"] = changes.size();
+    const bool is_long = changes.size() > shown;
+    if (is_long) changes.erase(changes.begin() + shown, changes.end());
+    run["changes"] = std::move(changes);
+    return is_long;
+}
+
+bool add_steps(Json& run, const Json& activity) {
+    if (!activity.is_array() || activity.empty()) return false;
+    run["steps"] = std::ranges::count_if(
+        activity, [](const Json& entry) { return !base::is_text(entry, "kind", "say"); });
+    return true;
+}
+
+Json write_run(const StoredRun& stored) {
+    const QuickRecord record{stored.sealed};
+    Json run{{"row", stored.row}, {"hasDiff", !record.text("diff").empty()}};
+    bool is_cut = false;
+    for (const std::string_view name : shown_members) {
+        Json value = record.value(name);
+        if (value.is_null()) continue;
+        is_cut |= cut_text(value);
+        run[std::string{name}] = std::move(value);
+    }
+    is_cut |= add_changes(run, record.value("changes"));
+    is_cut |= add_steps(run, record.value("activity"));
+    if (is_cut) run["cut"] = true;
+    return run;
+}
+
+std::optional<StoredRun> load_run(Connection& db, std::int64_t row) {
+    Rows stored = db.query("SELECT payload FROM main.tasks WHERE rowid=?1", row);
+    if (!stored.next()) return std::nullopt;
+    return StoredRun{row, stored.text_copy(0)};
+}
+
+// The runs with these words.
+std::unordered_set<std::int64_t> rows_with(Connection& db, const std::vector<std::string>& hits) {
+    constexpr std::string_view tasks = "tasks:";
+    std::unordered_set<std::int64_t> rows;
+    for (const std::string_view hit : hits) {
+        if (!hit.starts_with(tasks)) continue;
+        Rows found = db.query("SELECT rowid FROM main.tasks WHERE id=?1", hit.substr(tasks.size()));
+        if (found.next()) rows.insert(found.integer(0));
+    }
+    return rows;
+}
+
+}  // namespace
+
+std::vector<StoredRun> load_runs(Connection& db, const std::set<std::int64_t>& rows) {
+    std::vector<StoredRun> runs;
+    for (const std::int64_t row : rows) {
+        if (auto run = load_run(db, row)) runs.push_back(std::move(*run));
+    }
+    return runs;
+}
+
+Json write_runs(const std::vector<StoredRun>& runs) {
+    Json list = Json::array();
+    for (const StoredRun& run : runs)
+        list.push_back(write_run(run));
+    return list;
+}
+
+std::vector<StoredRun> current_runs(Connection& db) {
+    std::set<std::int64_t> rows;
+    for (const Choice& choice : {Choice{.statuses = open_task_states}, Choice{.is_undecided = true}}) {
+        for (const std::int64_t row : find_rows(db, Table::tasks, choice))
+            rows.insert(row);
+    }
+    Rows latest = db.query("SELECT rowid FROM main.tasks ORDER BY rowid DESC LIMIT 100");
+    while (latest.next())
+        rows.insert(latest.integer(0));
+    return load_runs(db, rows);
+}
+
+std::vector<StoredRun> runs_of_conversation(Connection& db, std::string_view id) {
+    const std::vector<std::int64_t> rows = find_rows(db, Table::tasks, {.conversation = id});
+    return load_runs(db, {rows.begin(), rows.end()});
+}
+
+EndedSearch read_ended_search(const Json& filters) {
+    return {.query = std::string{base::text(filters, "query")},
+            .agent = std::string{base::text(filters, "agent")},
+            .project = std::string{base::text(filters, "project")},
+            .statuses = base::array(filters, "statuses").empty() ? Json(ended_task_states)
+                                                                 : base::array(filters, "statuses"),
+            .has_changes = base::flag(filters, "changed"),
+            .offset = static_cast<std::size_t>(std::max<std::int64_t>(base::integer(filters, "offset"), 0))};
+}
+
+EndedRuns find_ended_runs(Connection& db, const EndedSearch& search) {
+    constexpr std::size_t page_size = 100;
+    std::optional<std::unordered_set<std::int64_t>> with_words;
+    if (const auto hits = find_text(db, search.query)) with_words = rows_with(db, *hits);
+    fill_record_index(db, Table::tasks);
+    Rows rows = db.query(
+        "SELECT row FROM temp.record_index WHERE place=?1 AND hidden=0 AND (?2='' OR agent=?2) AND "
+        "(?3='' OR project=?3) AND changed>=?4 AND status IN(SELECT value FROM json_each(?5)) "
+        "ORDER BY ended DESC,row DESC",
+        static_cast<int>(Table::tasks), search.agent, search.project, search.has_changes,
+        base::write_json(search.statuses));
+    EndedRuns found;
+    while (rows.next()) {
+        const std::int64_t row = rows.integer(0);
+        if (with_words && !with_words->contains(row)) continue;
+        if (found.total++ < search.offset || found.page.size() == page_size) continue;
+        if (auto run = load_run(db, row)) found.page.push_back(std::move(*run));
+    }
+    return found;
+}
+
+}  // namespace store

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <set>
+#include <string>
+#include <vector>
+
+#include "store/records.h"
+
+namespace store {
+
+// Runs for the page's lists, in two halves: only the first needs the lock.
+struct StoredRun {
+    std::int64_t row;  // they are shown in this order
+    std::string sealed;
+};
+std::vector<StoredRun> load_runs(Connection& db, const std::set<std::int64_t>& rows);
+
+// Of long texts the beginning, of what a run did and changed the number; `cut` tells that there is more. A
+// member that a list begins to show gets its place in the table of this function.
+Json write_runs(const std::vector<StoredRun>& runs);
+
+// Those that go on or wait for the person's word, and the latest.
+std::vector<StoredRun> current_runs(Connection& db);
+std::vector<StoredRun> runs_of_conversation(Connection& db, std::string_view id);
+
+// What the list of finished work is asked for. A filter that is left empty lets everything through.
+struct EndedSearch {
+    std::string query;
+    std::string agent;
+    std::string project;
+    Json statuses;
+    bool has_changes = false;
+    std::size_t offset = 0;
+};
+EndedSearch read_ended_search(const Json& filters);
+
+struct EndedRuns {
+    std::size_t total = 0;
+    std::vector<StoredRun> page;  // up to 100, the last ended first
+};
+EndedRuns find_ended_runs(Connection& db, const EndedSearch& search);
+
+}  // namespace store

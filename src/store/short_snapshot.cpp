@@ -1,0 +1,129 @@
+#include "store/short_snapshot.h"
+
+#include <algorithm>
+#include <charconv>
+#include <set>
+
+#include "base/ids.h"
+#include "base/text.h"
+#include "store/pictures.h"
+#include "store/record_index.h"
+#include "store/settings_rows.h"
+#include "store/snapshot.h"
+
+namespace store {
+
+namespace {
+
+template <Table table>
+Record with_files(const Record& record) {
+    return with_addresses(table, record);
+}
+
+struct Source {
+    const char* member;
+    Table table;
+    Record (*shown)(const Record& record);  // null: not for the page
+};
+// What agents remember of their runs is for agents.
+Record own_note(const Record& note) {
+    return base::flag(*note, "generated") ? nullptr : note;
+}
+
+constexpr Source sources[] = {
+    {"accounts", Table::accounts, [](const Record& record) { return record; }},
+    {"projects", Table::projects, with_files<Table::projects>},
+    {"agents", Table::agents, with_files<Table::agents>},
+    {"imports", Table::import_jobs, with_few_warnings},
+    {"memory", Table::memory, own_note},
+    {"settings", Table::settings, kept_setting},
+    {"tasks", Table::tasks, nullptr},  // opened apart, for they are large
+};
+
+// Versions of tables say nothing to another connection.
+struct Epoch {
+    std::string id = base::new_uuid();
+};
+
+// A cursor is the epoch and each table's version.
+class Cursor {
+  public:
+    Cursor(Connection& db, std::string_view since) : text_(db.derived<Epoch>().id) {
+        const std::vector<std::string_view> parts = base::split(since, ' ');
+        if (parts.front() == text_) since_ = {parts.begin() + 1, parts.end()};
+    }
+    // What the page has of the next table; nothing when that is not known.
+    std::optional<std::uint64_t> next(std::uint64_t now) {
+        text_ += ' ' + std::to_string(now);
+        std::uint64_t version = 0;
+        if (place_ >= since_.size()) return std::nullopt;
+        const std::string_view part = since_[place_++];
+        const auto read = std::from_chars(part.data(), part.data() + part.size(), version);
+        return read.ec == std::errc{} ? std::optional{version} : std::nullopt;
+    }
+    const std::string& text() const { return text_; }
+
+  private:
+    std::string text_;
+    std::vector<std::string_view> since_;
+    std::size_t place_ = 0;
+};
+
+using WrittenRows = std::optional<std::set<std::int64_t>>;  // nothing: all has to be told
+
+WrittenRows changed_rows(Connection& db, Table table, std::optional<std::uint64_t> since) {
+    constexpr std::size_t worth_it = 1000;
+    const auto rows = since ? db.rows_written_since(name_of(table), *since) : std::nullopt;
+    if (!rows || rows->size() > worth_it) return std::nullopt;
+    return std::set<std::int64_t>{rows->begin(), rows->end()};
+}
+
+std::vector<Record> load_changed(Connection& db, Table table, const WrittenRows& changed) {
+    if (!changed) return load_records(db, table);
+    std::vector<Record> records;
+    for (const std::int64_t row : *changed) {
+        if (Record record = load_row(db, table, row)) records.push_back(std::move(record));
+    }
+    return records;
+}
+
+}  // namespace
+
+ShortSnapshot take_short_snapshot(Connection& db, std::string_view since) {
+    ShortSnapshot snapshot;
+    Cursor cursor{db, since};
+    for (const Source& source : sources) {
+        const std::uint64_t version = db.version(name_of(source.table));
+        const std::optional<std::uint64_t> known = cursor.next(version);
+        if (known == version) continue;
+        const WrittenRows changed = changed_rows(db, source.table, known);
+        ShortSnapshot::List list{.member = source.member, .shown = source.shown, .is_whole = !changed};
+        if (changed) list.removed = deleted_since(db, source.table, *known);
+        if (source.table == Table::tasks) {
+            snapshot.runs = changed ? load_runs(db, *changed) : current_runs(db);
+        } else {
+            list.records = load_changed(db, source.table, changed);
+        }
+        snapshot.lists.push_back(std::move(list));
+    }
+    snapshot.cursor = cursor.text();
+    return snapshot;
+}
+
+Json write_short_snapshot(const ShortSnapshot& snapshot) {
+    Json lists = Json::object();
+    for (const ShortSnapshot::List& list : snapshot.lists) {
+        Json records = Json::array();
+        for (const Record& record : list.records) {
+            if (const Record shown = list.shown(record)) records.push_back(*shown);
+        }
+        if (!list.shown) records = write_runs(snapshot.runs);
+        if (!list.is_whole && records.empty() && list.removed.empty()) continue;
+        lists[list.member] = {{"records", std::move(records)}};
+        if (list.is_whole) lists[list.member]["whole"] = true;
+        if (!list.removed.empty()) lists[list.member]["removed"] = list.removed;
+    }
+    return {{"cursor", snapshot.cursor}, {"lists", std::move(lists)}};
+}
+
+}  // namespace store
