@@ -6,7 +6,9 @@ interface ShellHandler {
 
 declare global {
   interface Window {
-    webkit?: { messageHandlers?: { tavrel?: ShellHandler } };
+    webkit?: {
+      messageHandlers?: { tavrel?: ShellHandler; farewell?: { postMessage(message: null): void } };
+    };
   }
 }
 
@@ -21,6 +23,12 @@ const shell = () => window.webkit?.messageHandlers?.tavrel;
 
 /** True in the app's own window, false in an ordinary browser. */
 export const inWindow = () => shell() !== undefined;
+
+/** Closes the window, once what was typed a moment ago is on its way to the back end. */
+export function closeWindow() {
+  window.dispatchEvent(new Event("beforeunload"));
+  window.webkit?.messageHandlers?.farewell?.postMessage(null);
+}
 
 /** Longer texts would make the window stand still as messages; they go as streams, both ways. */
 const longestMessage = 1 << 20;

@@ -11,6 +11,7 @@ import { Announcements } from "./Announcements";
 import { Dock } from "./Dock";
 import css from "./Frame.module.css";
 import { Guard } from "./Guard";
+import { Leaving } from "./Leaving";
 import { Palette } from "./Palette";
 import { Parts, namedPlaces } from "./Parts";
 import { Ready } from "./Ready";
@@ -66,6 +67,7 @@ export function Frame() {
         </main>
       </div>
       <Palette />
+      <Leaving />
       <Toasts />
       <Announcements />
       <Tooltips />

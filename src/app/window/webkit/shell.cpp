@@ -42,11 +42,31 @@ WebKitWebContext* create_context(const std::filesystem::path& storage, bool auto
     return context;
 }
 
+// Without a graphics card the processor would draw every layer of the page and then put them together.
+bool has_graphics_card() {
+    std::error_code none;
+    const std::filesystem::directory_iterator devices{"/dev/dri", none};
+    return std::any_of(begin(devices), end(devices), [](const auto& device) {
+        return device.path().filename().native().starts_with("renderD");
+    });
+}
+
 WebKitSettings* create_settings() {
     return webkit_settings_new_with_settings(
         "enable-developer-extras", developer_tools, "enable-write-console-messages-to-stdout",
         developer_tools, "enable-page-cache", FALSE, "enable-back-forward-navigation-gestures", FALSE,
-        "javascript-can-access-clipboard", TRUE, nullptr);
+        "javascript-can-access-clipboard", TRUE, "hardware-acceleration-policy",
+        has_graphics_card() ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS
+                            : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER,
+        nullptr);
+}
+
+// How much larger than usual the desktop shows its texts.
+double text_scale() {
+    constexpr double usual = 96 * 1024;
+    int dots = -1;  // an inch, times 1024
+    g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dots, nullptr);
+    return dots > 0 ? std::clamp(dots / usual, 0.5, 3.0) : 1;
 }
 
 // Not every window manager keeps a window on the screen.
@@ -168,12 +188,12 @@ void WebKitShell::create_window(const Settings& settings) {
     gtk_window_set_title(window_, settings.title.c_str());
     const GdkRectangle screen = usable_screen();
     gtk_window_set_default_size(window_, std::min(width, screen.width), std::min(height, screen.height));
-    gtk_widget_set_size_request(GTK_WIDGET(view_), least_width, least_height);
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
     on<gboolean(GdkEvent*)>(window_, "delete-event", [this](GdkEvent*) {
-        close();
+        ask_to_close();
         return TRUE;
     });
+    follow_text_scale();
     on<void(GParamSpec*)>(window_, "notify::is-active", [this](GParamSpec*) {
         program_.focus_changed(gtk_window_is_active(window_) == TRUE);
     });
@@ -182,12 +202,54 @@ void WebKitShell::create_window(const Settings& settings) {
     gtk_widget_grab_focus(GTK_WIDGET(view_));
 }
 
+void WebKitShell::follow_text_scale() {
+    const auto follow = [this](GParamSpec*) {
+        const double scale = text_scale();
+        const GdkRectangle screen = usable_screen();
+        webkit_web_view_set_zoom_level(view_, scale);
+        gtk_widget_set_size_request(GTK_WIDGET(view_),
+                                    std::min(static_cast<int>(least_width * scale), screen.width),
+                                    std::min(static_cast<int>(least_height * scale), screen.height));
+    };
+    follow(nullptr);
+    on<void(GParamSpec*)>(gtk_settings_get_default(), "notify::gtk-xft-dpi", follow);
+}
+
 WebKitShell::~WebKitShell() {
     gtk_widget_destroy(GTK_WIDGET(window_));
 }
 
 void WebKitShell::run() {
     if (!closed_) gtk_main();
+}
+
+// The page may have a reason to stay open, and then asks the person. One that hangs has none.
+void WebKitShell::ask_to_close() {
+    if (patience_) return;
+    patience_ = g_timeout_add(
+        longest_farewell_ms,
+        [](gpointer self) -> gboolean {
+            static_cast<WebKitShell*>(self)->answered(true);
+            return G_SOURCE_REMOVE;
+        },
+        this);
+    webkit_web_view_call_async_javascript_function(
+        view_, "return window.dispatchEvent(new Event('tavrel-closing', { cancelable: true }))", -1, nullptr,
+        nullptr, nullptr, nullptr,
+        [](GObject* view, GAsyncResult* result, gpointer self) {
+            const Object<JSCValue> may_close{webkit_web_view_call_async_javascript_function_finish(
+                WEBKIT_WEB_VIEW(view), result, nullptr)};
+            auto* const shell = static_cast<WebKitShell*>(self);
+            if (!shell->patience_) return;
+            g_source_remove(shell->patience_);
+            shell->answered(!may_close || jsc_value_to_boolean(may_close.get()));
+        },
+        this);
+}
+
+void WebKitShell::answered(bool may_close) {
+    patience_ = 0;
+    if (may_close) close();
 }
 
 void WebKitShell::close() {

@@ -30,6 +30,9 @@ class WebKitShell final : public Shell {
   private:
     void create_view(const Settings& settings);
     void create_window(const Settings& settings);
+    void follow_text_scale();
+    void ask_to_close();
+    void answered(bool may_close);
     void load_changed(WebKitLoadEvent event);
     void page_failed(Program::Failure failure);
     void end();
@@ -42,6 +45,7 @@ class WebKitShell final : public Shell {
     Events events_;
     Dialogs dialogs_;
     Desktop desktop_;
+    guint patience_ = 0;  // with a page that was asked whether the window may close
     bool closing_ = false;
     bool closed_ = false;
 };
