@@ -9,11 +9,14 @@
 #include <string>
 #include <vector>
 
+#include "platform/seal.h"
+
 namespace bench {
 
 // The key that seals a made workspace lies in it, so that nobody's own is touched.
 inline void use_home_in(const std::filesystem::path& folder) {
     ::setenv("HOME", std::filesystem::absolute(folder / "home").c_str(), 1);
+    platform::make_key();
 }
 
 template <class Work>

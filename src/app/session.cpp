@@ -2,6 +2,7 @@
 
 #include "base/time.h"
 #include "store/health/recovery.h"
+#include "store/health/startup_check.h"
 
 namespace app {
 
@@ -30,6 +31,7 @@ void Session::open() {
 
 void Session::open_databases(StartupStatus& status, std::unique_ptr<Services>& services) {
     health::set_aside_lost_state(setup_.folder);
+    health::prepare_sealing(setup_.folder);
     auto state = std::make_unique<store::LocalState>(setup_.folder / "quarn-v1.sqlite3");
     {
         const std::lock_guard held{mutex_};

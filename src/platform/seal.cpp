@@ -19,33 +19,17 @@ namespace {
 constexpr std::size_t key_size = crypto_aead_xchacha20poly1305_ietf_KEYBYTES;
 constexpr std::size_t nonce_size = crypto_aead_xchacha20poly1305_ietf_NPUBBYTES;
 constexpr std::size_t tag_size = crypto_aead_xchacha20poly1305_ietf_ABYTES;
-constexpr const char* refusal = "Windows data protection failed; local data was not reset";
 
 // Tool servers start with little more than HOME, so the place depends on nothing else.
 std::filesystem::path key_file() {
     return home_folder() / ".config" / "tavrel" / "seal.key";
 }
 
-// Several processes may start at once: the key is written aside and linked into place, and the first one
-// wins.
-void make_key(const std::filesystem::path& file) {
-    base::make_private_folder(file.parent_path());
-    const auto aside = file.parent_path() / (".seal." + base::new_uuid());
-    base::write_file(aside, base::random_bytes(key_size));
-    ::link(aside.c_str(), file.c_str());
-    ::unlink(aside.c_str());
-    const base::Descriptor folder{::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
-    if (folder) ::fsync(folder.get());
-}
-
-std::string read_key() {
-    if (::sodium_init() < 0) throw Failure{refusal};
-    const auto file = key_file();
-    std::error_code error;
-    if (!std::filesystem::exists(std::filesystem::symlink_status(file, error))) make_key(file);
-    std::string key = base::read_file(file, key_size);
-    if (key.size() != key_size) throw Failure{refusal};
-    return key;
+void read_key(std::string& key) {
+    if (::sodium_init() < 0) throw Failure{sealing_failure};
+    const std::string bytes = base::read_file(key_file(), key_size);
+    if (bytes.size() != key_size) throw Failure{sealing_failure};
+    key = bytes;
 }
 
 const unsigned char* key() {
@@ -54,7 +38,7 @@ const unsigned char* key() {
     static std::atomic<bool> is_read = false;  // then threads need not wait for each other
     if (!is_read) {
         const std::lock_guard held{mutex};
-        if (bytes.empty()) bytes = base::or_say(refusal, read_key);
+        if (bytes.empty()) base::or_say(sealing_failure, [] { read_key(bytes); });
         is_read = true;
     }
     return reinterpret_cast<const unsigned char*>(bytes.data());
@@ -69,6 +53,21 @@ const unsigned char* readable(std::string_view text) {
 
 }  // namespace
 
+// Several processes may start at once: the key is written aside and linked into place, and the first one
+// wins.
+void make_key() {
+    const auto file = key_file();
+    std::error_code error;
+    if (std::filesystem::exists(std::filesystem::symlink_status(file, error))) return;
+    base::make_private_folder(file.parent_path());
+    const auto aside = file.parent_path() / (".seal." + base::new_uuid());
+    base::write_file(aside, base::random_bytes(key_size));
+    ::link(aside.c_str(), file.c_str());
+    ::unlink(aside.c_str());
+    const base::Descriptor folder{::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (folder) ::fsync(folder.get());
+}
+
 std::string seal(std::string_view text) {
     const unsigned char* const secret = key();
     std::string sealed(nonce_size + text.size() + tag_size, '\0');
@@ -80,12 +79,12 @@ std::string seal(std::string_view text) {
 
 std::string open_sealed(std::string_view sealed) {
     const unsigned char* const secret = key();
-    if (sealed.size() < nonce_size + tag_size) throw Failure{refusal};
+    if (sealed.size() < nonce_size + tag_size) throw Failure{sealing_failure};
     std::string text(sealed.size() - nonce_size - tag_size, '\0');
     const int refused = ::crypto_aead_xchacha20poly1305_ietf_decrypt(
         writable(text), nullptr, nullptr, readable(sealed) + nonce_size, sealed.size() - nonce_size, nullptr,
         0, readable(sealed), secret);
-    if (refused) throw Failure{refusal};
+    if (refused) throw Failure{sealing_failure};
     return text;
 }
 

@@ -7,8 +7,13 @@ namespace platform {
 
 // Everything that is stored is sealed for the current user, with a random key that is made once and kept in a
 // file of the home folder, apart from the data: a copied profile or backup opens nothing without it.
-//
-// Both fail with "Windows data protection failed; local data was not reset".
+
+// Makes the key where there is none. That is only for a workspace that begins, or comes from elsewhere: what
+// was sealed before a key got lost opens with that key alone, and a new one could be taken for it.
+void make_key();
+
+// Both fail with this, also when there is no key.
+inline constexpr const char* sealing_failure = "Windows data protection failed; local data was not reset";
 std::string seal(std::string_view text);
 std::string open_sealed(std::string_view sealed);
 

@@ -47,6 +47,33 @@ TEST(Start, AKilledAppLeavesNothingInTheWay) {
     EXPECT_EQ(status_of(second), ready);
 }
 
+// A new key would open nothing, and could be carried over the lost one by whatever keeps copies of it.
+TEST(Start, ALostKeyIsToldAndNotReplaced) {
+    Headless first;
+    status_of(first);
+    first.end();
+    const fs::path key = first.home() / ".config" / "tavrel" / "seal.key";
+    const std::string bytes = base::read_file(key, 100);
+    const Json lost{{"error", "Windows data protection failed; local data was not reset"},
+                    {"locked", false},
+                    {"recoverable", true},
+                    {"redirected", nullptr}};
+    fs::remove(key);
+    {
+        Headless without{in(first.home())};
+        EXPECT_EQ(status_of(without), lost);
+    }
+    EXPECT_FALSE(fs::exists(key));
+    base::write_file(key, std::string(bytes.size(), 'x'));
+    {
+        Headless with_another{in(first.home())};
+        EXPECT_EQ(status_of(with_another), lost);
+    }
+    base::write_file(key, bytes);
+    Headless again{in(first.home())};
+    EXPECT_EQ(status_of(again)["error"], nullptr);
+}
+
 TEST(Start, ALockWithoutAWindowIsTold) {
     Headless home;  // only for its folder
     status_of(home);

@@ -347,7 +347,7 @@ Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::files
     const std::int64_t version =
         base::or_say("Cannot read the database version", [&] { return store::schema_version(damaged); });
     const std::vector<Entry> layout = read_layout(damaged);
-    if (is_key_lost(damaged)) throw Failure{"Windows data protection failed; local data was not reset"};
+    if (is_key_lost(damaged)) throw Failure{platform::sealing_failure};
 
     std::vector<Table> tables;
     base::or_say("Cannot write the repaired copy", [&] { copy.script("BEGIN"); });

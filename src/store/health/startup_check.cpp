@@ -4,6 +4,7 @@
 #include <future>
 
 #include "base/failure.h"
+#include "platform/seal.h"
 #include "store/health/database_files.h"
 #include "store/health/installation.h"
 #include "store/health/profile_files.h"
@@ -77,6 +78,14 @@ void check_workspace(const fs::path& file) {
 }
 
 }  // namespace
+
+void prepare_sealing(const fs::path& profile) {
+    for (const char* const file : {workspace_file, repaired_file, "quarn-v1.sqlite3"}) {
+        if (size_of(profile / file, "Cannot check database files")) return;
+    }
+    if (has_history(profile / backups_folder)) return;
+    base::or_say(platform::sealing_failure, platform::make_key);
+}
 
 std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,
                                                  const std::vector<store::StartupStep>& later) {
