@@ -36,13 +36,14 @@ std::string read_document(const std::string& extension, const std::string& bytes
 
 }  // namespace
 
-std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted) {
+std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted,
+                                  const std::filesystem::path& name) {
     if (base::or_say(cannot_read, [&] { return std::filesystem::file_size(path); }) > most_bytes)
         throw Failure{"Documents can have at most 25 MB"};
     const std::string bytes = base::or_say(cannot_read, [&] { return base::read_file(path, most_bytes); });
     std::string text;
     try {
-        text = read_document(extension_of(path), bytes, wanted);
+        text = read_document(extension_of(name.empty() ? path : name), bytes, wanted);
     } catch (const Failure&) {
         throw;
     } catch (const std::exception&) {

@@ -52,11 +52,13 @@ bool is_one_of(std::string_view extension, std::initializer_list<std::string_vie
 
 }  // namespace
 
-std::string extract_text(const std::filesystem::path& path, std::size_t wanted) {
-    const std::string extension = extension_of(path);
+std::string extract_text(const std::filesystem::path& path, std::size_t wanted,
+                         const std::filesystem::path& name) {
+    const std::string extension = extension_of(name.empty() ? path : name);
     if (is_one_of(extension, {"xlsx", "xlsm", "xlsb", "xls", "ods"}))
         return extract_spreadsheet_text(path, wanted);
-    if (is_one_of(extension, {"pdf", "docx", "htm", "html"})) return extract_document_text(path, wanted);
+    if (is_one_of(extension, {"pdf", "docx", "htm", "html"}))
+        return extract_document_text(path, wanted, name);
     return decode_text(base::or_say("File not found",
                                     [&] { return base::read_file(path, bytes_of(wanted) + encoding_mark); }));
 }

@@ -12,14 +12,16 @@ inline constexpr std::size_t any_length = std::size_t{1} << 40;
 
 // Chooses the reader by the file's extension: spreadsheets, documents, or plain text. Whoever only wants a
 // text of at most so many characters says so: a longer one is not read to its end, but cut off past them or
-// refused.
-std::string extract_text(const std::filesystem::path& path, std::size_t wanted = any_length);
+// refused. `name` tells the kind where the path is that of an open file, "/proc/self/fd/5".
+std::string extract_text(const std::filesystem::path& path, std::size_t wanted = any_length,
+                         const std::filesystem::path& name = {});
 
 // Each sheet under its name, its cells separated by tabs.
 std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t wanted = any_length);
 
 // PDF, Word, HTML and text files of at most 25 MB; their first 2,000,000 characters.
-std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted = any_length);
+std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted = any_length,
+                                  const std::filesystem::path& name = {});
 
 // Plain text in whatever encoding it was written.
 std::string decode_text(std::string bytes);

@@ -1,6 +1,8 @@
 #include "tools/attached_files.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
 #include <fmt/core.h>
 #include <sys/stat.h>
 
@@ -12,6 +14,8 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "base/one_line.h"
+#include "base/open_files.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "tools/server.h"
@@ -41,7 +45,7 @@ std::string list_attachments(const fs::path& folder) {
     std::ranges::sort(files, {}, &attachments::ListedFile::path);
     std::string text;
     for (std::size_t i = 0; i < std::min(files.size(), most_listed); ++i)
-        text += fmt::format("{}  {} B  {}\n", files[i].path.string(), files[i].bytes,
+        text += fmt::format("{}  {} B  {}\n", base::on_one_line(files[i].path.native()), files[i].bytes,
                             base::utc_date_time(files[i].changed));
     if (files.size() > most_listed) text += fmt::format("… more than {} files\n", most_listed);
     return text + "Folder: " + folder.string();
@@ -57,22 +61,35 @@ fs::path inner_path(const std::string& given) {
     return path;
 }
 
-fs::path find_attachment(const fs::path& folder, const Json& arguments) {
-    const auto given = base::optional_text(arguments, "path");
-    if (!given) throw Failure{"Give the file path from list_attachments"};
-    const fs::path path = folder / inner_path(*given);
+// Held open, and reached without following any link: whatever takes its place meanwhile is not read.
+class Attachment {
+  public:
+    Attachment(const fs::path& folder, const Json& arguments) {
+        const auto given = base::optional_text(arguments, "path");
+        if (!given) throw Failure{"Give the file path from list_attachments"};
+        name = inner_path(*given);
+        const base::Descriptor top{::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
+        const base::Descriptor parent = base::open_folder(top.get(), name.parent_path());
+        constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_NOCTTY | O_CLOEXEC;
+        if (parent) file_.reset(::openat(parent.get(), name.filename().c_str(), flags));
+        if (!file_) throw Failure{errno == ELOOP || errno == ENOTDIR ? not_listed : not_found};
+        if (::fstat(file_.get(), &status) != 0 || !S_ISREG(status.st_mode)) throw Failure{not_found};
+        if (status.st_nlink > 1) throw Failure{not_listed};  // its other name may lie anywhere
+    }
+    fs::path path() const { return fmt::format("/proc/self/fd/{}", file_.get()); }
+
+    fs::path name;
     struct stat status {};
-    if (::stat(path.c_str(), &status) != 0 || S_ISDIR(status.st_mode)) throw Failure{not_found};
-    const fs::path resolved = base::or_say(not_found, [&] { return fs::canonical(path); });
-    if (!base::is_inside(resolved, folder) || fs::is_symlink(path)) throw Failure{not_listed};
-    return resolved;
-}
+
+  private:
+    base::Descriptor file_;
+};
 
 // A long text is asked for page by page: it is extracted once, and the next page begins where the last ended.
 class Reader {
   public:
-    std::string page(const fs::path& path, std::uint64_t offset) {
-        open(path);
+    std::string page(const Attachment& file, std::uint64_t offset) {
+        open(file);
         if (offset < character_) character_ = byte_ = 0;
         skip(offset - character_);
         const std::size_t begin = byte_;
@@ -83,14 +100,14 @@ class Reader {
     }
 
   private:
-    void open(const fs::path& path) {
-        struct stat status {};
-        if (::stat(path.c_str(), &status) != 0) throw Failure{not_found};
-        const Version version{path, status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+    void open(const Attachment& file) {
+        const struct stat& status = file.status;
+        const Version version{file.name, status.st_ino, status.st_size, status.st_mtim.tv_sec,
+                              status.st_mtim.tv_nsec};
         if (version == version_) return;
         version_ = {};
         text_ = {};  // two long texts need not fit side by side
-        text_ = attachments::extract_text(path);
+        text_ = attachments::extract_text(file.path(), attachments::any_length, file.name);
         version_ = version;
         character_ = byte_ = 0;
     }
@@ -102,7 +119,7 @@ class Reader {
         byte_ += passed.size();
     }
 
-    using Version = std::tuple<fs::path, std::int64_t, std::int64_t, std::int64_t>;
+    using Version = std::tuple<fs::path, ino_t, std::int64_t, std::int64_t, std::int64_t>;
     Version version_;
     std::string text_;
     std::uint64_t character_ = 0;  // where the last page ended
@@ -121,10 +138,10 @@ Json show_picture(const fs::path& path) {
 void serve_attached_files(const fs::path& folder) {
     Reader reader;
     const auto read = [&](const Json& arguments) -> Json {
-        const fs::path path = find_attachment(folder, arguments);
-        if (attachments::is_picture(path)) return show_picture(path);
+        const Attachment file{folder, arguments};
+        if (attachments::is_picture(file.name)) return show_picture(file.path());
         const Json& offset = base::member(arguments, "offset");
-        return reader.page(path, offset.is_number_unsigned() ? offset.get<std::uint64_t>() : 0);
+        return reader.page(file, offset.is_number_unsigned() ? offset.get<std::uint64_t>() : 0);
     };
     serve(files_server,
           {{.descriptor = descriptor(

@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <thread>
 
 #include "base/files.h"
 #include "base/ids.h"
@@ -51,11 +53,14 @@ TEST_F(AttachedFiles, AreListed) {
     write("b.txt", "12345");
     write("a/c.txt", "1");
     write("node_modules/d.txt", "1");
-    for (const char* name : {"b.txt", "a/c.txt"})
+    write("e.txt\n\x1b[2Kb.txt", "1");
+    for (const char* name : {"b.txt", "a/c.txt", "e.txt\n\x1b[2Kb.txt"})
         fs::last_write_time(chat / name, std::chrono::file_clock::from_sys(
                                              std::chrono::sys_seconds{std::chrono::seconds{1'700'004'600}}));
     EXPECT_EQ(call({{"list_attachments", nullptr}})[0]["content"][0]["text"],
-              "a/c.txt  1 B  2023-11-14 23:30\nb.txt  5 B  2023-11-14 23:30\nFolder: " + chat.string());
+              "a/c.txt  1 B  2023-11-14 23:30\nb.txt  5 B  2023-11-14 23:30\n"
+              "e.txt��[2Kb.txt  1 B  2023-11-14 23:30\nFolder: " +
+                  chat.string());
     for (int i = 0; i < 400; ++i)
         write("many/" + std::to_string(i), "");
     EXPECT_THAT(std::string{call({{"list_attachments", nullptr}})[0]["content"][0]["text"]},
@@ -90,6 +95,22 @@ TEST_F(AttachedFiles, AreReadAndNothingElse) {
     };
     for (const auto& [arguments, answer] : cases)
         EXPECT_EQ(read(arguments), answer) << arguments;
+}
+
+TEST_F(AttachedFiles, WhatWasCheckedIsWhatIsRead) {
+    write("place/note.txt", "harmless");
+    base::make_private_folder(folder.path / "outside");
+    base::write_file(folder.path / "outside" / "note.txt", "password");
+    fs::create_symlink(folder.path / "outside", chat / "link");
+    std::jthread swapping{[&](const std::stop_token& stop) {
+        while (!stop.stop_requested())
+            ::renameat2(AT_FDCWD, (chat / "place").c_str(), AT_FDCWD, (chat / "link").c_str(),
+                        RENAME_EXCHANGE);
+    }};
+    const std::vector<std::pair<std::string, Json>> calls(3000,
+                                                          {"read_attachment", {{"path", "place/note.txt"}}});
+    for (const Json& result : call(calls))
+        ASSERT_NE(result["content"][0]["text"], "password");
 }
 
 TEST_F(AttachedFiles, ComeInPartsWhenTheyAreLong) {

@@ -159,6 +159,9 @@ TEST_F(Sources, ListsAndOverviewShowWhatMayBeRead) {
     EXPECT_EQ(list(""), "README.md  32 B  " + time + "\npackage.json  19 B  " + time +
                             "\nsrc/main.txt  32 B  " + time + "\nsrc.d/a  0 B  " + time);
     EXPECT_EQ(list("src"), "main.txt  32 B  " + time);
+    write(app / "other/a\nforged.txt  1 B", "");
+    EXPECT_TRUE(list("other").starts_with("a�forged.txt  1 B  0 B  ")) << list("other");
+    fs::remove_all(app / "other");
     EXPECT_EQ(list("src.d/empty"), "No files (dependency and build folders are not listed).");
     EXPECT_EQ(list("..\\x"), "refused: Use a path inside the project");
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/failure.h"
+#include "base/one_line.h"
 #include "base/text.h"
 #include "tools/source/tools.h"
 #include "tools/source/walk.h"
@@ -31,7 +32,7 @@ std::string count_and_newest(const Project& project) {
         return true;
     });
     return fmt::format("{}{} files, newest change {} ({})", is_whole ? "" : "at least ", count,
-                       count == 0 ? "-" : local_time(changed), newest);
+                       count == 0 ? "-" : local_time(changed), base::on_one_line(newest));
 }
 
 std::optional<std::string> text_of(const Project& project, const char* name, std::size_t most) {

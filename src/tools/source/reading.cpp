@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/failure.h"
+#include "base/one_line.h"
 #include "base/text.h"
 #include "tools/source/tools.h"
 #include "tools/source/walk.h"
@@ -52,7 +53,8 @@ std::string list_files(const OpenedFolders& opened, const Json& arguments) {
             lines.emplace_back("… more than 400 files; list a subfolder");
             break;
         }
-        lines.push_back(fmt::format("{}  {} B  {}", file.path, file.bytes, local_time(file.changed)));
+        lines.push_back(
+            fmt::format("{}  {} B  {}", base::on_one_line(file.path), file.bytes, local_time(file.changed)));
     }
     return base::join(lines, "\n");
 }

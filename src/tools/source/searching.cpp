@@ -1,6 +1,7 @@
 #include <atomic>
 
 #include "base/failure.h"
+#include "base/one_line.h"
 #include "base/open_files.h"
 #include "base/parallel.h"
 #include "base/text.h"
@@ -48,9 +49,9 @@ class Search {
         for (std::size_t i = begin; i < std::min(begin + files_at_once, files_.size()); ++i) {
             const File& file = files_[i];
             if (has_words(file.path))
-                hits.push_back(file.path + " (name)");
+                hits.push_back(base::on_one_line(file.path) + " (name)");
             else if (auto line = find_line(reader, file))
-                hits.push_back(file.path + std::move(*line));
+                hits.push_back(base::on_one_line(file.path) + std::move(*line));
         }
         return hits;
     }
