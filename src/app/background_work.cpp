@@ -2,11 +2,10 @@
 #include "app/background_work.h"
 
 #include "app/services.h"
-#include "base/time.h"
+#include "app/sweep.h"
 #include "providers/agent_jobs.h"
 #include "runs/changes.h"
 #include "runs/kept_runs.h"
-#include "store/health/profile_files.h"
 
 namespace app {
 
@@ -17,11 +16,7 @@ void start_background_work(Services& services) {
     const std::filesystem::path& folder = services.profile.folder;
 
     background.every(10min, providers::job_sweep(folder));
-    background.once([folder](const std::stop_token&) {
-        const std::int64_t now = base::now_seconds();
-        health::remove_abandoned_files(folder, now);
-        health::remove_old_repair_files(folder, now);
-    });
+    background.once(sweep(services.profile));
     background.once([&profile = services.profile](const std::stop_token& stop) {
         runs::save_kept_runs(profile);
         runs::note_interrupted_changes(profile, stop);

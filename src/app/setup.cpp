@@ -13,6 +13,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/strays.h"
 
 namespace app {
 
@@ -117,6 +118,9 @@ std::optional<Setup> set_up() {
         }
         std::this_thread::sleep_for(std::chrono::milliseconds{20});
     }
+    // After a crash, agents may still be at work for a moment. The next start waits for them here: it lists
+    // what they did, and may remove what they used.
+    if (setup.lock) platform::share_with_keepers(setup.lock->descriptor());
     return setup;
 }
 

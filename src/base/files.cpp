@@ -152,9 +152,11 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
 void remove_whole(const std::filesystem::path& path) {
     std::error_code error;
     std::filesystem::path aside = path;
-    aside += removed_ending;
-    std::filesystem::remove_all(aside, error);  // from the last time
-    if (::rename(path.c_str(), aside.c_str()) != 0) return;
+    if (!path.native().ends_with(removed_ending)) {
+        aside += removed_ending;
+        std::filesystem::remove_all(aside, error);  // from the last time
+        if (::rename(path.c_str(), aside.c_str()) != 0) return;
+    }
     std::filesystem::remove_all(aside, error);
     if (!error) return;
     make_writable(aside);

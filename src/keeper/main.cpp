@@ -1,5 +1,6 @@
 // Starts one program and lets nothing of it survive: neither its own end, nor the app's word, nor the app's
 // death. It is started as "tavrel-keeper CONTROL PROGRAM ARGUMENT…" and ends with the program's exit code.
+// Descriptors from CONTROL on are its own: the program gets none of them.
 //
 // Every orphan below it becomes its child (child subreaper). It signals only children that it has not waited
 // for yet, so a process id can never have passed on to a stranger.
@@ -57,14 +58,6 @@ pid_t start(char** arguments, const sigset_t& signals, volatile int& error) {
     ::execv(arguments[0], arguments);
     error = errno;
     ::_exit(127);
-}
-
-void close_all_but(int control, int signals) {
-    const int low = control < signals ? control : signals;
-    const int high = control < signals ? signals : control;
-    if (low > 0) ::close_range(0, low - 1, 0);
-    if (high > low + 1) ::close_range(low + 1, high - 1, 0);
-    ::close_range(high + 1, ~0U, 0);
 }
 
 // Collects orphans that have ended; the program itself stays, and so does its process group's number.
@@ -165,13 +158,17 @@ int main(int count, char** arguments) {
         return 2;
     }
     const int control = std::atoi(arguments[1]);
-    ::fcntl(control, F_SETFD, FD_CLOEXEC);
+    ::close_range(control, ~0U, CLOSE_RANGE_CLOEXEC);
     ::prctl(PR_SET_CHILD_SUBREAPER, 1);
+    char id[16];
+    std::snprintf(id, sizeof id, "%d", ::getpid());
+    ::setenv(mark, id, 1);
 
     const sigset_t watched = set_of({SIGCHLD, SIGTERM, SIGINT, SIGHUP});
     sigset_t usual;
     ::sigprocmask(SIG_BLOCK, &watched, &usual);
-    const int signals = ::signalfd(-1, &watched, SFD_CLOEXEC | SFD_NONBLOCK);
+    const int signals =
+        ::fcntl(::signalfd(-1, &watched, SFD_CLOEXEC | SFD_NONBLOCK), F_DUPFD_CLOEXEC, control);
 
     volatile int error = 0;
     const pid_t program = start(arguments + 2, usual, error);
@@ -179,7 +176,7 @@ int main(int count, char** arguments) {
     ::send(control, &report, sizeof report, MSG_NOSIGNAL);
     if (error) return 127;
 
-    close_all_but(control, signals);
+    ::close_range(0, control - 1, 0);
     watch(program, control, signals);
     ::kill(-program, SIGKILL);
     int status = SIGKILL;

@@ -1,5 +1,6 @@
 #include "platform/child.h"
 
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
@@ -16,6 +17,7 @@
 #include "platform/folders.h"
 #include "platform/keeper.h"
 #include "platform/spawn.h"
+#include "platform/strays.h"
 #include "platform/waiting.h"
 
 namespace platform {
@@ -39,6 +41,8 @@ void ignore_broken_pipes() {
     static_cast<void>(before);
 }
 
+std::atomic<int> shared = -1;
+
 }  // namespace
 
 Environment own_environment() {
@@ -49,6 +53,10 @@ Environment own_environment() {
         if (equals != std::string_view::npos) all.emplace(line.substr(0, equals), line.substr(equals + 1));
     }
     return all;
+}
+
+void share_with_keepers(int descriptor) {
+    shared = descriptor;
 }
 
 struct Child::State {
@@ -68,6 +76,7 @@ struct Child::State {
             int ended = 0;
             while (::waitpid(keeper, &ended, 0) < 0 && errno == EINTR)
                 continue;
+            if (WIFSIGNALED(ended)) end_strays(keeper);
             status = exit_code(ended);
         }
         return *status;
@@ -92,6 +101,7 @@ Child::Child(const Program& program) : state_(std::make_unique<State>()) {
     descriptors[2] = errors.writing.get();
     const int control = descriptors.rbegin()->first + 1;
     descriptors[control] = keepers_end.get();
+    if (shared >= 0) descriptors[control + 1] = shared;
 
     auto arguments = resolved_arguments(program);
     const auto keeper = own_program().parent_path() / "tavrel-keeper";

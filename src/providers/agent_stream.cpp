@@ -93,6 +93,7 @@ class AgentStream {
                     take(line);
                     break;
                 case platform::LineReader::timed_out:
+                    program_.wait_for({});  // when only its keeper has died, this ends the rest
                     if (is_unsaved_) save_soon();
                     break;
                 case platform::LineReader::end:

@@ -9,8 +9,10 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "platform/file_lock.h"
 #include "platform/line_reader.h"
 #include "platform/output_tail.h"
+#include "platform/strays.h"
 
 using namespace platform;
 using namespace std::chrono_literals;
@@ -124,6 +126,40 @@ TEST(Child, DiesWithTheApp) {
     EXPECT_FALSE(is_gone(one) || is_gone(other));
     ::kill(app, SIGKILL);
     ::waitpid(app, nullptr, 0);
+    EXPECT_TRUE(goes(one) && goes(other));
+}
+
+TEST(Child, HoldsTheLockOfADeadAppUntilNothingOfItIsLeft) {
+    const auto file = std::filesystem::temp_directory_path() / ("tavrel-lock-" + std::to_string(::getpid()));
+    int ends[2];
+    ASSERT_EQ(::pipe2(ends, O_CLOEXEC), 0);
+    const pid_t app = ::fork();
+    if (app == 0) {
+        const auto lock = FileLock::try_take(file);
+        share_with_keepers(lock->descriptor());
+        Program program = shell("exec >&7; " + family + "wait");
+        program.descriptors = {{7, ends[1]}};  // leaves a gap before it
+        const Child child{program};
+        ::pause();
+    }
+    LineReader reader{ends[0], 100};
+    const int one = std::stoi(next_line(reader));
+    const int other = std::stoi(next_line(reader));
+    ::kill(app, SIGKILL);
+    ::waitpid(app, nullptr, 0);
+    FileLock::take(file);
+    EXPECT_TRUE(is_gone(one) && is_gone(other));
+    std::filesystem::remove(file);
+}
+
+TEST(Child, EndsAlsoWhenOnlyItsKeeperDies) {
+    Child child{shell(family + "wait")};
+    LineReader reader{::dup(child.output()), 100};
+    const int one = std::stoi(next_line(reader));
+    const int other = std::stoi(next_line(reader));
+    const std::string status = base::read_file("/proc/" + std::to_string(child.id()) + "/status", 1 << 16);
+    ::kill(std::stoi(status.substr(status.find("PPid:") + 5)), SIGKILL);
+    EXPECT_EQ(child.wait_for(60s), 128 + SIGKILL);
     EXPECT_TRUE(goes(one) && goes(other));
 }
 

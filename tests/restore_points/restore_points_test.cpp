@@ -2,12 +2,14 @@
 
 #include <linux/capability.h>
 #include <sys/prctl.h>
+#include <sys/wait.h>
 #include <thread>
 
 #include "platform/folders.h"
 #include "project.h"
 #include "store/restore_points/coverage.h"
 #include "store/restore_points/git.h"
+#include "store/restore_points/recovery.h"
 
 namespace restore_points {
 
@@ -376,6 +378,25 @@ TEST_F(Project, AnInterruptedGitStopsNothing) {
     std::ofstream{store / "index"} << "torn by a power cut";
     restore(id);
     EXPECT_EQ(read("a.txt"), "old");
+}
+
+TEST_F(Project, AKilledRestoreLeavesNothingInTheFolder) {
+    write("a.txt", "old");
+    const auto id = create();
+    write("a.txt", "new");
+    finish_maintenance();
+    const pid_t app = ::fork();
+    if (app == 0) {
+        restore_folder_to_restore_point(profile, folder, id, [](const auto&) { ::_exit(0); });
+        ::_exit(1);
+    }
+    int status = 1;
+    ::waitpid(app, &status, 0);
+    ASSERT_EQ(status, 0);
+    ASSERT_TRUE(fs::exists(folder / ".tavrel-program-tmp"));
+    recover_after_crash(profile);
+    EXPECT_FALSE(fs::exists(folder / ".tavrel-program-tmp"));
+    EXPECT_EQ(read("a.txt"), "new");
 }
 
 // The disk had the index of the last restore point, but not yet all of its files.

@@ -226,17 +226,4 @@ TEST(ProfileFiles, OfOldRepairsGoExceptTheLastTwo) {
     EXPECT_THAT(left, ElementsAre("damaged-1", "damaged-35"));
 }
 
-TEST(ProfileFiles, OfInterruptedRunsGoAfterTwoDays) {
-    const TestFolder profile;
-    const auto runs = profile.path / "run-settings";
-    fs::create_directories(runs / "setup-old" / "inner");
-    fs::create_directories(runs / "setup-new");
-    std::ofstream{runs / "old.json"} << 'x';
-    for (const char* const old : {"setup-old", "old.json"})
-        fs::last_write_time(runs / old, fs::file_time_type::clock::now() - std::chrono::days{3});
-    health::remove_abandoned_files(profile.path, std::time(nullptr));
-    EXPECT_THAT(std::vector(fs::directory_iterator{runs}, {}), testing::SizeIs(1));
-    EXPECT_TRUE(fs::exists(runs / "setup-new"));
-}
-
 }  // namespace

@@ -116,18 +116,4 @@ void remove_old_repair_files(const std::filesystem::path& profile, std::int64_t 
     }
 }
 
-void remove_abandoned_files(const std::filesystem::path& profile, std::int64_t now) {
-    constexpr std::int64_t two_days = 172'800;
-    for (const char* const folder :
-         {"tool-approvals", "agent-requests", "skill-runs", "gemini-run-homes", "run-settings",
-          "attachments/mobile", "attachments/staging", "deleted-sign-ins", unfinished_folder}) {
-        for (const Kind kind : {Kind::file, Kind::folder}) {
-            for (const FoundFile& left : entries(profile / folder, kind, [](auto) { return true; })) {
-                std::error_code ignored;
-                if (now - left.time > two_days) std::filesystem::remove_all(left.path, ignored);
-            }
-        }
-    }
-}
-
 }  // namespace health

@@ -34,7 +34,4 @@ std::vector<std::filesystem::path> old_restore_points(const std::filesystem::pat
 // the last two, and prepared copies that were not installed within a week.
 void remove_old_repair_files(const std::filesystem::path& profile, std::int64_t now);
 
-// What runs and uploads that were interrupted have left behind for two days.
-void remove_abandoned_files(const std::filesystem::path& profile, std::int64_t now);
-
 }  // namespace health

@@ -59,22 +59,6 @@ std::optional<platform::FileLock> wait_for_turn(const fs::path& file, const std:
     return lock;
 }
 
-// A git that was killed leaves its locks behind. Whoever holds the store's lock knows that it is gone,
-// because git holds that lock too for as long as it runs.
-void remove_leftovers(const fs::path& store) {
-    std::error_code ignored;
-    fs::remove(store / "HEAD.lock", ignored);
-    for (const auto& entry : fs::directory_iterator(store / "refs/heads", ignored)) {
-        if (entry.path().extension() == ".lock") fs::remove(entry.path(), ignored);
-    }
-    // Half a pack can be as big as the project. Maintenance writes packs too, under a lock of its own.
-    const auto maintenance = platform::FileLock::try_take(store / "maintenance.lock");
-    if (!maintenance) return;
-    for (const auto& entry : fs::directory_iterator(store / "objects/pack", ignored)) {
-        if (entry.path().filename().string().starts_with("tmp_")) fs::remove(entry.path(), ignored);
-    }
-}
-
 // Git knows a changed file by its size and time, in whole seconds. Only files that are not older than the
 // index are compared by content, so one that changes while git is reading would pass for the same ever after.
 void make_no_younger(const fs::path& index, const timespec& start) {

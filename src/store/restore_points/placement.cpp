@@ -20,6 +20,9 @@ namespace {
 constexpr const char* own_folder = ".tavrel-program-tmp";
 constexpr const char* restored = "restored";
 
+// In the store, while something of ours lies in the folder: names it for a start after a crash.
+constexpr const char* note_name = "placing";
+
 fs::file_type type_of(const fs::path& path) {
     std::error_code error;
     return fs::symlink_status(path, error).type();
@@ -57,7 +60,9 @@ Placement::Placement(const Store& store, std::vector<std::string> removals, std:
 }
 
 Placement::~Placement() {
+    std::error_code ignored;
     remove_left_aside(store_.folder());
+    fs::remove(store_.place() / note_name, ignored);
 }
 
 void remove_left_aside(const fs::path& folder) {
@@ -65,6 +70,16 @@ void remove_left_aside(const fs::path& folder) {
     if (type_of(folder / own_folder) != fs::file_type::directory) return;
     fs::remove_all(folder / own_folder / restored, ignored);
     ::rmdir((folder / own_folder).c_str());
+}
+
+void remove_left_aside_of(const fs::path& store) {
+    std::error_code error;
+    const fs::path note = store / note_name;
+    if (!fs::exists(note, error)) return;
+    const fs::path folder = base::read_file(note, 1 << 16);
+    if (!fs::exists(folder, error)) return;  // perhaps on a disk that is not there at the moment
+    remove_left_aside(folder);
+    fs::remove(note, error);
 }
 
 std::optional<Placement::Obstacle> Placement::find_obstacle() const {
@@ -106,6 +121,8 @@ bool Placement::holds_others(const fs::path& folder) const {
 void Placement::fetch() {
     if (writes_.empty()) return;
     const auto parent = aside_.parent_path();
+    base::or_say("Cannot prepare restore index",
+                 [&] { base::write_file(store_.place() / note_name, store_.folder().native()); });
     std::error_code error;
     if (type_of(parent) == fs::file_type::directory) fs::remove_all(aside_, error);
     fs::create_directory(parent, error);

@@ -49,8 +49,9 @@ class Placement {
     std::filesystem::path aside_;
 };
 
-// What an interrupted placement left in the folder.
+// What an interrupted placement left in the folder, and in the one that the store of restore points names.
 void remove_left_aside(const std::filesystem::path& folder);
+void remove_left_aside_of(const std::filesystem::path& store);
 
 // With their parents, where nothing else stands in their place.
 void make_empty_folders(const std::filesystem::path& top, const std::vector<std::string>& paths);

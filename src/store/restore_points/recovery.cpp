@@ -2,9 +2,11 @@
 
 #include <fstream>
 
+#include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "store/restore_points/git.h"
+#include "store/restore_points/placement.h"
 
 namespace restore_points {
 
@@ -72,6 +74,35 @@ bool has_torn_history(const fs::path& store) {
 }
 
 }  // namespace
+
+// A git that was killed leaves its locks behind. Whoever holds the store's lock knows that it is gone,
+// because git holds that lock too for as long as it runs.
+void remove_leftovers(const fs::path& store) {
+    std::error_code ignored;
+    fs::remove(store / "HEAD.lock", ignored);
+    for (const auto& entry : fs::directory_iterator(store / "refs/heads", ignored)) {
+        if (entry.path().extension() == ".lock") fs::remove(entry.path(), ignored);
+    }
+    // Half a pack can be as big as the project. Maintenance writes packs too, under a lock of its own.
+    const auto maintenance = platform::FileLock::try_take(store / "maintenance.lock");
+    if (!maintenance) return;
+    for (const auto& entry : fs::directory_iterator(store / "objects/pack", ignored)) {
+        if (entry.path().filename().string().starts_with("tmp_")) fs::remove(entry.path(), ignored);
+    }
+}
+
+void recover_after_crash(const fs::path& profile) {
+    for (const fs::path& store : base::entries_of(profile / "checkpoints")) {
+        try {
+            const auto lock = platform::FileLock::try_take(store / "tavrel.lock");
+            if (!lock) continue;  // whoever uses it does the same
+            remove_leftovers(store);
+            remove_left_aside_of(store);
+        } catch (const Failure&) {
+            // No store, or one that cannot be written to.
+        }
+    }
+}
 
 void recover_after_system_start(const fs::path& store) {
     const std::string start = content_of("/proc/sys/kernel/random/boot_id");
