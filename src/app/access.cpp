@@ -91,6 +91,7 @@ constexpr auto allowed = std::to_array<std::string_view>({
     "send_feedback",
     "speech_action",
     "startup_database_status",
+    "startup_obstacle",
     "stats_action",
     "storage_space",
     "support_report",

@@ -15,6 +15,7 @@ namespace app {
 namespace {
 
 constexpr std::string_view shown = "shown\n";
+constexpr const char* socket_name = "show.socket";  // made when the app begins
 
 // A socket's address holds about a hundred bytes, less than a profile's path may take: the folder is named by
 // its descriptor instead.
@@ -22,7 +23,7 @@ class Address {
   public:
     explicit Address(const std::filesystem::path& folder)
         : folder_(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)) {
-        const std::string path = fmt::format("/proc/self/fd/{}/show.socket", folder_.get());
+        const std::string path = fmt::format("/proc/self/fd/{}/{}", folder_.get(), socket_name);
         path.copy(address_.sun_path, sizeof address_.sun_path - 1);
     }
     const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address_); }
@@ -45,13 +46,25 @@ bool is_same_user(const base::Descriptor& connection) {
            peer.uid == ::getuid();
 }
 
+// The window of an app that has just begun may be long in coming. One that has been there for a while answers
+// at once, or hangs.
+std::chrono::seconds patience_with(const std::filesystem::path& folder) {
+    constexpr std::chrono::seconds longest{20};
+    constexpr std::chrono::seconds shortest{3};
+    std::error_code error;
+    const auto began = std::filesystem::last_write_time(folder / socket_name, error);
+    const auto age = std::filesystem::file_time_type::clock::now() - began;
+    const auto left = std::chrono::ceil<std::chrono::seconds>(longest - age);
+    return error ? shortest : std::clamp<std::chrono::seconds>(left, shortest, longest);
+}
+
 }  // namespace
 
 bool show_running_app(const std::filesystem::path& folder) {
     const Address address{folder};
     const base::Descriptor socket = new_socket();
     if (::connect(socket.get(), address.get(), address.size()) != 0 || !is_same_user(socket)) return false;
-    const timeval patience{.tv_sec = 20, .tv_usec = 0};  // its window may be long in coming
+    const timeval patience{.tv_sec = patience_with(folder).count(), .tv_usec = 0};
     ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     char answer[shown.size()];
     const ssize_t count = ::recv(socket.get(), answer, sizeof answer, MSG_WAITALL);

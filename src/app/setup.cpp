@@ -1,7 +1,9 @@
 #include "app/setup.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <fcntl.h>
 #include <fmt/core.h>
 #include <fstream>
 #include <thread>
@@ -77,13 +79,24 @@ std::optional<std::string> find_borrowed_data_folder(const fs::path& data_folder
     return std::nullopt;
 }
 
+constexpr const char* lock_file = "workspace.instance.lock";
+
 // Nothing also when the file cannot be opened: the window then says so instead of staying away.
 std::optional<platform::FileLock> take_lock(const fs::path& folder) {
     try {
-        return platform::FileLock::try_take(folder / "workspace.instance.lock");
+        return platform::FileLock::try_take(folder / lock_file);
     } catch (const Failure&) {
         return std::nullopt;
     }
+}
+
+// Why the lock cannot be taken.
+std::string find_obstacle(const fs::path& folder) {
+    const base::Descriptor file{
+        ::open((folder / lock_file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600)};
+    if (file) return "open";
+    if (errno == EROFS) return "read-only";
+    return errno == EACCES || errno == EPERM ? "not-yours" : "other";
 }
 
 }  // namespace
@@ -111,9 +124,11 @@ std::optional<Setup> set_up() {
     const auto deadline = std::chrono::steady_clock::now() + patience;
     while (!(setup.lock = take_lock(setup.folder))) {
         if (show_running_app(setup.folder)) return std::nullopt;
-        if (std::chrono::steady_clock::now() > deadline) {
+        std::string obstacle = find_obstacle(setup.folder);
+        if (obstacle != "open" || std::chrono::steady_clock::now() > deadline) {
             setup.status.error = "Workspace is already open or its lock is unavailable";
             setup.status.locked = true;
+            setup.status.obstacle = std::move(obstacle);
             break;
         }
         std::this_thread::sleep_for(std::chrono::milliseconds{20});

@@ -13,7 +13,8 @@ struct StartupStatus {
     std::optional<std::string> error;
     std::optional<std::string> redirected;  // the app whose private copy of the data this process sees
     bool recoverable = false;
-    bool locked = false;  // another process works with the profile
+    bool locked = false;   // another process works with the profile, or its lock cannot be had
+    std::string obstacle;  // then: "open", "read-only", "not-yours" or "other"
 };
 
 // Where this process works and what it found there before anything was opened.

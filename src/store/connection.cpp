@@ -65,6 +65,11 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
         sqlite3_close_v2(handle_);
         fail();
     }
+    // SQLite opens a file that it may not write to all the same, and every later save would fail.
+    if (mode == read_write && sqlite3_db_readonly(handle_, "main") == 1) {
+        sqlite3_close_v2(handle_);
+        throw Failure{"The workspace file cannot be written; nothing was changed"};
+    }
     // The workspace has no triggers. Whatever put one into the file does not act through it.
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);

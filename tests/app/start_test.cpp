@@ -2,10 +2,12 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <gtest/gtest.h>
 
 #include "../store/test_workspace.h"
 #include "app/headless.h"
+#include "app/second_start.h"
 #include "platform/child.h"
 #include "platform/file_lock.h"
 #include "platform/folders.h"
@@ -79,22 +81,42 @@ TEST(Start, ALockWithoutAWindowIsTold) {
     status_of(home);
     home.end();
     const fs::path file = home.folder() / "workspace.instance.lock";
-    const auto expect_told = [&] {
+    const auto expect_told = [&](const char* kind) {
         Headless program{in(home.home())};
         const Json status = status_of(program);
         EXPECT_EQ(status["error"], "Workspace is already open or its lock is unavailable");
         EXPECT_EQ(status["locked"], true);
+        EXPECT_EQ(program.call("startup_obstacle"), (Json{{"kind", kind}, {"folder", home.folder()}}));
         EXPECT_EQ(program.refusal("load_state"),
                   "state not managed for field `store` on command `load_state`");
     };
     {
         const auto lock = platform::FileLock::try_take(file);
         ASSERT_TRUE(lock);
-        expect_told();
+        expect_told("open");
     }
     fs::remove(file);
     fs::create_directory(file);  // nobody can open it
-    expect_told();
+    expect_told("other");
+}
+
+TEST(Start, AnAppThatHangsIsNotWaitedForLong) {
+    Headless home;  // only for its folder
+    status_of(home);
+    home.end();
+    const auto lock = platform::FileLock::try_take(home.folder() / "workspace.instance.lock");
+    ASSERT_TRUE(lock);
+    std::promise<bool> never;
+    const app::SecondStarts hanging{home.folder(), [&] { return never.get_future().get(); }};
+    fs::last_write_time(home.folder() / "show.socket",
+                        fs::file_time_type::clock::now() - std::chrono::hours{1});
+    const auto begin = std::chrono::steady_clock::now();
+    {
+        Headless program{in(home.home())};
+        EXPECT_EQ(status_of(program)["locked"], true);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds{19});
+    never.set_value(false);
 }
 
 TEST(Start, KeepsThePagesStateWhenTheWorkspaceIsDamaged) {

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <thread>
 
+#include "../ordinary_user.h"
 #include "base/failure.h"
 #include "base/fair_mutex.h"
 #include "base/files.h"
@@ -95,19 +96,11 @@ TEST_F(Files, AreRemovedWithFoldersThatNobodyMayWriteTo) {
     write_file(folder / "file", "x");
     make_private_folder(folder / "copy" / "cache");
     write_file(folder / "copy" / "cache" / "a", "x");
-    const uid_t root = ::geteuid();
-    if (root == 0) {  // who may write everywhere
-        for (const char* const name : {"", "copy", "copy/cache"})
-            ASSERT_EQ(::chown((folder / name).c_str(), 65534, 65534), 0);
-        ASSERT_EQ(::seteuid(65534), 0);
-    }
+    const OrdinaryUser user{folder};
     ::chmod((folder / "copy" / "cache").c_str(), 0500);
-    remove_whole(folder / "copy");
-    remove_whole(folder / "nothing");
-    remove_whole(folder / "file");
-    const auto left = entries_of(folder);
-    ASSERT_EQ(::seteuid(root), 0);
-    EXPECT_TRUE(left.empty());
+    for (const char* const name : {"copy", "nothing", "file"})
+        remove_whole(folder / name);
+    EXPECT_TRUE(entries_of(folder).empty());
 }
 
 TEST(FairMutexTest, ServesWaitersBeforeTheHolderComesBack) {

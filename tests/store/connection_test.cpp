@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "../ordinary_user.h"
 #include "base/failure.h"
+#include "failure_of.h"
 #include "test_workspace.h"
 
 using namespace store;
@@ -36,6 +38,20 @@ TEST(Connection, KnowsWhenATableHasChanged) {
 
     db->script("CREATE TABLE main.extra(a); DROP TABLE main.extra");
     EXPECT_THROW(db->run("SELECT 1 FROM extra"), Failure);
+}
+
+// SQLite opens it all the same.
+TEST(Connection, RefusesAFileThatItMayNotWriteTo) {
+    const TestFolder folder;
+    const auto file = folder.path / "a.sqlite3";
+    Connection{file, Connection::read_write}.script("CREATE TABLE a(b)");
+    const OrdinaryUser user{folder.path};
+    std::filesystem::permissions(file, std::filesystem::perms::owner_read);
+    EXPECT_EQ(failure_of([&] {
+                  Connection{file, Connection::read_write};
+              }),
+              "The workspace file cannot be written; nothing was changed");
+    Connection{file, Connection::read_only};
 }
 
 TEST(Connection, RollsBackWhatWasNotReleased) {

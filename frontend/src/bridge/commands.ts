@@ -110,6 +110,7 @@ export const commands = {
   inspect_import_files: { paths: "texts" },
   promotion_media_action: { action: "text", payload: "json" },
   startup_database_status: {},
+  startup_obstacle: {},
   workspace_folder_action: { action: "text", payload: "json" },
   schedule_proposal_action: { action: "text", payload: "json" },
   refresh_account_metadata: { id: "text", force: "yes_no?" },
@@ -144,7 +145,14 @@ export interface Results {
   open_web_link: null;
   open_link: null;
   startup_database_status: StartupStatus;
+  startup_obstacle: StartupObstacle | null;
   choose_file: string | null;
+}
+
+/** Why the workspace's lock could not be taken, and where it lies. */
+export interface StartupObstacle {
+  kind: "open" | "read-only" | "not-yours" | "other";
+  folder: string;
 }
 
 export interface StartupStatus {

@@ -8,6 +8,7 @@ import { useLanguage } from "../texts";
 import { Frame } from "./Frame";
 import { Guard } from "./Guard";
 import { Lockable } from "./LockScreen";
+import { LockProblem } from "./LockProblem";
 import { StartProblem } from "./StartProblem";
 import { followShortcuts } from "./actions";
 import { followLock } from "./lock";
@@ -28,9 +29,11 @@ export function App() {
     call("startup_database_status").then(setStatus, () => undefined);
     return followWorkspace();
   }, []);
+  const problem = (found: StartupStatus) =>
+    found.locked ? <LockProblem error={found.error} /> : <StartProblem status={found} />;
   return (
     <Lockable>
-      <Guard>{status?.error ? <StartProblem status={status} /> : <Frame />}</Guard>
+      <Guard>{status?.error ? problem(status) : <Frame />}</Guard>
     </Lockable>
   );
 }

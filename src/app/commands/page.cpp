@@ -95,6 +95,13 @@ Json startup_database_status(Session& session, const Arguments&) {
             {"redirected", or_null(status.redirected)}};
 }
 
+// More about a lock that could not be taken; null when it was.
+Json startup_obstacle(Session& session, const Arguments&) {
+    const StartupStatus status = session.status();
+    if (!status.locked) return nullptr;
+    return {{"kind", status.obstacle}, {"folder", session.folder().string()}};
+}
+
 Json app_version(Session&, const Arguments&) {
     return version;
 }
@@ -109,6 +116,7 @@ std::vector<Command> page_commands() {
     return {
         {"app_version", {}, app_version, true},
         {"startup_database_status", {}, startup_database_status},
+        {"startup_obstacle", {}, startup_obstacle},
         {"load_state", {}, load_state, true},
         {"save_entry", {{"key", Kind::text}, {"value", Kind::text}}, save_entry, true},
         // A desktop can take its time to open something, so these are no quick commands.

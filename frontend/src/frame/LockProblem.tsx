@@ -1,0 +1,57 @@
+import { call } from "../bridge/call";
+import type { StartupObstacle } from "../bridge/commands";
+import { useAnswer } from "../bridge/useAnswer";
+import { Empty } from "../parts/Empty";
+import { t } from "../texts";
+import { explain } from "../texts/problems";
+import css from "./Frame.module.css";
+
+/** What the back end's one sentence about the lock leaves open. */
+function describe({ kind, folder }: StartupObstacle): { title: string; text: string } | undefined {
+  switch (kind) {
+    case "open":
+      return {
+        title: t("Tavrel is already open", "Tavrel už je otevřený"),
+        text: t(
+          "But it does not answer. Give it a moment, or end it in your system's list of running programs, then start Tavrel again.",
+          "Ale neodpovídá. Chvíli počkejte, nebo ho ukončete v seznamu spuštěných programů, a pak Tavrel spusťte znovu.",
+        ),
+      };
+    case "read-only":
+      return {
+        title: t("Nothing can be written to this disk", "Na tento disk se nedá zapisovat"),
+        text: t(
+          "Your workspace lies in {0}, on a disk that can only be read at the moment. Make it writable, then start Tavrel again.",
+          "Váš pracovní prostor je ve složce {0} na disku, ze kterého se teď dá jen číst. Povolte na něj zápis a spusťte Tavrel znovu.",
+          folder,
+        ),
+      };
+    case "not-yours":
+      return {
+        title: t("This folder belongs to another user", "Tato složka patří jinému uživateli"),
+        text: t(
+          "You may not write to {0}, where your workspace lies. That happens when Tavrel was once started as the administrator. Make yourself the owner of the folder and all that is in it, then start Tavrel again.",
+          "Do složky {0}, kde je váš pracovní prostor, nesmíte zapisovat. Stává se to, když byl Tavrel někdy spuštěn jako správce. Nastavte se jako vlastník složky i všeho v ní a spusťte Tavrel znovu.",
+          folder,
+        ),
+      };
+    case "other":
+      return undefined;
+  }
+}
+
+/** Shown in place of the workspace when its lock can't be had: why, and what to do. */
+export function LockProblem({ error }: { error: string | null }) {
+  const obstacle = useAnswer(() => call("startup_obstacle"), []);
+  if (obstacle.value === undefined && obstacle.problem === undefined) return null;
+  const found = obstacle.value && describe(obstacle.value);
+  return (
+    <main className={css.frame}>
+      <div className={css.whole}>
+        <Empty title={found?.title ?? t("Tavrel is already open", "Tavrel už je otevřený")}>
+          {found?.text ?? explain(error)}
+        </Empty>
+      </div>
+    </main>
+  );
+}

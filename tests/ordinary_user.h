@@ -1,0 +1,30 @@
+#pragma once
+
+#include <filesystem>
+#include <stdexcept>
+#include <unistd.h>
+
+// Tests may run as root, who may write everywhere. While this object lives they don't, and the folder with
+// all that is in it belongs to whoever they are then.
+class OrdinaryUser {
+  public:
+    explicit OrdinaryUser(const std::filesystem::path& folder) : before_(::geteuid()) {
+        if (before_ != 0) return;
+        give(folder);
+        for (const auto& entry : std::filesystem::recursive_directory_iterator{folder})
+            give(entry);
+        if (::seteuid(nobody) != 0) throw std::runtime_error{"cannot become an ordinary user"};
+    }
+    ~OrdinaryUser() {
+        if (::seteuid(before_) != 0) std::abort();
+    }
+    OrdinaryUser(const OrdinaryUser&) = delete;
+
+  private:
+    static constexpr uid_t nobody = 65534;
+    static void give(const std::filesystem::path& path) {
+        if (::lchown(path.c_str(), nobody, static_cast<gid_t>(-1)) != 0)
+            throw std::runtime_error{"cannot give a file away"};
+    }
+    const uid_t before_;
+};
