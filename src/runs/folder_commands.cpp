@@ -55,6 +55,18 @@ Json apply_copy(store::Profile& profile, const std::string& id, const Json& task
             {"mergedFiles", applied.files}};
 }
 
+// Nothing of the run stays in the folder, also not of an apply that was interrupted.
+Json discard_copy(const store::Profile& profile, const Json& task, const std::string& copy) {
+    std::error_code error;
+    const auto before = base::optional_text(task, "mergeCheckpoint");
+    if (before && fs::exists(copy, error)) {
+        const auto checkpoint = text_or(task, "checkpoint", "This run has no restore point");
+        const auto folder = text_or(task, "workingFolderCanonical", "Missing work folder");
+        restore_points::take_back_half_apply(profile.folder, folder, checkpoint, copy, *before);
+    }
+    return {{"discarded", true}, {"mergeCheckpoint", nullptr}};
+}
+
 void check_direction(const Json& task, bool undo) {
     const auto& reverted = base::member(task, "reverted");
     const bool is_reverted = reverted.is_boolean() && reverted.get<bool>();
@@ -75,7 +87,7 @@ Json merge_run(store::Profile& profile, const std::string& id, bool apply) {
     const auto copy = text_or(task, "sandbox", "This run has no work copy");
     if (!base::flag(task, "pendingMerge")) throw Failure{"This run has no changes waiting"};
 
-    Json changes = apply ? apply_copy(profile, id, task, copy) : Json{{"discarded", true}};
+    Json changes = apply ? apply_copy(profile, id, task, copy) : discard_copy(profile, task, copy);
     changes["pendingMerge"] = false;
     changes["changesError"] = nullptr;
     changes["mergedAt"] = base::now_seconds();

@@ -141,6 +141,23 @@ TEST_F(FolderCommands, AnInterruptedApplyIsFinishedAndUndoneAsOne) {
     EXPECT_EQ(read("b.txt"), "old");
 }
 
+TEST_F(FolderCommands, AnInterruptedApplyIsDiscardedWhole) {
+    work_in_copy();
+    write(copy / "b.txt", "new");
+    write(copy / "c.txt", "new");
+    write(folder / "b.txt", "the person's");
+    const auto before = restore_points::create_restore_point(profile.folder, folder, "Before applying");
+    save({{"sandbox", copy.string()}, {"pendingMerge", true}, {"mergeCheckpoint", before}});
+    write(folder / "a.txt", "new");
+    write(folder / "c.txt", "new");
+    write(folder / "d.txt", "the person's, later");
+    runs::merge_run(profile, "t", false);
+    EXPECT_EQ(read("a.txt"), "old");
+    EXPECT_EQ(read("b.txt"), "the person's");
+    EXPECT_FALSE(fs::exists(folder / "c.txt"));
+    EXPECT_EQ(read("d.txt"), "the person's, later");
+}
+
 TEST_F(FolderCommands, ARefusedApplyKeepsTheCopyAndADiscardRemovesIt) {
     work_in_copy();
     write(folder / "a.txt", "the person's");

@@ -19,6 +19,9 @@ void verify(const Store& store, const std::string& id);
 // Makes the staged content of the folder a restore point.
 std::string record(const Store& store, const Coverage& coverage, const std::string& message);
 
+// What the folder has to get and lose where it differs from the restore point.
+Placement plan_return(const Store& store, const std::string& id, const std::vector<Difference>& differences);
+
 // Before the placement changes anything: makes the staged folder a restore point, whose id `keep` gets, and
 // the new files ready. Nothing when somebody has changed one of the files meanwhile, which would be lost: the
 // folder has to be staged and judged again. The last try accepts that, for a log file may never rest.

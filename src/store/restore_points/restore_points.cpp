@@ -31,25 +31,13 @@ std::string read_diff(const Store& store, const Tree& tree, const std::string& i
     return std::move(outcome.output);
 }
 
-// What the folder has to get and lose to be as it was.
-Placement plan(const Store& store, const std::vector<Difference>& differences, const fs::path& index) {
-    std::vector<std::string> removals;
-    std::vector<std::string> writes;
-    for (const auto& difference : differences) {
-        (difference.status == 'A' ? removals : writes).push_back(difference.path);
-    }
-    return {store, std::move(removals), std::move(writes), index};
-}
-
 std::optional<Restored> try_to_restore(const Store& store, const std::string& id, const Coverage& then,
                                        const KeepSafetyPoint& keep, bool is_last_try) {
     auto now = stage(store, store.own_tree());
     auto changes = compare(store, store.own_tree(), id, now);
     changes = without(without(std::move(changes), left_out_paths(then)), omitted_paths(now));
 
-    const Tree wanted{store.folder(), store.place() / "restored.index"};
-    store.git(wanted, {"read-tree", id});
-    auto placement = plan(store, changes, wanted.index);
+    Placement placement = plan_return(store, id, changes);
     if (const auto obstacle = placement.find_obstacle()) {
         if (obstacle->is_link) throw Failure{"A restore path points outside the folder"};
         throw Failure{obstacle->path +
@@ -69,6 +57,17 @@ void verify(const Store& store, const std::string& id) {
     check_restore_point_id(id);
     // The folder may be gone, and this needs none of its files.
     store.git({store.place(), {}}, {"cat-file", "-e", id + "^{tree}"});
+}
+
+Placement plan_return(const Store& store, const std::string& id, const std::vector<Difference>& differences) {
+    std::vector<std::string> removals;
+    std::vector<std::string> writes;
+    for (const auto& difference : differences) {
+        (difference.status == 'A' ? removals : writes).push_back(difference.path);
+    }
+    const Tree wanted{store.folder(), store.place() / "restored.index"};
+    store.git(wanted, {"read-tree", id});
+    return {store, std::move(removals), std::move(writes), wanted.index};
 }
 
 std::string record(const Store& store, const Coverage& coverage, const std::string& message) {

@@ -256,6 +256,29 @@ Restored apply_work_copy_changes(const fs::path& profile, const fs::path& folder
     return {changes.size(), *safety_point};
 }
 
+void take_back_half_apply(const fs::path& profile, const fs::path& folder, const std::string& id,
+                          const fs::path& copy, const std::string& before) {
+    check_restore_point_id(before);
+    Store store{profile, folder};
+    const Tree tree{fs::absolute(copy), fs::absolute(index_of(copy))};
+    auto wanted = stage_copy(store, tree, id).changes;
+    std::unordered_set<std::string> applied;
+    for (const auto& change : wanted)
+        applied.insert(change.path);
+    auto coverage = stage(store, store.own_tree());
+    auto found = compare(store, store.own_tree(), id, coverage, {applied.begin(), applied.end()});
+    drop_same_changes(wanted, found);
+    for (const auto& change : wanted)
+        applied.erase(change.path);
+
+    auto changes = compare(store, store.own_tree(), before, coverage);
+    std::erase_if(changes, [&](const auto& change) { return !applied.contains(change.path); });
+    Placement placement = plan_return(store, before, changes);
+    secure(store, placement, coverage, before_restoring, {}, true);
+    placement.remove();
+    placement.write();
+}
+
 void remove_run_work_copy(const fs::path& copy) {
     std::error_code ignored;
     base::remove_whole(copy);

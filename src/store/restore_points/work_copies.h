@@ -24,6 +24,12 @@ Restored apply_work_copy_changes(const std::filesystem::path& profile, const std
                                  const std::string& id, const std::filesystem::path& copy,
                                  const KeepSafetyPoint& keep = {});
 
+// Takes back what an apply had changed that was cut off. The folder was `before` when it began; what else has
+// changed since then stays.
+void take_back_half_apply(const std::filesystem::path& profile, const std::filesystem::path& folder,
+                          const std::string& id, const std::filesystem::path& copy,
+                          const std::string& before);
+
 void remove_run_work_copy(const std::filesystem::path& copy);
 
 // Whether copies still need what this git store holds.
