@@ -21,7 +21,8 @@ struct Method {
     bool service = false;  // somewhere on the internet, or at an address that the account tells
     bool local = false;    // answers on this computer
     bool login = false;    // knows the user of this computer; a further account gets a sign-in of its own
-    std::string signin;    // from here; "code" wants the code that its page shows, "page" shows one for it
+    std::string signin;    // from here; "code" wants the code that its page shows, "page" shows one for it,
+                           // "window" asks in a window of its own
     bool key = false;      // may need a key, which is kept sealed
     bool reports = false;  // tells who is signed in, and what is left of the limits
 

@@ -95,6 +95,26 @@ Json discover_ollama(const Json& account, std::chrono::milliseconds time) {
             {"diagnostics", "Ollama model discovery succeeded on loopback"}};
 }
 
+Json list_gemini_models(const std::string& key) {
+    constexpr std::size_t most = 200;
+    const Json account = {{"provider", "gemini"}};
+    try {
+        const auto address = net::read_url("models", validate_provider_endpoint_url(account));
+        const net::Response response =
+            ask(*address, provider_auth_headers("gemini", key), std::chrono::seconds{10}, "", "");
+        const auto body = response.is_success() ? base::read_json(response.body) : std::nullopt;
+        if (!body) return nullptr;
+        Names models = parse_model_list_answer(*body);
+        std::erase_if(models, [](const std::string& name) {
+            return !name.starts_with("gemini") || name.find("embedding") != std::string::npos;
+        });
+        models.resize(std::min(models.size(), most));
+        return models.empty() ? Json{} : Json(models);
+    } catch (const Failure&) {
+        return nullptr;
+    }
+}
+
 Json discover_zozeva() {
     return {{"status", "deferred"},
             {"models", Json::array()},

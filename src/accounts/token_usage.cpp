@@ -66,6 +66,14 @@ Json token_counts(std::string_view method, const Json& usage) {
             {"cacheIncludedInInput", codex}};
 }
 
+Json reported_counts(const Json& told) {
+    Json counts = {{"cacheIncludedInInput", true}};
+    for (const char* const name : {"inputTokens", "outputTokens", "cacheReadTokens", "cacheWriteTokens",
+                                   "reasoningTokens", "totalTokens"})
+        counts[name] = or_null(count(told, name));
+    return counts;
+}
+
 bool RunUsage::add(const Json& event) {
     const std::string_view type = base::text(event, "type");
     const Json& usage = base::member(event, "usage");

@@ -14,6 +14,9 @@ namespace accounts {
 // Null stands for what was not reported.
 Json token_counts(std::string_view method, const Json& usage);
 
+// The same form of counts that go by its names already. Cache reads are part of the input.
+Json reported_counts(const Json& told);
+
 // What one run of an official program has used, from all events that it wrote.
 class RunUsage {
   public:
@@ -21,7 +24,9 @@ class RunUsage {
     explicit RunUsage(std::string_view method, bool goes_on = false) : method_(method), goes_on_(goes_on) {}
 
     bool add(const Json& event);  // whether the event changed the counts
-    Json record() const;          // the task's `usage`; null while nothing is counted
+    void set_model(const std::string& name) { actual_model_ = name; }
+    void set_total(Json counts) { total_ = std::move(counts); }
+    Json record() const;  // the task's `usage`; null while nothing is counted
 
   private:
     // Of a message so far: its input, cache reads and cache writes.

@@ -39,17 +39,19 @@ Services::Services(Session& session)
                 runs::carry_out(profile, queue, means, std::move(task), std::move(work));
             }} {
     set_life_of_a_run();
-    const accounts::Discover ask_program = [folder = session.folder()](const Json& account, const auto&) {
-        return providers::discover_sign_in(folder, account);
-    };
     accounts.ways = {
         {"api",
          [](const Json& account, const auto& key) { return accounts::discover_service(account, key); }},
         {"ollama", [](const Json& account, const auto&) { return accounts::discover_ollama(account); }},
         {"zozeva", [](const Json&, const auto&) { return accounts::discover_zozeva(); }},
     };
-    for (const providers::AgentProgram& program : providers::agent_programs())
-        accounts.ways.emplace(program.method.name, ask_program);
+    for (const providers::AgentProgram& program : providers::agent_programs()) {
+        accounts.ways.emplace(program.method.name,
+                              [folder = session.folder(), &program](const Json& account, const auto& key) {
+                                  return program.discover ? program.discover(folder, account, key)
+                                                          : providers::discover_sign_in(folder, account);
+                              });
+    }
     start_background_work(*this);
 }
 

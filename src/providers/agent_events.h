@@ -18,6 +18,8 @@ struct AgentEvent {
     std::optional<Json> plan;           // its list of steps, when it changed
     std::int64_t context_tokens = 0;    // the size of the prompt that it sent last; 0: not told
     Json limit;                         // the state of the account's usage limit, when it was told
+    std::string model;                  // the one that answers
+    Json usage;                         // the token counts of the whole run (accounts/token_usage.h)
     bool ends_turn = false;             // whatever was asked has its answer
     std::optional<std::vector<std::string>>
         background;                      // what it started and does not wait for, when that changed
@@ -27,8 +29,10 @@ struct AgentEvent {
     bool gives_up = false;               // it does not
 
     // Some programs also show how their words grow. Such an event says nothing that does not come again as a
-    // whole: only the person's page wants it.
+    // whole: only the person's page wants it. Where nothing comes again, `settles` tells when what has grown
+    // is complete and part of the answer.
     bool is_glimpse = false;
+    bool settles = false;
     bool begins_part = false;  // whatever it was writing before is complete
     std::string growing;       // the next piece of a text
 };

@@ -71,7 +71,8 @@ std::filesystem::path agent_home(const std::filesystem::path& profile_folder, co
     if (!uses_own_home(account)) {
         const AgentProgram& program = agent_program_of(account);
         if (const auto named = platform::environment(program.home_variable)) return *named;
-        return platform::home_folder() / program.home_folder;
+        const auto home = platform::home_folder();
+        return program.home_folder.empty() ? home : home / program.home_folder;
     }
     const auto id = base::optional_text(account, "id");
     if (!id) throw Failure{"Missing account id"};

@@ -9,6 +9,7 @@
 #include "platform/folders.h"
 #include "providers/claude/claude.h"
 #include "providers/codex/codex.h"
+#include "providers/gemini/gemini.h"
 
 namespace providers {
 
@@ -92,7 +93,7 @@ bool is_program(const Path& path) {
 }
 
 const std::vector<AgentProgram>& agent_programs() {
-    static const std::vector<AgentProgram> all = {claude_program(), codex_program()};
+    static const std::vector<AgentProgram> all = {claude_program(), codex_program(), gemini_program()};
     return all;
 }
 
@@ -142,6 +143,7 @@ Path find_program_of(const Json& account) {
     const auto selected = base::text(account, "executable");
     if (!selected.empty()) return selected_program(program, selected);
     if (const auto found = find_installed(program)) return *found;
+    if (program.what_is_missing) throw Failure{program.what_is_missing()};
     throw Failure{expected_file(program) +
                   " was not found. Install the official CLI and select its executable."};
 }

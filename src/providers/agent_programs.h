@@ -28,13 +28,19 @@ struct AgentProgram {
     std::string_view economy_model;    // for quick answers; empty: the newest small one that the account has
     std::vector<std::string> status;   // the arguments that ask it whether somebody is signed in
     std::vector<std::string> sign_in;  // two, as for the status
-    bool tells_identity;               // the answer names the person and the organisation
+    bool tells_identity = false;       // the answer names the person and the organisation
+    std::string_view sign_in_hint;     // what to do in the window of a program that asks by itself
+    // Where no such arguments tell it: as accounts::Discover.
+    Json (*discover)(const std::filesystem::path& profile_folder, const Json& account,
+                     const std::optional<std::string>& key) = nullptr;
     std::array<std::string_view, 6> efforts;  // its words for low, medium, high, xhigh, max and ultra
 
     // How it keeps a chat for the next turn: the folder in its home, and how the files there are named.
     std::string_view session_folder;
     store::SessionKind session_files = store::SessionKind::other;
     bool names_sessions = false;  // a new session gets its id from the app
+
+    const char* run_homes = nullptr;  // each run gets a home of its own, in this folder of the workspace
 
     // How it is told what to do (agent_run.h), and what a line of its output means (agent_events.h).
     bool takes_messages = false;          // as lines of JSON, with pictures, and more of them while it works
@@ -56,6 +62,7 @@ struct AgentProgram {
     // another application keeps the program, and updates it at its own pace.
     std::filesystem::path (*without_wrapper)(const std::filesystem::path& path) = nullptr;
     bool (*is_inside_application)(const std::filesystem::path& path) = nullptr;
+    std::string (*what_is_missing)() = nullptr;  // when it is not installed; else a sentence of all programs
 };
 
 const std::vector<AgentProgram>& agent_programs();

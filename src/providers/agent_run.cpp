@@ -81,21 +81,23 @@ fs::path working_folder(const AgentRun& agent) {
 }
 
 // Files for this run alone; they may hold secrets.
-class SetupFolder {
+class RunFolder {
   public:
-    explicit SetupFolder(const AgentRun& agent)
-        : path_(agent.profile_folder() / "run-settings" / ("setup-" + agent.run.id())) {
+    explicit RunFolder(fs::path path) : path_(std::move(path)) {
+        remove();  // what a run left that was cut off
         base::or_say("Cannot create task workspace", [&] { base::make_private_folder(path_); });
     }
-    ~SetupFolder() {
-        std::error_code error;
-        fs::remove_all(path_, error);
-    }
-    SetupFolder(const SetupFolder&) = delete;
+    ~RunFolder() { remove(); }
+    RunFolder(const RunFolder&) = delete;
     const fs::path& path() const { return path_; }
 
   private:
-    fs::path path_;
+    void remove() const {
+        std::error_code error;
+        fs::remove_all(path_, error);
+    }
+
+    const fs::path path_;
 };
 
 // Removes the folders that the program makes only to keep its commands out of them, also those that a run
@@ -130,8 +132,11 @@ void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
 Turn start_agent(AgentRun& agent, platform::Program program) {
     Run& run = agent.run;
     agent.folder = agent.is_work ? working_folder(agent) : reading_folder(agent);
-    const SetupFolder setup{agent};
+    const RunFolder setup{agent.profile_folder() / "run-settings" / ("setup-" + run.id())};
     agent.setup_folder = setup.path();
+    std::optional<RunFolder> home;
+    if (agent.program.run_homes)
+        agent.run_home = home.emplace(agent.profile_folder() / agent.program.run_homes / run.id()).path();
     agent.servers = list_tool_servers(agent);
     agent.session = choose_session(run.profile().workspace, run.profile().folder, run.task(), agent.account,
                                    agent.folder);

@@ -34,6 +34,7 @@ struct AgentRun {
     std::string access = "folder";             // "folder", "full"; every other word asks before it acts
     std::optional<std::string> history_scope;  // earlier chats that it may search
     std::filesystem::path folder;              // where it works
+    std::filesystem::path run_home;            // for programs that want one for each run; removed, too
     std::filesystem::path setup_folder;        // the run's own files, removed at its end
     std::vector<ToolServer> servers;
     Session session;

@@ -178,11 +178,17 @@ class AgentStream {
             run_.emit({{"plan", task["plan"]}});
             is_unsaved_ = true;
         }
+        if (!event.model.empty()) usage_.set_model(event.model);
+        if (!event.usage.is_null()) usage_.set_total(std::move(event.usage));
         if (event.context_tokens > 0) context_tokens_ = event.context_tokens;
         if (event.failure) {
             // The reason is often what the program said last.
             if (event.answer && !unanswered_.ends_with(*event.answer)) remember(*event.answer);
             throw Failure{*event.failure};
+        }
+        if (event.settles) {
+            settled_ = run_.answer().size();
+            is_half_written_ = false;
         }
         if (event.background) note_background(std::move(*event.background));
         if (event.answer) {

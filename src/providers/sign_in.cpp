@@ -162,7 +162,7 @@ Json SignIns::start(const std::string& id) {
     auto permit = std::make_shared<accounts::BusyAccounts::Permit>(try_take(id));
     const Json account = load_account(id);
     const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
-    if (!agent) throw Failure{"This account signs in through its own window"};
+    if (!agent || agent->sign_in.empty()) throw Failure{"This account signs in through its own window"};
 
     platform::Program program = prepare_agent(profile_.folder, account);
     append(program, agent->sign_in);
@@ -294,15 +294,24 @@ void SignIns::open_terminal(const std::string& id) {
         "\"$0\" \"$1\" \"$2\"; echo; echo '---- Current sign-in status ----'; \"$0\" \"$3\" \"$4\"; echo; "
         "echo 'Press Enter to close this window.'; echo 'Return to Tavrel and press Check connection.'; read "
         "-r _";
+    static constexpr const char* talk =
+        "echo \"$1\"; echo; \"$0\"; echo; echo 'Press Enter to close this window.'; echo 'Return to Tavrel "
+        "and "
+        "press Check connection.'; read -r _";
     auto permit = std::make_shared<accounts::BusyAccounts::Permit>(try_take(id));
     const Json account = load_account(id);
     const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
     if (!agent) throw Failure{"This account has no CLI sign-in"};
 
     platform::Program program = prepare_agent(profile_.folder, account);
-    append(program, agent->sign_in);
-    append(program, agent->status);
-    program.arguments.insert(program.arguments.begin(), {"/bin/sh", "-c", steps});
+    const bool asks_by_itself = agent->sign_in.empty();
+    if (asks_by_itself) {
+        program.arguments.emplace_back(agent->sign_in_hint);
+    } else {
+        append(program, agent->sign_in);
+        append(program, agent->status);
+    }
+    program.arguments.insert(program.arguments.begin(), {"/bin/sh", "-c", asks_by_itself ? talk : steps});
     const auto closed = base::or_say("Cannot open official CLI sign-in", [&] {
         return std::make_shared<std::future<int>>(platform::open_in_terminal(program));
     });

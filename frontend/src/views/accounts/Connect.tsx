@@ -14,7 +14,7 @@ import { Card, Entry, Problem } from "../../parts/Page";
 import { notify, report } from "../../parts/Toast";
 import { t } from "../../texts";
 import css from "./Connect.module.css";
-import { SignInDialog } from "./SignInDialog";
+import { SignIn } from "./SignIn";
 import {
   type Program,
   connectProgram,
@@ -163,7 +163,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
           </Button>
         </Entry>
       </Card>
-      {signingIn && <SignInDialog account={signingIn} onClose={(done) => finish(done ? signingIn : undefined)} />}
+      {signingIn && <SignIn account={signingIn} onClose={(done) => finish(done ? signingIn : undefined)} />}
       {withKey && <KeyDialog onClose={finish} />}
     </div>
   );

@@ -13,6 +13,7 @@ declare module "../../bridge/workspace" {
 declare module "../../bridge/commands" {
   interface Results {
     check_account: Account;
+    login_account: null;
     login_action: SignIn;
     save_api_key: null;
   }
@@ -53,6 +54,17 @@ export const programs: Program[] = [
     name: "ChatGPT",
     detail: () => t("With your ChatGPT subscription, through Codex", "S vaším předplatným ChatGPT, přes Codex"),
     page: "https://developers.openai.com/codex/cli",
+  },
+  {
+    method: "gemini-cli",
+    provider: "google",
+    name: "Gemini",
+    detail: () =>
+      t(
+        "With a key from Google AI Studio or a Google account, through Gemini CLI",
+        "S klíčem z Google AI Studia nebo účtem Google, přes Gemini CLI",
+      ),
+    page: "https://github.com/google-gemini/gemini-cli",
   },
   {
     method: "ollama",

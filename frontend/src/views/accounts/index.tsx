@@ -16,7 +16,7 @@ import { counted, formatAgo, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Connect } from "./Connect";
 import { EditAccount } from "./EditAccount";
-import { SignInDialog } from "./SignInDialog";
+import { SignIn } from "./SignIn";
 import { check, programs, serviceNames } from "./connecting";
 import { takesAnyModel } from "./models";
 
@@ -123,7 +123,7 @@ export default function Accounts() {
           <Connect onConnected={() => setAdding(false)} />
         </Dialog>
       )}
-      {account && open?.what === "sign-in" && <SignInDialog account={account} onClose={close} />}
+      {account && open?.what === "sign-in" && <SignIn account={account} onClose={close} />}
       {account && open?.what === "edit" && <EditAccount account={account} onClose={close} />}
       {account && open?.what === "remove" && (
         <RemoveRecord

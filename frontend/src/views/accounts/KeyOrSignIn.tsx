@@ -1,0 +1,54 @@
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import type { Account } from "../../bridge/records";
+import { Button } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { TextField } from "../../parts/Field";
+import { Problem } from "../../parts/Page";
+import { t } from "../../texts";
+import { check, problemOf } from "./connecting";
+
+/** For a program that takes a key, or asks by itself who the person is, in a window of its own. */
+export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
+  const [key, setKey] = useState("");
+  const [problem, setProblem] = useState<unknown>();
+  const [working, setWorking] = useState(false);
+  const connect = async () => {
+    if (working) return;
+    setWorking(true);
+    setProblem(undefined);
+    try {
+      if (key.trim()) await call("save_api_key", { id: account.id, key: key.trim() });
+      const failure = problemOf(await check(account.id));
+      if (failure === undefined) return onClose(true);
+      setProblem(failure);
+    } catch (failure) {
+      setProblem(failure);
+    }
+    setWorking(false);
+  };
+  return (
+    <Dialog
+      title={t("Sign in to {0}", "Přihlásit se k {0}", account.alias)}
+      lead={t(
+        "Enter a key, or sign in in the program's own window and come back.",
+        "Zadejte klíč, nebo se přihlaste ve vlastním okně programu a vraťte se.",
+      )}
+      onClose={() => onClose(false)}
+      onSubmit={connect}
+      footer={
+        <>
+          <Button onPress={() => call("login_account", { id: account.id })}>
+            {t("Open its window", "Otevřít jeho okno")}
+          </Button>
+          <Button type="submit" tone="main" busy={working}>
+            {t("Connect", "Připojit")}
+          </Button>
+        </>
+      }
+    >
+      <TextField type="password" label={t("API key", "Klíč API")} value={key} onChange={setKey} />
+      {problem !== undefined && <Problem problem={problem} />}
+    </Dialog>
+  );
+}

@@ -1,0 +1,96 @@
+#include <algorithm>
+
+#include "accounts/profile.h"
+#include "accounts/record.h"
+#include "accounts/services.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "providers/agent_process.h"
+#include "providers/gemini/gemini.h"
+
+namespace providers {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t largest_file = 1 << 20;
+constexpr std::chrono::seconds longest_probe{45};
+
+Json read_google_accounts(const fs::path& folder) {
+    try {
+        return base::read_json(base::read_file(folder / "google_accounts.json", largest_file))
+            .value_or(Json{});
+    } catch (const std::exception&) {
+        return nullptr;
+    }
+}
+
+Json identity_of(const Json& google_accounts) {
+    const std::string address = base::lower(base::trim(base::text(google_accounts, "active")));
+    if (address.empty()) return nullptr;
+    return accounts::identity_group("gemini-cli", Json::array({address}));
+}
+
+// Google has stopped taking personal accounts, which only a real question shows.
+bool is_refused(const fs::path& profile_folder, const Json& account) {
+    try {
+        platform::Program program = prepare_agent(profile_folder, account);
+        for (const char* const argument : {"-p", "Reply with OK", "--output-format", "json"})
+            program.arguments.push_back(argument);
+        (*program.environment)["GEMINI_CLI_TRUST_WORKSPACE"] = "true";
+        program.folder = profile_folder / "gemini-check";
+        base::make_private_folder(program.folder);
+        const auto outcome =
+            platform::run_program(program, {}, {.time = longest_probe, .keep = platform::Limits::end});
+        if (outcome.ending != platform::Outcome::ended) return false;
+        const std::string said = outcome.output + outcome.errors;
+        return std::ranges::any_of(
+            std::initializer_list<const char*>{
+                "IneligibleTierError", "no longer supported for Gemini Code Assist", "UNSUPPORTED_CLIENT"},
+            [&](const char* sign) { return said.find(sign) != std::string::npos; });
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+Json discover_gemini(const fs::path& profile_folder, const Json& account,
+                     const std::optional<std::string>& key) {
+    find_program_of(account);
+    const fs::path folder = agent_home(profile_folder, account) / ".gemini";
+    std::error_code error;
+    const bool is_signed_in = fs::is_regular_file(folder / "oauth_creds.json", error);
+    if (!is_signed_in && !key) {
+        return {
+            {"status", "not-configured"},
+            {"capabilities", Json::array()},
+            {"diagnostics", "Sign in to Gemini CLI with Google, or enter an API key from Google AI Studio."}};
+    }
+    const Json people = key ? Json{} : read_google_accounts(folder);
+    Json answer = {{"status", "connected"},
+                   {"identityGroup", identity_of(people)},
+                   {"identityEmail", base::member(people, "active")},
+                   {"capabilities", {"chat", "cancel"}},
+                   {"diagnostics", is_signed_in ? "Gemini CLI is signed in with a Google account."
+                                                : "Gemini CLI uses your API key from Google AI Studio."}};
+    if (key) {
+        const net::Url service = accounts::validate_provider_endpoint_url({{"provider", "gemini"}});
+        answer["identityGroup"] = accounts::api_key_identity_group(service.text(), key);
+        answer["models"] = accounts::list_gemini_models(*key);
+    } else if (is_refused(profile_folder, account)) {
+        answer.update(
+            {{"status", "unavailable"},
+             {"models", Json::array()},
+             {"capabilities", Json::array()},
+             {"diagnostics",
+              "Google no longer accepts Gemini CLI with a personal Google account (Gemini Code Assist for "
+              "individuals); a Google AI Pro subscription does not change it. Connect Gemini with an API key "
+              "from Google AI Studio instead."}});
+    }
+    return answer;
+}
+
+}  // namespace providers

@@ -1,0 +1,183 @@
+#include <fmt/format.h>
+
+#include "accounts/api_key.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "providers/agent_process.h"
+#include "providers/gemini/gemini.h"
+#include "providers/tool_servers.h"
+
+namespace providers {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t largest_settings = 16 << 20;
+constexpr const char* no_tools = "Cannot prepare Gemini tools";
+
+// In "plan" one call of `exit_plan_mode` would allow everything. The folder of a run is not the one in which
+// the program starts, so a name without a path would lead nowhere.
+constexpr std::string_view rules_below_full = R"([[rule]]
+toolName = ["exit_plan_mode", "enter_plan_mode", "run_shell_command"]
+decision = "deny"
+priority = 999
+
+[[rule]]
+toolName = ["write_file", "replace"]
+argsPattern = '"file_path":"[^/]'
+decision = "deny"
+denyMessage = "Name the file by its full path."
+priority = 999
+)";
+
+// Without somebody to ask, the program offers only the tools of servers that a rule allows.
+std::string allow(std::string_view tool) {
+    return fmt::format("\n[[rule]]\ntoolName = {}\ndecision = \"allow\"\npriority = 998\n",
+                       base::write_json(tool));
+}
+
+std::string rules(const AgentRun& agent) {
+    std::string text{rules_below_full};
+    for (const std::string& name : list_tools(agent.servers, !agent.is_work)) {
+        const bool is_whole_server = name.starts_with("mcp__user_");
+        text += allow(base::replace_all(name, "__", "_") + (is_whole_server ? "_*" : ""));
+    }
+    return text;
+}
+
+// Lays one set of settings over another. Lists of overrides are joined, all other values replaced.
+void lay_over(Json& settings, const Json& more) {
+    if (!settings.is_object() || !more.is_object()) {
+        settings = more;
+        return;
+    }
+    for (const auto& [name, value] : more.items()) {
+        if (name == "customOverrides") {
+            Json& list = settings[name];
+            if (!list.is_array()) list = Json::array();
+            for (const Json& one : value)
+                list.push_back(one);
+        } else {
+            lay_over(settings[name], value);
+        }
+    }
+}
+
+Json thinking(std::string_view level) {
+    const auto of_family = [](const char* model, Json thinking) {
+        return Json{{"match", {{"model", model}}},
+                    {"modelConfig", {{"generateContentConfig", {{"thinkingConfig", std::move(thinking)}}}}}};
+    };
+    return {{"customOverrides",
+             {of_family("chat-base-3", {{"thinkingLevel", level}}),
+              of_family("chat-base-2.5", {{"thinkingBudget", level == "LOW" ? 1024 : -1}})}}};
+}
+
+class RunHome {
+  public:
+    explicit RunHome(const AgentRun& agent)
+        : agent_(agent),
+          source_(agent_home(agent.profile_folder(), agent.account) / ".gemini"),
+          folder_(agent.run_home / ".gemini") {}
+
+    void make(bool is_confined, const std::optional<std::string>& key) const {
+        base::or_say(no_tools, [&] { base::make_private_folder(folder_); });
+        const bool has_sign_in = copy_sign_in();
+        Json settings = with_users_settings(own_settings(is_confined));
+        const Json& chosen =
+            base::member(base::member(base::member(settings, "security"), "auth"), "selectedType");
+        if (key || (has_sign_in && chosen.is_null())) {
+            const char* const type = key ? "gemini-api-key" : "oauth-personal";
+            lay_over(settings, {{"security", {{"auth", {{"selectedType", type}}}}}});
+        }
+        base::or_say(no_tools, [&] {
+            base::write_file(folder_ / "settings.json", base::write_json(settings));
+            if (!is_confined) return;
+            base::make_private_folder(folder_ / "policies");
+            base::write_file(folder_ / "policies" / "tavrel.toml", rules(agent_));
+        });
+    }
+
+  private:
+    Json own_settings(bool is_confined) const {
+        const Json& task = agent_.task();
+        Json settings = base::flag(task, "quick") ? Json{{"mcpServers", Json::object()}}
+                                                  : describe_tool_servers(agent_.servers);
+        if (is_confined)
+            settings["tools"] = {{"exclude", Json::array({"run_shell_command"})}};  // for older versions
+        if (is_confined && agent_.is_work)
+            settings["context"] = {{"includeDirectories", Json::array({agent_.folder.string()})}};
+        if (const auto level = effort_word(agent_.program, base::text(task, "effort")))
+            settings["modelConfigs"] = thinking(*level);
+        return settings;
+    }
+
+    Json with_users_settings(const Json& own) const {
+        Json settings = Json::object();
+        try {
+            const auto read = base::read_json(base::read_file(source_ / "settings.json", largest_settings));
+            if (read && read->is_object()) settings = *read;
+        } catch (const std::exception&) {
+            // The user has none.
+        }
+        lay_over(settings, own);
+        if (!base::flag(agent_.task(), "personalSetup")) {
+            settings["mcpServers"] = own["mcpServers"];
+            settings.erase("hooks");
+        }
+        return settings;
+    }
+
+    bool copy_sign_in() const {
+        bool has_sign_in = false;
+        for (const char* const name :
+             {"oauth_creds.json", "google_accounts.json", "installation_id", "user_id"}) {
+            std::error_code error;
+            if (!fs::is_regular_file(source_ / name, error)) continue;
+            base::or_say("Cannot prepare the Gemini sign-in for this run", [&] {
+                base::write_file(folder_ / name, base::read_file(source_ / name, largest_settings));
+            });
+            has_sign_in = has_sign_in || std::string_view{name} == "oauth_creds.json";
+        }
+        return has_sign_in;
+    }
+
+    const AgentRun& agent_;
+    const fs::path source_;
+    const fs::path folder_;
+};
+
+std::optional<std::string> key_of(const AgentRun& agent) {
+    return accounts::load_api_key(*agent.run.profile().workspace.lock(), base::text(agent.account, "id"));
+}
+
+}  // namespace
+
+void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const AgentInput&) {
+    const bool is_confined = !agent.is_work || agent.access != "full";
+    const auto key = key_of(agent);
+    RunHome{agent}.make(is_confined, key);
+
+    platform::Environment& environment = *start.environment;
+    environment["GEMINI_CLI_HOME"] = agent.run_home.string();
+    environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true";  // without trust it does not start
+    if (key) environment["GEMINI_API_KEY"] = *key;
+    if (is_confined) {
+        // What it trusts may start commands and send the key elsewhere, and an agent could write that itself.
+        const fs::path empty = agent.setup_folder / "start";
+        base::or_say(no_tools, [&] { base::make_private_folder(empty); });
+        start.folder = empty;
+    }
+
+    const char* const mode = !agent.is_work ? "plan" : is_confined ? "auto_edit" : "yolo";
+    for (const char* const argument : {"--output-format", "stream-json", "--approval-mode", mode})
+        start.arguments.push_back(argument);
+    if (const std::string model{base::text(agent.task(), "model")}; !model.empty()) {
+        start.arguments.push_back("--model");
+        start.arguments.push_back(model);
+    }
+}
+
+}  // namespace providers

@@ -1,0 +1,30 @@
+#include "platform/folders.h"
+#include "providers/gemini/gemini.h"
+
+namespace providers {
+
+namespace {
+
+std::string what_is_missing() {
+    if (!platform::find_program("node")) return "Node.js was not found. Install Node.js, then Gemini CLI.";
+    return "Gemini CLI was not found. Install it with: npm install -g @google/gemini-cli";
+}
+
+}  // namespace
+
+AgentProgram gemini_program() {
+    return {.method = *accounts::find_method("gemini-cli"),
+            .home_variable = "GEMINI_CLI_HOME",
+            .home_folder = "",
+            .economy_model = "flash",
+            .sign_in_hint = "Choose Login with Google, finish in the browser, then type /quit.",
+            .discover = discover_gemini,
+            .efforts = {"LOW", "", "HIGH", "HIGH", "HIGH", "HIGH"},
+            .run_homes = "gemini-run-homes",
+            .takes_text = true,
+            .add_arguments = add_gemini_arguments,
+            .read_event = read_gemini_event,
+            .what_is_missing = what_is_missing};
+}
+
+}  // namespace providers

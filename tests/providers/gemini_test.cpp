@@ -1,0 +1,111 @@
+#include <gmock/gmock.h>
+
+#include "accounts/api_key.h"
+#include "providers/turn.h"
+#include "runs/test_profile.h"
+#include "standins/agent.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+
+using namespace testing;
+using store::Table;
+
+namespace {
+
+// An account with a Gemini CLI that plays what the real one said, and tells what its home held.
+class GeminiRuns : public Test {
+  protected:
+    GeminiRuns() {
+        std::filesystem::create_directories(project);
+        store::save_record(*test.lock(), Table::accounts, account);
+        accounts::save_api_key(*test.workspace, "gemini", "key-1");
+    }
+    providers::Turn take_turn(const std::string& script, const Json& changes = Json::object()) {
+        gemini.play(
+            "note $GEMINI_CLI_HOME/.gemini/settings.json\nnote "
+            "$GEMINI_CLI_HOME/.gemini/policies/tavrel.toml\n" +
+            script);
+        Json task{{"id", "task-1"},
+                  {"accountId", "gemini"},
+                  {"status", "running"},
+                  {"historyScope", "*"},
+                  {"requestMessages", Json::array({{{"role", "user"}, {"content", "go"}}})}};
+        task.update(changes);
+        providers::Run run{test.profile, task, test.active.begin("run:task-1")};
+        providers::Turn turn = providers::run_turn(run);
+        done = run.task();
+        return turn;
+    }
+    Json work(const char* access) const {
+        return {{"executionMode", "work"}, {"access", access}, {"workingFolderCanonical", project.string()}};
+    }
+    Json call() const { return gemini.calls().front(); }
+    std::string noted(const std::string& name) const {
+        for (const Json& entry : gemini.calls())
+            if (base::text(entry, "noted").ends_with(name)) return std::string{base::text(entry, "text")};
+        return {};
+    }
+
+    TestProfile test;
+    AgentStandIn gemini{test.folder.path / "bin", "gemini"};
+    const std::filesystem::path project = test.folder.path / "Smith, Jones";
+    const Json account{{"id", "gemini"},
+                       {"method", "gemini-cli"},
+                       {"profile", "isolated"},
+                       {"executable", gemini.program().string()}};
+    const std::string file = "play " + (platform::own_program().parent_path() / "standins/gemini").string();
+    Json done;
+};
+
+TEST_F(GeminiRuns, PiecesBecomeOneAnswerAndItsWorkIsShown) {
+    const auto piece = [](const std::string& text) {
+        return "print " + Json{{"type", "message"}, {"role", "assistant"}, {"content", text}}.dump() + "\n";
+    };
+    const std::string tool =
+        R"(print {"type":"tool_use","tool_name":"read_file","parameters":{"file_path":"/a"}})"
+        "\n";
+    const providers::Turn turn = take_turn(tool + piece("I lo") + piece("ok.") + tool + piece("Done.") +
+                                           R"(print {"type":"result","status":"success","stats":)"
+                                           R"({"input_tokens":100,"cached":40,"total_tokens":130}})");
+    EXPECT_EQ(turn.answer, "I look.\n\nDone.");
+    EXPECT_EQ(turn.usage["totalTokens"], 130);
+    EXPECT_EQ(turn.usage["cacheReadTokens"], 40);
+    EXPECT_EQ(turn.usage["coverage"], "complete");
+    EXPECT_EQ(done["activity"][0]["text"], "/a");
+
+    EXPECT_THAT(take_turn(file + "/file.jsonl").answer, StartsWith("Hello from the stand-in"));
+    EXPECT_THAT(failure_of([&] { take_turn(file + "/limit-reached.jsonl"); }),
+                HasSubstr("You have exhausted your daily quota"));
+}
+
+TEST_F(GeminiRuns, WhatItMayDoIsKeptByItsRunsOwnHome) {
+    const std::string play = file + "/file.jsonl";
+    take_turn(play, work("folder"));
+    EXPECT_THAT(base::texts(call(), "arguments"), IsSupersetOf({"--approval-mode", "auto_edit"}));
+    // Nothing that lies in the project can start commands or send the key elsewhere.
+    EXPECT_NE(call()["folder"], project.string());
+    EXPECT_EQ(call()["environment"]["GEMINI_API_KEY"], "key-1");
+    const Json settings = *base::read_json(noted("settings.json"));
+    EXPECT_EQ(settings["context"]["includeDirectories"], Json::array({project.string()}));
+    EXPECT_EQ(settings["security"]["auth"]["selectedType"], "gemini-api-key");
+    EXPECT_THAT(noted("tavrel.toml"),
+                AllOf(HasSubstr("exit_plan_mode"), HasSubstr("\"mcp_tavrel_history_search_history\"")));
+    EXPECT_FALSE(std::filesystem::exists(std::string{call()["environment"]["GEMINI_CLI_HOME"]}));
+}
+
+TEST_F(GeminiRuns, OnlyFullAccessLetsItDoEverything) {
+    const std::pair<Json, const char*> cases[] = {{work("full"), "yolo"},
+                                                  {work("ask"), "auto_edit"},
+                                                  {work("whatever"), "auto_edit"},
+                                                  {Json{{"access", "full"}}, "plan"}};
+    for (const auto& [changes, mode] : cases) {
+        take_turn(file + "/file.jsonl", changes);
+        Json last;
+        for (const Json& entry : gemini.calls())
+            if (entry.contains("arguments")) last = entry;
+        EXPECT_EQ(last["arguments"][3], mode) << changes;
+        EXPECT_EQ(last["folder"] == project.string(), std::string{mode} == "yolo") << changes;
+    }
+}
+
+}  // namespace
