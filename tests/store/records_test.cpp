@@ -81,6 +81,7 @@ TEST(Records, AreChosenWithoutOpeningTheOthers) {
 }
 
 TEST(Records, StayOpenAsLongAsThereIsRoom) {
+    const TestWorkspace with_a_key;
     PayloadCache cache{100'000};
     const auto sealed = [](int number) {
         return seal_payload({{"text", std::string(20'000, 'x')}, {"number", number}});
