@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "providers/agent_process.h"
 #include "providers/attached_files.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -38,9 +39,9 @@ std::vector<std::string> pictures_of(const AgentRun& agent) {
 // last one did.
 void add_what_came_since(Json& messages, const Json& task) {
     std::string added;
-    for (const std::string& text : base::texts(task, "followUps"))
+    for (const std::string& text : base::texts(task, store::task::follow_ups))
         added.append("\n\nThe user added while the work was running:\n").append(text);
-    if (!base::array(task, "triedAccounts").empty()) {
+    if (!base::array(task, store::task::tried_accounts).empty()) {
         if (const auto handoff = base::optional_text(task, "handoff")) added.append("\n\n").append(*handoff);
     }
     if (added.empty()) return;
@@ -140,7 +141,7 @@ AgentInput prepare_input(AgentRun& agent, const std::string& additions) {
     input.pictures = pictures_of(agent);
     input.is_stream = agent.program.takes_messages && (agent.mailbox || !input.pictures.empty());
 
-    Json messages = base::array(task, "requestMessages");
+    Json messages = base::array(task, store::task::messages);
     add_what_came_since(messages, task);
     agent.session.links_hash = base::sha256_hex(additions);
     add_context(input, messages, agent, additions);

@@ -11,6 +11,7 @@
 #include "providers/tool_servers.h"
 #include "store/restore_points/restore_points.h"
 #include "store/restore_points/work_copies.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -34,17 +35,17 @@ AgentRun settle(Run& run, const Json& account, std::filesystem::path file) {
                    .file = std::move(file)};
     if (agent.program.takes_messages && agent.purpose.is_chat)
         agent.mailbox = std::make_unique<Mailbox>(run.id());
-    agent.earlier_follow_ups = base::texts(task, "followUps");
+    agent.earlier_follow_ups = base::texts(task, store::task::follow_ups);
     if (!agent.purpose.has_tools) return agent;
-    agent.is_work = base::is_text(task, "executionMode", "work");
-    agent.access = base::text(task, "access", "folder");
-    if (!base::flag(task, "quick")) agent.history_scope = base::optional_text(task, "historyScope");
+    agent.is_work = base::is_text(task, store::task::mode, "work");
+    agent.access = base::text(task, store::task::access, "folder");
+    if (!base::flag(task, "quick")) agent.history_scope = base::optional_text(task, store::task::history);
     return agent;
 }
 
 fs::path reading_folder(const AgentRun& agent) {
     if (reads_project(agent))
-        return canonical(base::text(agent.task(), "workingFolderCanonical"),
+        return canonical(base::text(agent.task(), store::task::work_folder),
                          "Linked project folder is unavailable");
     const fs::path folder = agent.profile_folder() / "readonly-runs";
     base::or_say("Cannot create task workspace", [&] { base::make_private_folder(folder); });
@@ -52,7 +53,7 @@ fs::path reading_folder(const AgentRun& agent) {
 }
 
 fs::path work_copy(const AgentRun& agent, const fs::path& folder, const std::string& point) {
-    const fs::path copy{base::text(agent.task(), "sandbox")};
+    const fs::path copy{base::text(agent.task(), store::task::work_copy)};
     if (copy.empty()) throw Failure{"Missing work copy"};
     if (!fs::exists(copy)) restore_points::create_run_work_copy(agent.profile_folder(), folder, point, copy);
     return canonical(copy, "Cannot open the work copy");
@@ -62,15 +63,15 @@ fs::path work_copy(const AgentRun& agent, const fs::path& folder, const std::str
 // one: what the earlier try changed is its change, too.
 fs::path working_folder(const AgentRun& agent) {
     Json& task = agent.run.task();
-    const auto approved = base::optional_text(task, "workingFolderCanonical");
+    const auto approved = base::optional_text(task, store::task::work_folder);
     if (!approved) throw Failure{"Missing work folder"};
     const fs::path folder = canonical(*approved, "Linked project folder is unavailable");
 
-    std::string point{base::text(task, "checkpoint")};
+    std::string point{base::text(task, store::task::restore_point)};
     if (point.empty()) {
         point = restore_points::create_restore_point(agent.profile_folder(), folder,
                                                      "Before Tavrel run " + agent.run.id(), agent.run.stop());
-        task["checkpoint"] = point;
+        task[store::task::restore_point] = point;
     }
     task["checkpointCoverage"] =
         restore_points::summarize_restore_point_coverage(agent.profile_folder(), folder, point);
@@ -162,12 +163,12 @@ std::vector<std::string> close_mailbox(AgentRun& agent) {
     if (came.empty()) return came;
     std::vector<std::string> all = agent.earlier_follow_ups;
     all.insert(all.end(), came.begin(), came.end());
-    agent.run.task()["followUps"] = std::move(all);
+    agent.run.task()[store::task::follow_ups] = std::move(all);
     return came;
 }
 
 bool reads_project(const AgentRun& agent) {
-    return agent.purpose.has_tools && base::is_text(agent.task(), "executionMode", "project-read");
+    return agent.purpose.has_tools && base::is_text(agent.task(), store::task::mode, "project-read");
 }
 
 Turn run_agent_program(Run& run, const Json& account) {

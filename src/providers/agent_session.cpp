@@ -12,6 +12,7 @@
 #include "store/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -24,21 +25,23 @@ bool keeps_session(const Json& task, const Json& account) {
     if (agent_program_of(account).session_folder.empty()) return false;
     if (base::is_text(account, "profile", "default")) return false;  // its sessions are the user's own
     if (base::text(task, "conversationId").empty() || !store::purpose_of(task).goes_on) return false;
-    for (const char* const name : {"quick", "isolated", "noResume", "switchedForTask", "continued"}) {
+    for (const char* const name :
+         {"quick", "isolated", "noResume", store::task::for_task, store::task::continued}) {
         if (base::flag(task, name)) return false;
     }
-    return base::array(task, "triedAccounts").empty() && base::array(task, "nativeSkills").empty();
+    return base::array(task, store::task::tried_accounts).empty() &&
+           base::array(task, "nativeSkills").empty();
 }
 
 std::string sign(const Json& task, const Json& account, const std::filesystem::path& folder) {
-    std::vector<std::string> tools_off = base::texts(task, "toolsOff");
+    std::vector<std::string> tools_off = base::texts(task, store::task::tools_off);
     std::ranges::sort(tools_off);
     Json signed_values = Json::array({base::member(account, "id"), base::member(account, "method")});
-    for (const char* const name : {"agentId", "model", "effort", "access", "executionMode"})
+    for (const char* const name : {"agentId", "model", "effort", store::task::access, store::task::mode})
         signed_values.push_back(base::member(task, name));
     signed_values.push_back(tools_off);
-    for (const char* const name :
-         {"personalSetup", "plugins", "agentBrowser", "historyScope", "allowedCommands"})
+    for (const char* const name : {store::task::own_setup, "plugins", store::task::browser,
+                                   store::task::history, store::task::allowed_programs})
         signed_values.push_back(base::member(task, name));
     signed_values.push_back(folder.string());
     signed_values.push_back(base::member(account, "executable"));

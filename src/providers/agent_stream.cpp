@@ -13,6 +13,7 @@
 #include "providers/activity.h"
 #include "providers/agent_events.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -115,7 +116,7 @@ class AgentStream {
         const auto silence = now - last_sign_;
         const bool waits = is_waiting_for_background();
         if (answered_at_ && !answers_more_ && !waits && now - *answered_at_ > time_to_end) return true;
-        const bool is_work = base::is_text(run_.task(), "executionMode", "work");
+        const bool is_work = base::is_text(run_.task(), store::task::mode, "work");
         const auto patience = waits     ? longest_background
                               : is_work ? longest_silence_of_work
                                         : longest_silence;
@@ -251,7 +252,7 @@ class AgentStream {
         is_half_written_ = false;
         const std::string_view said = base::trim(text);
         if (said.empty()) return;
-        run_.task()["finalOutput"] = said;
+        run_.task()[store::task::last_answer] = said;
         add_unanswered(text);
     }
 

@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "net/http.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -72,7 +73,7 @@ class Lines {
 
 net::Request chat_request(const Run& run, std::string address) {
     const Json body = {{"model", base::member(run.task(), "model")},
-                       {"messages", base::member(run.task(), "requestMessages")},
+                       {"messages", base::member(run.task(), store::task::messages)},
                        {"stream", true}};
     return {.url = std::move(address),
             .method = "POST",

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "providers/agent_process.h"
 #include "providers_texts.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -28,7 +29,7 @@ std::string tell_asked_by_agent(const AgentRun& agent) {
 }
 
 std::string tell_switched_on(const AgentRun& agent) {
-    if (!base::flag(agent.task(), "switchedForTask")) return {};
+    if (!base::flag(agent.task(), store::task::for_task)) return {};
     if (base::flag(agent.task(), "pluginsForTask")) {
         return "\nYou switched the plugin(s) of this run on for this task only. When the task is done, end "
                "with one short sentence that you are switching them off again so the next messages cost "
@@ -49,7 +50,7 @@ std::string tell_drawn_pictures(const AgentRun& agent) {
 std::string tell_missing_setup(const AgentRun& agent) {
     const Json& task = agent.task();
     const bool could_have_it = agent.purpose.goes_on && !base::flag(task, "quick");
-    if (!agent.program.setup_note || !could_have_it || base::flag(task, "personalSetup")) return {};
+    if (!agent.program.setup_note || !could_have_it || base::flag(task, store::task::own_setup)) return {};
     return agent.program.setup_note(agent);
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -22,7 +23,7 @@ void Run::add_answer(std::string_view piece) {
 }
 
 void Run::cut_answer(std::size_t length) {
-    task_["partialOutput"] = nullptr;  // the next save knows what is left
+    task_[store::task::partial_answer] = nullptr;  // the next save knows what is left
     if (answer_.size() <= length) return;
     answer_.resize(length);
     emit({{"partialOutput", answer_}});
@@ -49,7 +50,7 @@ void Run::emit(Json payload) const {
 }
 
 void Run::save() {
-    if (!answer_.empty()) task_["partialOutput"] = answer_;
+    if (!answer_.empty()) task_[store::task::partial_answer] = answer_;
     const auto db = profile_.workspace.lock();
     store::save_record(*db, store::Table::tasks, task_);
     saved_ = std::chrono::steady_clock::now();

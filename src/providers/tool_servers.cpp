@@ -8,6 +8,7 @@
 #include "programs/isolation.h"
 #include "providers/attached_files.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -100,8 +101,8 @@ std::optional<ToolServer> offer_history(const AgentRun& agent) {
 
 // An agent with more rights starts programs by itself.
 std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
-    const std::vector<std::string> allowed = base::texts(agent.task(), "allowedCommands");
-    const std::vector<std::string> off = base::texts(agent.task(), "toolsOff");
+    const std::vector<std::string> allowed = base::texts(agent.task(), store::task::allowed_programs);
+    const std::vector<std::string> off = base::texts(agent.task(), store::task::tools_off);
     if (!agent.is_work || agent.access != "folder" || allowed.empty() || std::ranges::count(off, "shell") > 0)
         return std::nullopt;
     auto prepared = std::make_shared<programs::Prepared>(
@@ -121,7 +122,7 @@ std::optional<ToolServer> offer_work_folder(const AgentRun& agent) {
 }
 
 std::optional<ToolServer> offer_projects(const AgentRun& agent) {
-    const Json& sources = base::member(agent.task(), "projectSources");
+    const Json& sources = base::member(agent.task(), store::task::sources);
     const std::string base{base::text(sources, "base")};
     std::vector<std::string> allowed = base::texts(sources, "allowed");
     // The mode takes all names in one argument.

@@ -7,6 +7,7 @@
 #include "store/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -17,7 +18,7 @@ void check_account(store::Connection& db, const Json& task) {
     if (!id) throw Failure{"Invalid account"};
     const store::Record account = store::load_record(db, store::Table::accounts, *id);
     if (!account) throw Failure{"Account removed"};
-    const Json& approved = base::member(task, "accountSnapshot");
+    const Json& approved = base::member(task, store::task::account);
     for (const char* const name : {"method", "profile", "executable", "endpoint", "provider", "execution"}) {
         // A setting that is absent differs from one that is null.
         if (account->contains(name) != (approved.is_object() && approved.contains(name)) ||
@@ -35,11 +36,11 @@ std::string load_project(store::Connection& db, const Json& task) {
 
 void check_folder(store::Connection& db, const Json& task, const std::string& project,
                   const std::filesystem::path& profile_folder) {
-    const Json& approved = base::member(task, "workingFolderCanonical");
-    if (base::is_text(task, "executionMode", "work")) {
+    const Json& approved = base::member(task, store::task::work_folder);
+    if (base::is_text(task, store::task::mode, "work")) {
         if (folders::work_folder(db, project, profile_folder).string() != approved)
             throw Failure{"The work folder changed after approval. Create a new request."};
-    } else if (base::is_text(task, "executionMode", "project-read")) {
+    } else if (base::is_text(task, store::task::mode, "project-read")) {
         const Json setting = folders::folder_setting(db, project);
         if (setting != base::member(task, "workingFolder") ||
             folders::read_folder(setting, profile_folder).string() != approved) {
@@ -50,8 +51,9 @@ void check_folder(store::Connection& db, const Json& task, const std::string& pr
 
 // The same request also runs again: on another account, with more tools, without its session.
 bool has_its_message(const Json& task) {
-    return !base::array(task, "triedAccounts").empty() || base::flag(task, "switchedForTask") ||
-           base::flag(task, "continued") || base::flag(task, "resumeRetry") ||
+    return !base::array(task, store::task::tried_accounts).empty() ||
+           base::flag(task, store::task::for_task) || base::flag(task, store::task::continued) ||
+           base::flag(task, "resumeRetry") ||
            base::member(task, "userMessageFor") == base::member(task, "id");
 }
 
@@ -78,7 +80,7 @@ void check_approval(providers::Run& run) {
     const auto db = run.profile().workspace.lock();
     check_account(*db, task);
     check_folder(*db, task, load_project(*db, task), run.profile().folder);
-    if (!base::member(task, "requestMessages").is_array()) {
+    if (!base::member(task, store::task::messages).is_array()) {
         throw Failure{"This older request has no context preview. Retry with new approval before running."};
     }
     record_message(*db, task);

@@ -9,6 +9,7 @@
 #include "providers/check_command.h"
 #include "store/records.h"
 #include "store/restore_points/work_copies.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -20,14 +21,14 @@ using restore_points::Changes;
 constexpr const char* copy_is_doubtful = "copyIsDoubtful";
 
 bool has_restore_point(const Json& task) {
-    return base::member(task, "checkpoint").is_string() &&
-           base::member(task, "workingFolderCanonical").is_string();
+    return base::member(task, store::task::restore_point).is_string() &&
+           base::member(task, store::task::work_folder).is_string();
 }
 
 // What the task's record says of them.
 Json describe(const Changes& changes, const Json& task) {
     Json told = Json::object();
-    if (base::member(task, "sandbox").is_string()) told["pendingMerge"] = !changes.files.empty();
+    if (base::member(task, store::task::work_copy).is_string()) told["pendingMerge"] = !changes.files.empty();
     if (changes.files.empty()) return told;
     Json& files = told["changes"] = Json::array();
     for (const restore_points::Change& change : changes.files)
@@ -40,7 +41,7 @@ Json describe(const Changes& changes, const Json& task) {
 Json explain(const std::exception& failure, const Json& task) {
     Json told{{"changesError", failure.what()}};
     std::error_code error;
-    if (const auto copy = base::optional_text(task, "sandbox"))
+    if (const auto copy = base::optional_text(task, store::task::work_copy))
         told["pendingMerge"] = fs::exists(*copy, error);
     return told;
 }
@@ -49,14 +50,14 @@ Json check(const providers::Run& run, const std::string& command) {
     const Json& task = run.task();
     providers::Check check{
         .command = command,
-        .folder = base::text(task, "sandbox", base::text(task, "workingFolderCanonical")),
+        .folder = base::text(task, store::task::work_copy, base::text(task, store::task::work_folder)),
         .stop = run.stop(),
     };
-    if (!base::is_text(task, "access", "full")) {
+    if (!base::is_text(task, store::task::access, "full")) {
         // The agent was kept to its folder, and so is what it wrote.
         check.run = [&](const platform::Program& program, const platform::Limits& limits) {
-            return programs::run_command(run.profile().folder, base::texts(task, "allowedCommands"), program,
-                                         limits);
+            return programs::run_command(run.profile().folder,
+                                         base::texts(task, store::task::allowed_programs), program, limits);
         };
     }
     return providers::run_check(check);
@@ -67,7 +68,7 @@ Json check(const providers::Run& run, const std::string& command) {
 Changes list_left_changes(const fs::path& profile, const Json& task, const std::stop_token& stop) {
     const bool is_doubtful = base::flag(task, copy_is_doubtful);
     std::error_code error;
-    if (is_doubtful && !fs::exists(base::text(task, "sandbox"), error)) return {};
+    if (is_doubtful && !fs::exists(base::text(task, store::task::work_copy), error)) return {};
     Changes changes = list_changes(profile, task, stop);
     const auto is_missing = [](const restore_points::Change& change) { return change.status == "D"; };
     if (is_doubtful && std::ranges::all_of(changes.files, is_missing)) return {};
@@ -77,9 +78,9 @@ Changes list_left_changes(const fs::path& profile, const Json& task, const std::
 }  // namespace
 
 Changes list_changes(const fs::path& profile, const Json& task, std::stop_token stop) {
-    const std::string checkpoint{base::text(task, "checkpoint")};
-    const fs::path folder = base::text(task, "workingFolderCanonical");
-    if (const auto copy = base::optional_text(task, "sandbox"))
+    const std::string checkpoint{base::text(task, store::task::restore_point)};
+    const fs::path folder = base::text(task, store::task::work_folder);
+    if (const auto copy = base::optional_text(task, store::task::work_copy))
         return restore_points::list_work_copy_changes(profile, folder, checkpoint, *copy, std::move(stop));
     return restore_points::list_restore_point_changes(profile, folder, checkpoint, std::move(stop));
 }
@@ -105,7 +106,7 @@ void note_changes(providers::Run& run, bool has_answer) {
 }
 
 void remove_unchanged_copy(const Json& task) {
-    const auto copy = base::optional_text(task, "sandbox");
+    const auto copy = base::optional_text(task, store::task::work_copy);
     if (copy && !base::flag(task, "pendingMerge", true)) restore_points::remove_run_work_copy(*copy);
 }
 
@@ -117,7 +118,7 @@ void doubt_earlier_copies(store::Connection& db) {
          store::find_records(db, store::Table::tasks, {.statuses = {"interrupted"}})) {
         const bool was_killed = !task->contains("finishedAt");
         const bool is_waiting = base::flag(*task, "changesUnknown") || base::flag(*task, "pendingMerge");
-        if (!was_killed || !is_waiting || !base::member(*task, "sandbox").is_string()) continue;
+        if (!was_killed || !is_waiting || !base::member(*task, store::task::work_copy).is_string()) continue;
         Json changed = *task;
         changed.update({{"changesUnknown", true}, {"pendingMerge", false}, {copy_is_doubtful, true}});
         changed.erase("changes");

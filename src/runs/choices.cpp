@@ -6,6 +6,7 @@
 #include "runs/continuation.h"
 #include "runs/preparation_steps.h"
 #include "runs/work_settings.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -23,22 +24,23 @@ Names single_names(const Names& texts) {
 }
 
 void answer_without_tools(Json& task) {
-    if (!accounts::method_of(base::member(task, "accountSnapshot")).quick) return;
+    if (!accounts::method_of(base::member(task, store::task::account)).quick) return;
     for (const char* const setting :
-         {"access", "accessNote", "personalSetup", "toolsOff", "agentBrowser", "allowedCommands", "isolated",
-          "sandbox", "testCommand", "workingFolderCanonical"})
+         {store::task::access, "accessNote", store::task::own_setup, store::task::tools_off,
+          store::task::browser, store::task::allowed_programs, "isolated", store::task::work_copy,
+          "testCommand", store::task::work_folder})
         task.erase(setting);
-    task["executionMode"] = "chat";
+    task[store::task::mode] = "chat";
     task["quick"] = true;
 }
 
 void load_plugins(Json& task, const Names& texts) {
-    const std::string_view access = base::text(task, "access");
+    const std::string_view access = base::text(task, store::task::access);
     const auto* const program =
-        providers::find_agent_program(base::text(base::member(task, "accountSnapshot"), "method"));
+        providers::find_agent_program(base::text(base::member(task, store::task::account), "method"));
     if ((access != "full" && access != "ask") || !program || !program->choose_plugins) return;
     task["plugins"] = program->choose_plugins(single_names(texts));
-    task["personalSetup"] = true;
+    task[store::task::own_setup] = true;
     task["pluginsForTask"] = true;
     add_user_instructions(task);
 }

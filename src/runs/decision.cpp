@@ -5,6 +5,7 @@
 #include "runs/new_status.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -52,7 +53,7 @@ std::optional<Approval> approval_by_rights(Connection& db, const Json& task) {
     const std::string_view agent_id = base::text(task, "agentId");
     if (agent_id.empty()) {
         const bool answer_only =
-            base::is_text(task, "executionMode", "chat") && store::purpose_of(task).starts_unasked;
+            base::is_text(task, store::task::mode, "chat") && store::purpose_of(task).starts_unasked;
         if (!answer_only) return std::nullopt;
         return by_setting("A message without an agent: an answer only, started without a separate approval");
     }
@@ -81,7 +82,7 @@ Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, boo
         task = *stored;
         if (!base::is_text(task, "status", "waiting-approval"))
             throw Failure{"Task has already been decided"};
-        if (approve && !base::member(task, "requestMessages").is_array()) {
+        if (approve && !base::member(task, store::task::messages).is_array()) {
             throw Failure{
                 "This older request has no frozen context preview. Request a retry with new approval."};
         }

@@ -13,6 +13,7 @@
 #include "store/messages.h"
 #include "store/organization.h"
 #include "store/records.h"
+#include "store/task_members.h"
 #include "store/task_states.h"
 
 namespace runs {
@@ -57,10 +58,10 @@ struct Answer {
 // closing word.
 Answer split_answer(const Json& task) {
     const std::string_view output = base::text(task, "output");
-    const std::string_view last = base::trim(base::text(task, "finalOutput"));
+    const std::string_view last = base::trim(base::text(task, store::task::last_answer));
     const std::string_view whole = base::trim_end(output);
     // What the person wrote meanwhile may have got an answer of its own, behind the first one.
-    if (last.empty() || !whole.ends_with(last) || !base::array(task, "followUps").empty())
+    if (last.empty() || !whole.ends_with(last) || !base::array(task, store::task::follow_ups).empty())
         return {output, {}};
     const std::string_view before = base::trim_end(whole.substr(0, whole.size() - last.size()));
     if (before.empty()) return {output, {}};
@@ -74,7 +75,7 @@ void append_answer(Connection& db, const Json& task) {
     Json metadata = {{"accountId", base::member(task, "accountId")},
                      {"model", base::member(task, "model")},
                      {"taskId", base::member(task, "id")}};
-    if (base::flag(task, "continued")) metadata["continued"] = true;
+    if (base::flag(task, store::task::continued)) metadata[store::task::continued] = true;
     if (!notes.empty()) metadata["notes"] = without_marks(notes);
     store::append_message(db, base::text(task, "conversationId"), "assistant", without_marks(text), metadata);
 }
@@ -118,10 +119,10 @@ void finish(providers::Run& run, const Outcome& outcome) {
     if (outcome.turn) {
         task["output"] = outcome.turn->answer;
         task["usage"] = outcome.turn->usage;
-        task.erase("partialOutput");
+        task.erase(store::task::partial_answer);
     } else {
         task["error"] = app_ends ? store::interrupted_run : outcome.failure;
-        if (!run.answer().empty()) task["partialOutput"] = run.answer();
+        if (!run.answer().empty()) task[store::task::partial_answer] = run.answer();
     }
     task["finishedAt"] = base::now_seconds();
 }

@@ -6,6 +6,7 @@
 #include "store/records.h"
 #include "store/restore_points/restore_points.h"
 #include "store/restore_points/work_copies.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -38,8 +39,8 @@ std::string text_or(const Json& task, const char* key, const char* message) {
 }
 
 Json apply_copy(store::Profile& profile, const std::string& id, const Json& task, const std::string& copy) {
-    const auto checkpoint = text_or(task, "checkpoint", "This run has no restore point");
-    const auto folder = text_or(task, "workingFolderCanonical", "Missing work folder");
+    const auto checkpoint = text_or(task, store::task::restore_point, "This run has no restore point");
+    const auto folder = text_or(task, store::task::work_folder, "Missing work folder");
     // An apply that was interrupted had changed files already; undoing goes back to before the first attempt.
     auto before = base::optional_text(task, "mergeCheckpoint");
     const auto keep = [&](const std::string& safety_point) {
@@ -49,7 +50,7 @@ Json apply_copy(store::Profile& profile, const std::string& id, const Json& task
     };
     const auto applied =
         restore_points::apply_work_copy_changes(profile.folder, folder, checkpoint, copy, keep);
-    return {{"checkpoint", *before},
+    return {{store::task::restore_point, *before},
             {"mergeCheckpoint", nullptr},
             {"merged", true},
             {"mergedFiles", applied.files}};
@@ -60,8 +61,8 @@ Json discard_copy(const store::Profile& profile, const Json& task, const std::st
     std::error_code error;
     const auto before = base::optional_text(task, "mergeCheckpoint");
     if (before && fs::exists(copy, error)) {
-        const auto checkpoint = text_or(task, "checkpoint", "This run has no restore point");
-        const auto folder = text_or(task, "workingFolderCanonical", "Missing work folder");
+        const auto checkpoint = text_or(task, store::task::restore_point, "This run has no restore point");
+        const auto folder = text_or(task, store::task::work_folder, "Missing work folder");
         restore_points::take_back_half_apply(profile.folder, folder, checkpoint, copy, *before);
     }
     return {{"discarded", true}, {"mergeCheckpoint", nullptr}};
@@ -70,10 +71,10 @@ Json discard_copy(const store::Profile& profile, const Json& task, const std::st
 void check_direction(const Json& task, bool undo) {
     const auto& reverted = base::member(task, "reverted");
     const bool is_reverted = reverted.is_boolean() && reverted.get<bool>();
-    if (!base::is_text(task, "executionMode", "work") || is_reverted != undo) {
+    if (!base::is_text(task, store::task::mode, "work") || is_reverted != undo) {
         throw Failure{"This run has no matching folder restore to undo"};
     }
-    if (base::member(task, "sandbox").is_string() && !base::flag(task, "merged")) {
+    if (base::member(task, store::task::work_copy).is_string() && !base::flag(task, "merged")) {
         throw Failure{"This run worked in a copy; its changes were never applied to the folder"};
     }
 }
@@ -84,7 +85,7 @@ Json merge_run(store::Profile& profile, const std::string& id, bool apply) {
     const auto work = profile.active.try_begin("merge:" + id);
     if (!work) throw Failure{"These changes are already being applied"};
     const Json task = load_task(profile, id);
-    const auto copy = text_or(task, "sandbox", "This run has no work copy");
+    const auto copy = text_or(task, store::task::work_copy, "This run has no work copy");
     if (!base::flag(task, "pendingMerge")) throw Failure{"This run has no changes waiting"};
 
     Json changes = apply ? apply_copy(profile, id, task, copy) : discard_copy(profile, task, copy);
@@ -102,9 +103,9 @@ Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
     if (!work) throw Failure{"Wait until running tasks and imports finish"};
     const Json task = load_task(profile, id);
     check_direction(task, undo);
-    const auto target =
-        text_or(task, undo ? "undoRevertCheckpoint" : "checkpoint", "This run has no restore point");
-    const auto folder = text_or(task, "workingFolderCanonical", "Missing work folder");
+    const auto target = text_or(task, undo ? "undoRevertCheckpoint" : store::task::restore_point,
+                                "This run has no restore point");
+    const auto folder = text_or(task, store::task::work_folder, "Missing work folder");
 
     // As with an apply, an interrupted restore counts from before its first attempt.
     auto before = base::optional_text(task, "revertCheckpoint");
@@ -123,7 +124,7 @@ Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
                      {"revertedFiles", restored.files}};
         // What the person did after the revert is in no older restore point, and the next revert brings it
         // back.
-        if (undo) changes["checkpoint"] = *before;
+        if (undo) changes[store::task::restore_point] = *before;
         return change_task(profile, id, changes);
     } catch (const Failure&) {
         throw;
@@ -141,8 +142,9 @@ bool is_same_canonical_path(const fs::path& one, const fs::path& other) {
 }
 
 bool run_uses_folder(const Json& task, const fs::path& folder) {
-    for (const auto name : {base::text(task, "workingFolderCanonical"), base::text(task, "sandbox"),
-                            base::text(base::member(task, "workingFolder"), "path")}) {
+    for (const auto name :
+         {base::text(task, store::task::work_folder), base::text(task, store::task::work_copy),
+          base::text(base::member(task, "workingFolder"), "path")}) {
         if (!name.empty() && is_same_canonical_path(name, folder)) return true;
     }
     return false;

@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "runs/changes.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -59,7 +60,7 @@ std::string describe(const Json& task, const std::vector<Change>& changed) {
     add_plan(text, base::array(task, "plan"));
     add_section(text, "Files it already changed:", file_lines(changed));
     add_section(text, "Its last steps:", last_steps(base::array(task, "activity")));
-    const std::string_view words = base::trim(base::text(task, "partialOutput"));
+    const std::string_view words = base::trim(base::text(task, store::task::partial_answer));
     if (!words.empty()) text += fmt::format("\n\nIts last words:\n{}", base::last_characters(words, 1500));
     return text;
 }
@@ -67,7 +68,8 @@ std::string describe(const Json& task, const std::vector<Change>& changed) {
 }  // namespace
 
 std::vector<Change> changed_files(const std::filesystem::path& profile, const Json& task) {
-    if (base::text(task, "checkpoint").empty() || base::text(task, "workingFolderCanonical").empty())
+    if (base::text(task, store::task::restore_point).empty() ||
+        base::text(task, store::task::work_folder).empty())
         return {};
     try {
         return list_changes(profile, task).files;

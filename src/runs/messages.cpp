@@ -9,6 +9,7 @@
 #include "providers/agent_programs.h"
 #include "runs/request_text.h"
 #include "runs_texts.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -23,7 +24,7 @@ std::string fill(std::string_view pattern, const Values&... values) {
 }
 
 const accounts::Method& method_of(const Json& request) {
-    return accounts::method_of(base::member(request, "accountSnapshot"));
+    return accounts::method_of(base::member(request, store::task::account));
 }
 
 // Only agent programs get Tavrel's tools; a quick answer goes without.
@@ -32,11 +33,11 @@ bool has_tools(const Json& request) {
 }
 
 std::string_view folder_of(const Json& request) {
-    return text(request, "sandbox", text(request, "workingFolderCanonical", "of this project"));
+    return text(request, store::task::work_copy, text(request, store::task::work_folder, "of this project"));
 }
 
 std::string setup(const Json& request) {
-    if (!base::flag(request, "personalSetup")) return std::string{texts::own_setup};
+    if (!base::flag(request, store::task::own_setup)) return std::string{texts::own_setup};
     std::string told{texts::personal_setup};
     const std::string_view instructions = text(request, "userInstructions");
     if (!base::trim(instructions).empty()) {
@@ -47,7 +48,7 @@ std::string setup(const Json& request) {
 }
 
 std::string interactive_mode(const Json& request) {
-    const bool full = is_text(request, "access", "full");
+    const bool full = is_text(request, store::task::access, "full");
     const bool decides = method_of(request).decides == "program";
     const std::string_view ask = decides ? texts::approve_for_me : texts::ask;
     return fill(texts::interactive, fmt::arg("mode", full ? texts::full_access : ask),
@@ -55,10 +56,10 @@ std::string interactive_mode(const Json& request) {
 }
 
 std::string work_mode(const Json& request) {
-    const std::vector<std::string> allowed = base::texts(request, "allowedCommands");
+    const std::vector<std::string> allowed = base::texts(request, store::task::allowed_programs);
     std::string programs{texts::no_programs};
     if (!allowed.empty()) {
-        const bool confined = text(request, "access", "folder") == "folder";
+        const bool confined = text(request, store::task::access, "folder") == "folder";
         programs = fill(confined ? texts::confined_programs : texts::named_programs,
                         fmt::arg("programs", base::join(allowed, ", ")));
     }
@@ -67,22 +68,22 @@ std::string work_mode(const Json& request) {
 
 std::string mode(const Json& request) {
     if (base::flag(request, "quick")) return std::string{texts::quick};
-    if (is_text(request, "access", "full") || is_text(request, "access", "ask"))
+    if (is_text(request, store::task::access, "full") || is_text(request, store::task::access, "ask"))
         return interactive_mode(request);
-    if (is_text(request, "executionMode", "work")) return work_mode(request);
+    if (is_text(request, store::task::mode, "work")) return work_mode(request);
     return std::string{texts::read_only};
 }
 
 std::string projects(const Json& request) {
-    if (!has_tools(request) || base::array(base::member(request, "projectSources"), "allowed").empty())
+    if (!has_tools(request) || base::array(base::member(request, store::task::sources), "allowed").empty())
         return {};
-    const bool work = is_text(request, "executionMode", "work");
+    const bool work = is_text(request, store::task::mode, "work");
     return fill(texts::projects, fmt::arg("copy", work ? ", copy_project" : ""),
                 fmt::arg("work", work ? texts::projects_work : ""));
 }
 
 std::string history(const Json& request) {
-    const auto scope = base::optional_text(request, "historyScope");
+    const auto scope = base::optional_text(request, store::task::history);
     if (!scope || !has_tools(request) || !method_of(request).recalls) return {};
     const char* const told = scope->empty()  ? "conversations without a project"
                              : *scope == "*" ? "all projects"
@@ -106,7 +107,7 @@ std::string rules(const Json& request) {
 // The language of the newest of the user's earlier messages that tells one.
 std::optional<std::string_view> language_of_chat(const Json& request) {
     if (base::member(request, "languageText").is_string()) return std::nullopt;
-    const Json& messages = base::array(request, "contextSnapshot");
+    const Json& messages = base::array(request, store::task::earlier_messages);
     for (auto message = messages.rbegin(); message != messages.rend(); ++message) {
         if (!is_text(*message, "role", "user") || !base::member(*message, "content").is_string()) continue;
         const auto language = detect_language(
@@ -180,7 +181,7 @@ Json user_message(const Json& request) {
 
 Json summary_request(const Json& request) {
     Json messages = Json::array({{{"role", "system"}, {"content", texts::summary}}});
-    for (const Json& message : base::array(request, "contextSnapshot")) {
+    for (const Json& message : base::array(request, store::task::earlier_messages)) {
         if (is_text(message, "role", "user") || is_text(message, "role", "assistant"))
             messages.push_back(message);
     }
@@ -193,7 +194,7 @@ Json summary_request(const Json& request) {
 Json assemble_messages(const Json& agent, const Json& request) {
     if (base::member(request, "memorySummary").is_string()) return summary_request(request);
     Json messages = Json::array({{{"role", "system"}, {"content", system_text(agent, request)}}});
-    for (const Json& message : base::array(request, "contextSnapshot"))
+    for (const Json& message : base::array(request, store::task::earlier_messages))
         messages.push_back(message);
     messages.push_back(user_message(request));
     return messages;

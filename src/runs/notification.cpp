@@ -11,6 +11,7 @@
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/settings.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -74,7 +75,7 @@ std::string title_of(store::Connection& db, std::string_view language, const Jso
 
 std::string body_of(std::string_view language, const Json& task) {
     constexpr std::size_t says_enough = 80;
-    std::string_view answer = base::text(task, "finalOutput");
+    std::string_view answer = base::text(task, store::task::last_answer);
     if (base::count_characters(answer) < says_enough) answer = base::text(task, "output");
     const std::string body = base::is_text(task, "status", "completed")
                                  ? plain_beginning(without_marks(answer))

@@ -18,6 +18,7 @@
 #include "store/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -108,20 +109,20 @@ Json new_task(const Preparation& preparation, const std::string& conversation) {
                  {"prompt", request.prompt},
                  {"projectId", project.empty() ? Json() : Json(project)},
                  {"includeContext", request.include_context},
-                 {"contextSnapshot", earlier_messages(preparation)},
+                 {store::task::earlier_messages, earlier_messages(preparation)},
                  {"branch", request.branch ? Json(*request.branch) : Json()},
                  {"createdAt", base::now_seconds()},
                  {"output", ""},
                  {"usage", nullptr},
-                 {"accountSnapshot", account},
+                 {store::task::account, account},
                  {"dependsOn", request.depends_on},
-                 {"executionMode", reads_project ? "project-read" : "chat"},
+                 {store::task::mode, reads_project ? "project-read" : "chat"},
                  {"routingReason", preparation.route.reason},
                  {"routeRole", request.role.value_or("planning")},
                  {"language", interface_language(preparation.db)}};
     task.update(request.purpose);
-    if (request.continued) task["continued"] = true;
-    if (request.for_task) task["switchedForTask"] = true;
+    if (request.continued) task[store::task::continued] = true;
+    if (request.for_task) task[store::task::for_task] = true;
     if (!request.chat_prompt.empty()) task["chatPrompt"] = request.chat_prompt;
     if (!request.language_text.empty()) task["languageText"] = request.language_text;
     if (!request.attached.is_null()) task["attachments"] = request.attached;
@@ -133,7 +134,7 @@ void take_steps(Preparation& preparation) {
         for (const PreparationStep step : steps)
             step(preparation);
     } else {
-        preparation.task.update({{"executionMode", "chat"}, {"quick", true}});
+        preparation.task.update({{store::task::mode, "chat"}, {"quick", true}});
     }
 }
 
@@ -168,7 +169,8 @@ Json prepare_task(Connection& db, const std::filesystem::path& profile, const Re
         db, profile, request, std::move(route), std::move(conversation), load_agent(db, request.agent), {}};
     Json& task = preparation.task = new_task(preparation, written);
     take_steps(preparation);
-    task["requestMessages"] = assemble_messages(*preparation.agent, task);  // made of all that stands above
+    task[store::task::messages] =
+        assemble_messages(*preparation.agent, task);  // made of all that stands above
     task["subscriptionSnapshot"] = accounts::read_account_observation(db, *preparation.route.account);
 
     const Json approval = settle_start(db, request, task);
@@ -178,9 +180,9 @@ Json prepare_task(Connection& db, const std::filesystem::path& profile, const Re
 }
 
 void renew_messages(Connection& db, Json& task) {
-    if (!base::member(task, "requestMessages").is_array()) return;
+    if (!base::member(task, store::task::messages).is_array()) return;
     const Record agent = load_agent(db, std::string{base::text(task, "agentId")});
-    task["requestMessages"] = assemble_messages(*agent, task);
+    task[store::task::messages] = assemble_messages(*agent, task);
 }
 
 }  // namespace
@@ -203,8 +205,8 @@ void renew_context(Connection& db, Json& task) {
         !base::is_text(task, "contextConversationId", conversation))
         return;
     Json snapshot = context_snapshot(store::load_recent_messages(db, conversation), std::nullopt);
-    if (snapshot == base::member(task, "contextSnapshot")) return;
-    task["contextSnapshot"] = std::move(snapshot);
+    if (snapshot == base::member(task, store::task::earlier_messages)) return;
+    task[store::task::earlier_messages] = std::move(snapshot);
     renew_messages(db, task);
 }
 

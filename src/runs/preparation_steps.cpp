@@ -9,6 +9,7 @@
 #include "runs/summary.h"
 #include "store/organization.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -47,7 +48,7 @@ void add_effort(Preparation& preparation) {
 
 void add_history_scope(Preparation& preparation) {
     const std::string_view access = base::text(*preparation.agent, "historyAccess");
-    Json& scope = preparation.task["historyScope"];
+    Json& scope = preparation.task[store::task::history];
     if (access == "all") {
         scope = "*";
     } else if (access != "off") {
@@ -60,7 +61,7 @@ void add_working_folder(Preparation& preparation) {
     const Json setting = folders::folder_setting(preparation.db, preparation.project());
     task["workingFolder"] = setting;
     if (preparation.is_work()) {
-        task["workingFolderCanonical"] =
+        task[store::task::work_folder] =
             folders::work_folder(preparation.db, preparation.project(), preparation.profile).string();
         return;
     }
@@ -70,15 +71,15 @@ void add_working_folder(Preparation& preparation) {
                         "tools or editing; existing tool permissions still apply.",
                         *path));
     }
-    if (base::is_text(task, "executionMode", "project-read"))
-        task["workingFolderCanonical"] = folders::read_folder(setting, preparation.profile).string();
+    if (base::is_text(task, store::task::mode, "project-read"))
+        task[store::task::work_folder] = folders::read_folder(setting, preparation.profile).string();
 }
 
 void add_project_sources(Preparation& preparation) {
     const Record folders = store::load_record(preparation.db, Table::settings, "agent-folders");
     if (!folders || !base::member(*folders, "base").is_string()) return;
-    preparation.task["projectSources"] = {{"base", base::member(*folders, "base")},
-                                          {"allowed", base::member(*folders, "allowed")}};
+    preparation.task[store::task::sources] = {{"base", base::member(*folders, "base")},
+                                              {"allowed", base::member(*folders, "allowed")}};
 }
 
 // What the conversation was about before the messages that go along.

@@ -12,6 +12,7 @@
 #include "runs/preparation.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -69,8 +70,8 @@ class Claims {
         return name.empty() || taken.emplace(name).second;
     }
     static std::string folder_of(const Json& task) {
-        if (!base::is_text(task, "executionMode", "work")) return {};
-        return std::string{base::text(task, "workingFolderCanonical")};
+        if (!base::is_text(task, store::task::mode, "work")) return {};
+        return std::string{base::text(task, store::task::work_folder)};
     }
     std::set<std::string> agents_, conversations_, folders_;
 };

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "store/purposes.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -76,7 +77,7 @@ bool needs_browser(const Json& task) {
         "navegador",      "navigateur", "navigator", "przeglądar", "browse",
         "anmeld",         "einlogg",    "klick",     "formulier",  "inloggen",
         "iniciar sesión", "connexion",  "accedi",    "zaloguj"};
-    if (base::flag(task, "continued") || base::flag(task, "needsBrowser")) return true;
+    if (base::flag(task, store::task::continued) || base::flag(task, "needsBrowser")) return true;
     const std::string prompt = base::lower(base::text(task, "prompt"));
     return std::ranges::any_of(words, [&](std::string_view word) { return contains(prompt, word); });
 }
@@ -91,12 +92,13 @@ std::optional<FollowUp> read_follow_up(const Json& task) {
          contains(output, "<function_calls>")))
         return FollowUp{FollowUp::tools, {}};
     if (contains(tail, "[[tavrel:continue]]")) return FollowUp{FollowUp::go_on, {}};
-    if (contains(tail, "[[tavrel:browser]]") && base::flag(task, "agentBrowser") &&
+    if (contains(tail, "[[tavrel:browser]]") && base::flag(task, store::task::browser) &&
         !base::flag(task, "needsBrowser"))
         return FollowUp{FollowUp::browser, {}};
 
-    const bool may_load = base::is_text(task, "access", "full") || base::is_text(task, "access", "ask");
-    if (base::flag(task, "personalSetup") || !may_load) return std::nullopt;
+    const bool may_load =
+        base::is_text(task, store::task::access, "full") || base::is_text(task, store::task::access, "ask");
+    if (base::flag(task, store::task::own_setup) || !may_load) return std::nullopt;
     constexpr std::string_view mark = "[[tavrel:plugin ";
     const std::size_t start = tail.find(mark);
     if (start == std::string::npos) return std::nullopt;

@@ -10,6 +10,7 @@
 #include "providers/sessions.h"
 #include "runs/request_text.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -18,7 +19,7 @@ namespace {
 using store::Table;
 
 void note_skills(store::Connection& db, const Json& task) {
-    const std::string& own = accounts::method_of(base::member(task, "accountSnapshot")).skills;
+    const std::string& own = accounts::method_of(base::member(task, store::task::account)).skills;
     const std::string tool = own.empty() ? "claude-code" : own;
     std::set<std::string> skills;
     for (const Json& entry : base::array(task, "activity")) {
@@ -44,7 +45,7 @@ Json keep_session(store::Connection& db, const Json& task) {
     const std::string id = providers::session_row(conversation);
     const store::Record before = store::load_record(db, Table::settings, id);
 
-    const Json& account = base::member(task, "accountSnapshot");
+    const Json& account = base::member(task, store::task::account);
     const Json& turns = base::member(session, "turns");
     const bool goes_on = base::flag(session, "resumed") && turns.is_number_integer();
     Json row = session;
@@ -91,7 +92,8 @@ void leave_traces(store::Profile& profile, const Json& task, bool has_answer) {
         if (has_session) try_to([&] { replaced = keep_session(*db, task); });
         memory::remember_run(*db, task, original_request(task), base::text(task, "output"));
     });
-    if (has_session) try_to([&] { tidy_sessions(profile, base::member(task, "accountSnapshot"), replaced); });
+    if (has_session)
+        try_to([&] { tidy_sessions(profile, base::member(task, store::task::account), replaced); });
 }
 
 }  // namespace runs

@@ -12,6 +12,7 @@
 #include "providers/sessions.h"
 #include "runs/handoff.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -95,7 +96,7 @@ void note_expired_sign_in(const Run& run) {
 
 // False when the run was stopped meanwhile.
 bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
-    const Json& account = base::member(run.task(), "accountSnapshot");
+    const Json& account = base::member(run.task(), store::task::account);
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
     const Json entry = {
         {"kind", "wait"},
@@ -128,12 +129,12 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
 
         // Whoever goes on with the request learns from it what is done.
         const bool waits_again = why.is_overloaded && waits < most_waits;
-        if (!run.answer().empty()) run.task()["partialOutput"] = run.answer();
+        if (!run.answer().empty()) run.task()[store::task::partial_answer] = run.answer();
         run.task()["handoff"] = (waits_again ? progress_text : handoff_text)(
             run.task(), changed_files(run.profile().folder, run.task()));
         if (!waits_again || !wait_for_service(run, first_wait * ++waits, second)) break;
         // From here on the record tells more than the text.
-        if (base::array(run.task(), "triedAccounts").empty()) run.task().erase("handoff");
+        if (base::array(run.task(), store::task::tried_accounts).empty()) run.task().erase("handoff");
         outcome = take_one(run, take_turn);
     }
     return outcome;

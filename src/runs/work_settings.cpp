@@ -11,6 +11,7 @@
 #include "programs/names.h"
 #include "providers/agent_programs.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -54,9 +55,10 @@ bool used_browser_lately(store::Connection& db, std::string_view conversation) {
 void add_tools(Preparation& preparation) {
     Json& task = preparation.task;
     const std::string_view browser = preparation.method().browser;
-    task["toolsOff"] = switched_off(*preparation.agent);
-    const bool has_browser = !browser.empty() && std::ranges::count(task["toolsOff"], Json("browser")) == 0;
-    task["agentBrowser"] = has_browser;
+    task[store::task::tools_off] = switched_off(*preparation.agent);
+    const bool has_browser =
+        !browser.empty() && std::ranges::count(task[store::task::tools_off], Json("browser")) == 0;
+    task[store::task::browser] = has_browser;
     task["downloadsDir"] = downloads_folder(preparation.db);
     if (browser == "needed" && has_browser &&
         used_browser_lately(preparation.db, base::text(task, "conversationId")))
@@ -73,25 +75,27 @@ void add_work_settings(Preparation& preparation) {
     if (!method.agent) throw Failure{"Work modes need a Claude Code, Codex, Gemini CLI or ACP agent account"};
 
     Json& task = preparation.task;
-    task["executionMode"] = "work";
+    task[store::task::mode] = "work";
     const bool is_narrowed = permission == "ask" && method.decides.empty();
     const std::string_view access = permission == "work" || is_narrowed ? "folder" : permission;
-    task["access"] = access;
+    task[store::task::access] = access;
     if (is_narrowed) {
         task["accessNote"] =
             "Gemini cannot hand its approval questions to Tavrel; this run uses the narrower project-folder "
             "work mode.";
     }
-    task["allowedCommands"] = programs::read_names(base::member(agent, "allowedCommands"));
+    task[store::task::allowed_programs] =
+        programs::read_names(base::member(agent, store::task::allowed_programs));
     const bool is_isolated = base::flag(agent, "isolated");
     task["isolated"] = is_isolated;
     if (!base::trim(base::text(agent, "testCommand")).empty())
         task["testCommand"] = base::member(agent, "testCommand");
     if (is_isolated) {
-        task["sandbox"] = (preparation.profile / "sandboxes" / std::string{base::text(task, "id")}).string();
+        task[store::task::work_copy] =
+            (preparation.profile / "sandboxes" / std::string{base::text(task, "id")}).string();
     }
-    const bool has_setup = access != "folder" && base::flag(agent, "personalSetup", true);
-    task["personalSetup"] = has_setup;
+    const bool has_setup = access != "folder" && base::flag(agent, store::task::own_setup, true);
+    task[store::task::own_setup] = has_setup;
     if (access == "ask") task["alwaysAllow"] = always_allowed(agent);
     if (has_setup) {
         if (base::member(agent, "plugins").is_array()) task["plugins"] = base::member(agent, "plugins");
@@ -101,7 +105,7 @@ void add_work_settings(Preparation& preparation) {
 }
 
 void add_user_instructions(Json& task) {
-    const Json& account = base::member(task, "accountSnapshot");
+    const Json& account = base::member(task, store::task::account);
     if (base::is_text(account, "profile", "default")) return;
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
     if (!program || program->method.instructions.empty()) return;
@@ -120,25 +124,25 @@ std::string approval_text(const Json& task) {
         return "Quick answer without tools: send the conversation context; the agent cannot open files, run "
                "programs or change anything";
     }
-    if (!base::is_text(task, "executionMode", "work"))
+    if (!base::is_text(task, store::task::mode, "work"))
         return "Send bounded conversation context and execute a read-only provider task";
 
-    std::string folder{base::text(task, "workingFolderCanonical", "the project folder")};
+    std::string folder{base::text(task, store::task::work_folder, "the project folder")};
     if (base::flag(task, "isolated"))
         folder = fmt::format("a copy of {} (you apply the changes after review)", folder);
-    const std::string_view access = base::text(task, "access");
+    const std::string_view access = base::text(task, store::task::access);
     if (access != "full" && access != "ask") {
         return fmt::format("Let the agent create and edit files in {} (a restore point is taken first)",
                            folder);
     }
 
-    const char* const setup = base::flag(task, "personalSetup")
+    const char* const setup = base::flag(task, store::task::own_setup)
                                   ? "with your own CLI plugins, skills, connectors and settings"
                                   : "with a clean CLI setup (no personal plugins, hooks or connectors)";
     std::string tools;
-    if (const auto off = base::texts(task, "toolsOff"); !off.empty())
+    if (const auto off = base::texts(task, store::task::tools_off); !off.empty())
         tools = fmt::format(" Switched off: {}.", base::join(off, ", "));
-    if (base::flag(task, "agentBrowser")) {
+    if (base::flag(task, store::task::browser)) {
         tools +=
             " The agent can use its browser in the panel next to the chat; sites you signed in to there stay "
             "signed in.";
@@ -150,7 +154,7 @@ std::string approval_text(const Json& task) {
             "first).{}",
             folder, setup, tools);
     }
-    if (accounts::method_of(base::member(task, "accountSnapshot")).decides == "program") {
+    if (accounts::method_of(base::member(task, store::task::account)).decides == "program") {
         return fmt::format(
             "Work in {}, {}; when a command needs more (the internet, files elsewhere), Codex's automatic "
             "review decides (restore point first).{}",

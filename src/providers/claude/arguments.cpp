@@ -10,6 +10,7 @@
 #include "providers/claude/plugins.h"
 #include "providers/claude/setup.h"
 #include "providers/tool_servers.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -35,7 +36,7 @@ const std::vector<std::pair<std::string_view, Names>>& tool_groups() {
 }
 
 bool is_off(const Json& task, std::string_view group) {
-    const Names off = base::texts(task, "toolsOff");
+    const Names off = base::texts(task, store::task::tools_off);
     return std::ranges::find(off, group) != off.end();
 }
 
@@ -50,13 +51,13 @@ Names available_tools(const Json& task) {
         if (group != "browser" && !is_off(task, group)) append(tools, names);
     }
     if (!is_off(task, "shell")) tools.push_back("TaskStop");
-    if (base::flag(task, "personalSetup")) tools.push_back("Skill");
+    if (base::flag(task, store::task::own_setup)) tools.push_back("Skill");
     return tools;
 }
 
 Names refused_tools(const Json& task, const std::vector<ToolServer>& servers) {
     Names refused;
-    for (const std::string& off : base::texts(task, "toolsOff")) {
+    for (const std::string& off : base::texts(task, store::task::tools_off)) {
         for (const auto& [group, names] : tool_groups()) {
             if (group == off) append(refused, names);
         }
@@ -123,7 +124,7 @@ class Arguments {
 
     void with_all_tools() {
         add({"--tools", base::join(available_tools(task_), ",")});
-        if (base::flag(task_, "personalSetup")) {
+        if (base::flag(task_, store::task::own_setup)) {
             use_user_setup();
         } else {
             add({"--strict-mcp-config"});

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "providers/codex/codex.h"
 #include "providers/codex/setup.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -87,14 +88,14 @@ class Arguments {
             configure(
                 {R"(approval_policy="on-request")", R"(approvals_reviewer="auto_review")", system_sandbox});
         }
-        if (base::flag(task_, "personalSetup")) {
+        if (base::flag(task_, store::task::own_setup)) {
             add_personal_setup(start_, agent_);
         } else {
             add({"--ignore-user-config", "--ignore-rules"});
             disable({"hooks", "plugins", "apps", "skill_mcp_dependency_install"});
             configure({no_servers, no_project_files});
         }
-        for (const std::string& off : base::texts(task_, "toolsOff")) {
+        for (const std::string& off : base::texts(task_, store::task::tools_off)) {
             if (off == "web") configure({no_web});
             if (off == "shell") disable({"shell_tool"});
             if (off == "browser") disable({"browser_use", "in_app_browser", "computer_use"});

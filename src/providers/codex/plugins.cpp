@@ -36,7 +36,8 @@ bool install(const platform::Program& start, const std::string& plugin, const Na
     add_codex_settings(installation, settings);
     try {
         const auto outcome = platform::run_program(
-            installation, {}, {.time = longest_installation, .keep = platform::Limits::end, .stop = std::move(stop)});
+            installation, {},
+            {.time = longest_installation, .keep = platform::Limits::end, .stop = std::move(stop)});
         return outcome.ending == platform::Outcome::ended && outcome.status == 0;
     } catch (const Failure&) {
         return false;

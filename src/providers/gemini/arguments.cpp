@@ -7,6 +7,7 @@
 #include "providers/agent_process.h"
 #include "providers/gemini/gemini.h"
 #include "providers/tool_servers.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -123,7 +124,7 @@ class RunHome {
             // The user has none.
         }
         lay_over(settings, own);
-        if (!base::flag(agent_.task(), "personalSetup")) {
+        if (!base::flag(agent_.task(), store::task::own_setup)) {
             settings["mcpServers"] = own["mcpServers"];
             settings.erase("hooks");
         }

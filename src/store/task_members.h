@@ -1,0 +1,35 @@
+#pragma once
+
+// Members of a task's record that several rooms read. It stays JSON, so that members which nobody here knows
+// live on.
+namespace store::task {
+
+// What was chosen for the run
+inline constexpr const char* account = "accountSnapshot";  // as it was then
+inline constexpr const char* mode = "executionMode";       // "chat", "project-read" or "work"
+inline constexpr const char* access = "access";            // of work: "folder", "ask" or "full"
+inline constexpr const char* work_folder = "workingFolderCanonical";
+inline constexpr const char* work_copy = "sandbox";  // of that folder, where the agent works instead
+inline constexpr const char* tools_off = "toolsOff";
+inline constexpr const char* allowed_programs = "allowedCommands";
+inline constexpr const char* own_setup = "personalSetup";  // the person's own plugins and skills go along
+inline constexpr const char* browser = "agentBrowser";
+inline constexpr const char* history = "historyScope";    // earlier chats to search: a project's, or "*"
+inline constexpr const char* sources = "projectSources";  // folders that the person opened to agents
+
+// What is sent
+inline constexpr const char* messages = "requestMessages";
+inline constexpr const char* earlier_messages = "contextSnapshot";  // of the conversation
+
+// What became of it
+inline constexpr const char* restore_point = "checkpoint";
+inline constexpr const char* follow_ups = "followUps";          // what the person added while it ran
+inline constexpr const char* partial_answer = "partialOutput";  // what had come when it failed
+inline constexpr const char* last_answer = "finalOutput";       // without the notes on the way
+inline constexpr const char* tried_accounts = "triedAccounts";
+
+// Runs that follow another by themselves
+inline constexpr const char* continued = "continued";
+inline constexpr const char* for_task = "switchedForTask";  // with what the agent asked for
+
+}  // namespace store::task
