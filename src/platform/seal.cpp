@@ -14,16 +14,16 @@
 
 namespace platform {
 
+// Tool servers start with little more than HOME, so the place depends on nothing else.
+std::filesystem::path key_file() {
+    return home_folder() / ".config" / "tavrel" / "seal.key";
+}
+
 namespace {
 
 constexpr std::size_t key_size = crypto_aead_xchacha20poly1305_ietf_KEYBYTES;
 constexpr std::size_t nonce_size = crypto_aead_xchacha20poly1305_ietf_NPUBBYTES;
 constexpr std::size_t tag_size = crypto_aead_xchacha20poly1305_ietf_ABYTES;
-
-// Tool servers start with little more than HOME, so the place depends on nothing else.
-std::filesystem::path key_file() {
-    return home_folder() / ".config" / "tavrel" / "seal.key";
-}
 
 void read_key(std::string& key) {
     if (::sodium_init() < 0) throw Failure{sealing_failure};

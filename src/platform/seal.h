@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <string_view>
 
@@ -7,6 +8,9 @@ namespace platform {
 
 // Everything that is stored is sealed for the current user, with a random key that is made once and kept in a
 // file of the home folder, apart from the data: a copied profile or backup opens nothing without it.
+
+// Where the key lies. Nothing that an agent starts may read it.
+std::filesystem::path key_file();
 
 // Makes the key where there is none. That is only for a workspace that begins, or comes from elsewhere: what
 // was sealed before a key got lost opens with that key alone, and a new one could be taken for it.

@@ -95,7 +95,8 @@ TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
     EXPECT_THAT(arguments(), reads_files);
     take_turn(work("ask"));
     EXPECT_THAT(arguments(), AllOf(Contains(R"(approvals_reviewer="auto_review")"),
-                                   Not(Contains("shell_tool")), Not(reads_files)));
+                                   Contains(HasSubstr(R"(/tavrel"="deny")")), Not(Contains("shell_tool")),
+                                   Not(reads_files)));
     take_turn(work("full"));
     EXPECT_THAT(arguments(), Contains("--dangerously-bypass-approvals-and-sandbox"));
 }

@@ -1,7 +1,10 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "base/files.h"
 #include "base/text.h"
+#include "platform/seal.h"
+#include "providers/agent_process.h"
 #include "providers/codex/codex.h"
 #include "providers/codex/setup.h"
 #include "store/task_members.h"
@@ -26,6 +29,25 @@ std::string reading_files(const std::filesystem::path& program) {
            R"(="read",glob_scan_max_depth=8,)"
            R"(":workspace_roots"={"."="read",".env"="deny",".env.local"="deny","**/.env*"="deny",)"
            R"("**/*.pem"="deny","**/*.key"="deny",".ssh"="deny",".aws"="deny",".codex"="deny",".git"="deny"}})";
+}
+
+// All that Codex's own "workspace-write" allows, less Tavrel's key and workspace: other accounts' keys lie
+// there. What the account's own home holds for its agents stays readable.
+std::string working_files(const AgentRun& agent) {
+    const auto denied = [](const std::filesystem::path& path) {
+        return "," + base::write_json(path.string()) + R"(="deny")";
+    };
+    std::string files =
+        R"(permissions.tavrel_work.filesystem={":root"="read",":workspace_roots"={"."="write"},)"
+        R"(":tmpdir"="write",":slash_tmp"="write")" +
+        denied(platform::key_file().parent_path()) + denied(agent.profile_folder());
+    const std::filesystem::path home = agent_home(agent.profile_folder(), agent.account);
+    for (const char* const shared : {"plugins", "skills"}) {
+        std::error_code error;
+        if (base::is_inside(home, agent.profile_folder()) && std::filesystem::exists(home / shared, error))
+            files += "," + base::write_json((home / shared).string()) + R"(="read")";
+    }
+    return files + "}";
 }
 
 class Arguments {
@@ -84,9 +106,9 @@ class Arguments {
         if (agent_.access == "full") {
             add({"--dangerously-bypass-approvals-and-sandbox"});
         } else {
-            use_sandbox("workspace-write");
-            configure(
-                {R"(approval_policy="on-request")", R"(approvals_reviewer="auto_review")", system_sandbox});
+            configure({R"(default_permissions="tavrel_work")", working_files(agent_),
+                       "permissions.tavrel_work.network.enabled=false", R"(approval_policy="on-request")",
+                       R"(approvals_reviewer="auto_review")", system_sandbox});
         }
         if (base::flag(task_, store::task::own_setup)) {
             add_personal_setup(start_, agent_);
