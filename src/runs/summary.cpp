@@ -6,12 +6,14 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "memory/shared_memory.h"
 #include "providers/sessions.h"
 #include "runs/preparation.h"
 #include "runs/queue.h"
 #include "runs/routing.h"
 #include "runs_texts.h"
 #include "store/messages.h"
+#include "store/organization.h"
 #include "store/purposes.h"
 #include "store/records.h"
 
@@ -194,7 +196,11 @@ Json context_status(Connection& db, std::string_view conversation) {
     });
     const Json& written = note ? base::member(*note, "createdAt") : base::member({}, "createdAt");
     const Record session = store::load_record(db, Table::settings, providers::session_row(conversation));
+    const store::Record organization = store::load_organization(db, conversation);
+    const std::string notes =
+        memory::shared_memory(db, base::text(*organization, "projectId"), "", conversation);
     return {{"carried", carried},
+            {"noteTokens", base::count_characters(notes) / 4},
             {"messageTokens", characters / 4},
             {"summaryTokens", base::count_characters(load_summary(db, conversation).value_or("")) / 4},
             {"untilAutomatic", std::max<std::int64_t>(0, covered - messages + window)},

@@ -18,6 +18,7 @@ test("every page can be read and used by everybody, in light and dark", async ()
       .waitFor();
     await page.locator("main").getByRole("heading").first().waitFor();
   };
+  await page.locator("nav a").first().waitFor();
   const places = new Set(["#/chat/chat-0"]);
   for (const place of await ways("nav")) {
     await show(place);

@@ -70,8 +70,7 @@ export const programs: Program[] = [
     method: "ollama",
     provider: "ollama",
     name: "Ollama",
-    detail: () =>
-      t("Models that run on this computer; nothing leaves it", "Modely, které běží na tomto počítači; nic ho neopustí"),
+    detail: () => t("Models that run on this computer", "Modely, které běží na tomto počítači"),
     page: "https://ollama.com/download",
   },
 ];

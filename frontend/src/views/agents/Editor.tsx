@@ -95,7 +95,10 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           label={t("What it may do", "Co smí")}
           value={permission}
           options={rights(draft, accounts)}
-          onChange={(permission) => change({ permission })}
+          onChange={(permission) =>
+            // One yes is enough for one task: whoever is asked about each step need not allow its beginning.
+            change(isNew ? { permission, autoApprove: permission === "ask" } : { permission })
+          }
         />
         <Card>
           {permission !== "full" && (

@@ -15,6 +15,7 @@ interface ContextStatus {
   carried: number;
   messageTokens: number;
   summaryTokens: number;
+  noteTokens: number;
   untilAutomatic: number;
   summarizedThrough: number;
   summaryAt: number | null;
@@ -29,6 +30,9 @@ declare module "../../bridge/commands" {
     context_action: ContextStatus;
   }
 }
+
+/** The notes' own heading; without more there are none. */
+const heading = 8;
 
 const tokens = (count: number) =>
   t("{0} tokens", "{0} tokenů", formatNumber(count, { notation: "compact", maximumSignificantDigits: 2 }));
@@ -56,6 +60,15 @@ function Status({ id }: { id: string }) {
         <p>
           {t("A summary of what came before", "Souhrn toho, co bylo předtím")}
           {` · ${tokens(value.summaryTokens)} · ${formatAgo(value.summaryAt)}`}
+        </p>
+      )}
+      {value.noteTokens > heading && (
+        <p>
+          {t(
+            "Your notes, and what agents noted in other chats",
+            "Vaše poznámky a to, co si agenti poznamenali v jiných chatech",
+          )}
+          {` · ${tokens(value.noteTokens)}`}
         </p>
       )}
       {value.continuing && (
