@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "attachments/store.h"
+#include "platform/seal.h"
 #include "providers/agent_session.h"
 #include "providers/turn.h"
 #include "runs/test_profile.h"
@@ -88,9 +90,10 @@ TEST_F(CodexRuns, ReachTheirAnswerAndCanGoOn) {
 TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
     codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
     take_turn(work("folder"));
-    EXPECT_THAT(arguments(), IsSupersetOf({"workspace-write", R"(approval_policy="never")", "shell_tool",
-                                           "sandbox_workspace_write.exclude_slash_tmp=true",
-                                           R"(model_reasoning_effort="high")"}));
+    EXPECT_THAT(arguments(),
+                IsSupersetOf({R"(default_permissions="tavrel_folder")", R"(approval_policy="never")",
+                              "shell_tool", "permissions.tavrel_folder.network.enabled=false",
+                              R"(model_reasoning_effort="high")"}));
     const auto reads_files = Contains(HasSubstr("--work-folder-mcp"));
     EXPECT_THAT(arguments(), reads_files);
     take_turn(work("ask"));
@@ -99,6 +102,21 @@ TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
                                    Not(reads_files)));
     take_turn(work("full"));
     EXPECT_THAT(arguments(), Contains("--dangerously-bypass-approvals-and-sandbox"));
+}
+
+TEST_F(CodexRuns, NeverReadTheKeyAndTheDataOfTheApp) {
+    const std::string chat{base::text(task, "conversationId")};
+    const auto attached = attachments::conversation_folder(test.folder.path, chat);
+    std::filesystem::create_directories(attached);
+    base::write_file(attached / "list.txt", "2 tulips");
+    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
+    take_turn(work("ask"));
+    const auto rule = [](const std::filesystem::path& path, const char* right) {
+        return HasSubstr(base::write_json(path.string()) + "=\"" + right + "\"");
+    };
+    EXPECT_THAT(arguments(), Contains(AllOf(rule(platform::key_file().parent_path(), "deny"),
+                                            rule(test.folder.path, "deny"), rule(attached, "write"),
+                                            rule(attached / "list.txt", "read"))));
 }
 
 TEST_F(CodexRuns, LeaveNoEmptyFoldersOfTheirSandbox) {

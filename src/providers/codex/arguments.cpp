@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/seal.h"
 #include "providers/agent_process.h"
+#include "providers/attached_files.h"
 #include "providers/codex/codex.h"
 #include "providers/codex/setup.h"
 #include "store/task_members.h"
@@ -31,23 +33,41 @@ std::string reading_files(const std::filesystem::path& program) {
            R"("**/*.pem"="deny","**/*.key"="deny",".ssh"="deny",".aws"="deny",".codex"="deny",".git"="deny"}})";
 }
 
+// Changes files in its folder and sees no others: Codex shows its model any picture that it may read.
+constexpr const char* only_its_folder =
+    R"(permissions.tavrel_folder.filesystem={":root"="deny",":minimal"="read",":workspace_roots"={"."="write"}})";
+
+std::string rule(const std::filesystem::path& path, std::string_view right) {
+    return fmt::format(",{}=\"{}\"", base::write_json(path.string()), right);
+}
+
+// In a closed folder Codex opens only what may be written, so what is in there is kept from that one by one.
+std::string open_to_read(const std::filesystem::path& folder) {
+    std::string rules = rule(folder, "write");
+    for (const auto& entry : base::entries_of(folder))
+        rules += rule(entry, "read");
+    return rules;
+}
+
 // All that Codex's own "workspace-write" allows, less Tavrel's key and workspace: other accounts' keys lie
-// there. What the account's own home holds for its agents stays readable.
+// there. The agent still reads what is there for it. Skills are not, for one that it adds would guide others.
 std::string working_files(const AgentRun& agent) {
-    const auto denied = [](const std::filesystem::path& path) {
-        return "," + base::write_json(path.string()) + R"(="deny")";
-    };
-    std::string files =
-        R"(permissions.tavrel_work.filesystem={":root"="read",":workspace_roots"={"."="write"},)"
-        R"(":tmpdir"="write",":slash_tmp"="write")" +
-        denied(platform::key_file().parent_path()) + denied(agent.profile_folder());
+    std::string rules =
+        rule(platform::key_file().parent_path(), "deny") + rule(agent.profile_folder(), "deny");
+    if (const auto attached = attached_files_folder(agent); !attached.empty())
+        rules += open_to_read(attached);
     const std::filesystem::path home = agent_home(agent.profile_folder(), agent.account);
-    for (const char* const shared : {"plugins", "skills"}) {
+    if (base::is_inside(home, agent.profile_folder())) {
         std::error_code error;
-        if (base::is_inside(home, agent.profile_folder()) && std::filesystem::exists(home / shared, error))
-            files += "," + base::write_json((home / shared).string()) + R"(="read")";
+        if (std::filesystem::exists(home / "plugins" / "cache", error))
+            rules += open_to_read(home / "plugins");
+        const auto pictures = home / "generated_images";
+        base::or_say("Cannot create task workspace", [&] { base::make_private_folder(pictures); });
+        rules += rule(pictures, "write");
     }
-    return files + "}";
+    return R"(permissions.tavrel_work.filesystem={":root"="read",":workspace_roots"={"."="write"},)"
+           R"(":tmpdir"="write",":slash_tmp"="write")" +
+           rules + "}";
 }
 
 class Arguments {
@@ -131,10 +151,8 @@ class Arguments {
                  "browser_use", "in_app_browser"});
         configure({no_project_files, no_web, no_servers, never_asks});
         if (agent_.is_work) {
-            use_sandbox("workspace-write");
-            configure({"sandbox_workspace_write.network_access=false",
-                       "sandbox_workspace_write.exclude_slash_tmp=true",
-                       "sandbox_workspace_write.exclude_tmpdir_env_var=true", system_sandbox});
+            configure({R"(default_permissions="tavrel_folder")", only_its_folder,
+                       "permissions.tavrel_folder.network.enabled=false", system_sandbox});
             disable({"memories", "shell_tool"});
         } else if (reads_project(agent_)) {
             configure({R"(default_permissions="quarn_readonly")", reading_files(agent_.file),
