@@ -202,11 +202,11 @@ void WebKitShell::create_window(const Settings& settings) {
     gtk_widget_grab_focus(GTK_WIDGET(view_));
 }
 
+// WebKit draws the page larger with the desktop's texts; the window then needs more room for it.
 void WebKitShell::follow_text_scale() {
     const auto follow = [this](GParamSpec*) {
         const double scale = text_scale();
         const GdkRectangle screen = usable_screen();
-        webkit_web_view_set_zoom_level(view_, scale);
         gtk_widget_set_size_request(GTK_WIDGET(view_),
                                     std::min(static_cast<int>(least_width * scale), screen.width),
                                     std::min(static_cast<int>(least_height * scale), screen.height));
