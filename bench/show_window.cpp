@@ -1,5 +1,8 @@
-// How long the window takes to show its page, and a command of the page to be answered.
+// How long the window takes to show its page, and a command of the page to be answered; what drawing costs.
+#include <fstream>
 #include <iostream>
+#include <sstream>
+#include <unistd.h>
 
 #include "base/failure.h"
 #include "driver.h"
@@ -65,6 +68,47 @@ void calls(const driver::Screen& screen, const std::filesystem::path& programs, 
                                       2));
 }
 
+double processor_seconds(int program) {
+    double ticks = 0;
+    for (const int process : driver::processes_below(program)) {
+        std::ifstream file{"/proc/" + std::to_string(process) + "/stat"};
+        std::string text{std::istreambuf_iterator<char>{file}, {}};
+        std::istringstream fields{text.substr(text.rfind(')') + 1)};
+        std::string skipped;
+        for (int i = 0; i < 11; ++i)
+            fields >> skipped;
+        double own = 0;
+        double of_the_system = 0;
+        fields >> own >> of_the_system;
+        ticks += own + of_the_system;
+    }
+    return ticks / static_cast<double>(::sysconf(_SC_CLK_TCK));
+}
+
+// What it costs to draw the page anew, which without a graphics card is the processor's work.
+void draws(const driver::Screen& screen, const std::filesystem::path& programs, const std::string& folder) {
+    driver::Page page{screen, programs / "window-trial", folder};
+    page.run(R"(
+        await new Promise((done) => setTimeout(done, 2000));
+        const field = document.createElement("textarea");
+        const text = document.createElement("div");
+        text.style = "position: fixed; inset: 60px 40px; overflow: auto";
+        text.textContent = "The quick brown fox jumps over the lazy dog. ".repeat(9000);
+        document.body.append(field, text);
+        window.type = () => { field.value += "x"; return new Promise((done) => setTimeout(done, 40)); };
+        window.scroll = () => { text.scrollTop += 30; return new Promise(requestAnimationFrame); };)");
+    for (const char* const what : {"type", "scroll"}) {
+        constexpr double seconds = 4;
+        const double before = processor_seconds(::getpid());
+        page.run(
+            "const end = performance.now() + 1000 * given[1]; while (performance.now() < end) await "
+            "window[given[0]]();",
+            {what, seconds});
+        std::printf("%-44s %9.0f %% of a processor\n", what,
+                    (processor_seconds(::getpid()) - before) / seconds * 100);
+    }
+}
+
 }  // namespace
 
 int main() {
@@ -75,6 +119,7 @@ int main() {
         const driver::Screen screen;
         starts(screen, programs, folder);
         calls(screen, programs, folder);
+        draws(screen, programs, folder);
         std::filesystem::remove_all(folder);
     } catch (const std::exception& failure) {
         std::cerr << failure.what() << '\n';

@@ -39,3 +39,22 @@ test("what is written while an agent works reaches it, and a stopped answer keep
   await page.getByText("Go on where you stopped.").waitFor();
   expect(faults).toEqual([]);
 });
+
+test("the window asks before it stops an agent at work, and closes without a word when nobody works", async () => {
+  await open(sample(3));
+  const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
+  await page.evaluate(() => (location.hash = "#/chat/new/cleo"));
+  const field = page.getByRole("textbox", { name: /Cleo/ });
+  await field.waitFor();
+  expect(await mayClose()).toBe(true);
+  await field.fill("A long answer, please");
+  await field.press("Enter");
+  await lastAnswer().getByText("Three steps").first().waitFor();
+  expect(await mayClose()).toBe(false);
+  await page.getByRole("dialog").getByRole("button", { name: "Stay" }).press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Stop" }).last().click();
+  await page.getByText("You stopped this answer.").waitFor();
+  expect(await mayClose()).toBe(true);
+  expect(faults).toEqual([]);
+});

@@ -1,0 +1,39 @@
+// Thousands of calls that want the workspace at the same moment: what each waits for, and what waiting costs.
+#include <cstdio>
+#include <ctime>
+#include <latch>
+#include <thread>
+
+#include "base/fair_mutex.h"
+#include "measure.h"
+
+namespace {
+
+double processor_seconds() {
+    return static_cast<double>(std::clock()) / CLOCKS_PER_SEC;
+}
+
+}  // namespace
+
+int main() {
+    constexpr int calls = 4000;
+    base::FairMutex mutex;
+    std::latch all_there{calls};
+    std::vector<std::jthread> threads;
+    mutex.lock();
+    for (int i = 0; i < calls; ++i) {
+        threads.emplace_back([&] {
+            all_there.count_down();
+            const std::lock_guard held{mutex};
+        });
+    }
+    all_there.wait();
+    std::this_thread::sleep_for(std::chrono::milliseconds{500});  // now they stand in line
+    const double before = processor_seconds();
+    const double time = bench::milliseconds([&] {
+        mutex.unlock();
+        threads.clear();
+    });
+    std::printf("%d calls at once: %.3f ms each, %.2f s of the processors\n", calls, time / calls,
+                processor_seconds() - before);
+}
