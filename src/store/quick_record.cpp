@@ -94,6 +94,11 @@ bool QuickRecord::has_items(std::string_view member) const {
     return is_object_ && !record_[member].get_array().get(items) && items.begin() != items.end();
 }
 
+std::size_t QuickRecord::count(std::string_view member) const {
+    simdjson::dom::array items;
+    return is_object_ && !record_[member].get_array().get(items) ? items.size() : 0;
+}
+
 Json QuickRecord::without(std::span<const std::string_view> members) const {
     Json rest = Json::object();
     if (!is_object_) return rest;

@@ -1,0 +1,142 @@
+#include "knowledge/documents.h"
+
+#include "attachments/text.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/parallel.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "knowledge/passages.h"
+#include "store/quick_record.h"
+#include "store/records.h"
+#include "store/row_list.h"
+
+namespace knowledge {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+Json summarize(const Json& document, std::size_t passages) {
+    Json summary = {{"passages", passages}};
+    for (const char* const member : {"id", "title", "projectId", "scope", "bytes", "chars", "addedAt"})
+        summary[member] = base::member(document, member);
+    return summary;
+}
+
+Record load_document(Connection& db, std::string_view id) {
+    Record document = store::load_record(db, Table::attachments, id);
+    if (!document || !base::is_text(*document, "kind", "document")) throw Failure{"Document not found"};
+    return document;
+}
+
+// Opened records would push everything else out of the memory that is kept for them.
+struct Listed {
+    std::int64_t row;
+    std::string sealed;
+    Json summary;
+};
+struct Kept {
+    std::shared_ptr<const store::RowList<Listed>> documents;
+    std::uint64_t version = 0;
+};
+
+void summarize(Listed& document) {
+    constexpr std::string_view passages[] = {"passages"};
+    const store::QuickRecord record{document.sealed};
+    document.summary = summarize(record.without(passages), record.count("passages"));
+    document.sealed = {};
+}
+
+store::RowList<Listed> read_documents(Connection& db, std::int64_t first, std::int64_t last) {
+    std::vector<std::shared_ptr<Listed>> documents;
+    for (const std::int64_t row : store::find_rows(db, Table::attachments, {.kind = "document"})) {
+        if (row < first || row > last) continue;
+        store::Rows found = db.query("SELECT payload FROM attachments WHERE rowid=?1", row);
+        if (found.next()) documents.push_back(std::make_shared<Listed>(row, found.text_copy(0)));
+    }
+    base::in_parallel(documents.size(), [&](std::size_t i) { summarize(*documents[i]); });
+    return {documents.begin(), documents.end()};
+}
+
+}  // namespace
+
+Json make_document(std::string id, std::string_view title, std::string_view text) {
+    return {{"id", std::move(id)},
+            {"kind", "document"},
+            {"title", base::first_characters(title, 160)},
+            {"bytes", text.size()},
+            {"chars", base::count_characters(text)},
+            {"passages", split_into_passages(text)},
+            {"addedAt", base::now_seconds()}};
+}
+
+Json read_document(const std::filesystem::path& file) {
+    const std::string text = attachments::extract_document_text(file);
+    const std::string name = file.filename().string();
+    Json document = make_document("doc-" + base::new_uuid(),
+                                  name.empty() || !base::is_utf8(name) ? "Document" : name, text);
+    std::error_code error;
+    const std::uintmax_t bytes = std::filesystem::file_size(file, error);
+    document["bytes"] = error ? Json() : Json(bytes);
+    return document;
+}
+
+Json save_document(Connection& db, Json document, std::string_view project) {
+    if (!project.empty() && !store::load_record(db, Table::projects, project))
+        throw Failure{"Unknown project"};
+    document["scope"] = project.empty() ? "shared" : "project";
+    document["projectId"] = project;
+    store::save_record(db, Table::attachments, document);
+    return summarize(document, base::array(document, "passages").size());
+}
+
+Json list_documents(Connection& db) {
+    Kept& kept = db.derived<Kept>();
+    if (const std::uint64_t version = db.version("attachments"); kept.version != version) {
+        const store::ChangedRows changed =
+            kept.version ? db.rows_written_since("attachments", kept.version) : std::nullopt;
+        kept.documents = store::updated(kept.documents, changed, [&](std::int64_t first, std::int64_t last) {
+            return read_documents(db, first, last);
+        });
+        kept.version = version;
+    }
+    Json summaries = Json::array();
+    for (const auto& document : *kept.documents)
+        summaries.push_back(document->summary);
+    return summaries;
+}
+
+Json move_document(Connection& db, std::string_view id, std::string_view project) {
+    return save_document(db, *load_document(db, id), project);
+}
+
+Json preview_document(Connection& db, std::string_view id) {
+    constexpr std::size_t enough = 3000;
+    const Record document = load_document(db, id);
+    const Json& passages = base::array(*document, "passages");
+    std::string text;
+    std::size_t characters = 0;
+    for (const Json& passage : passages) {
+        if (!passage.is_string()) continue;
+        if (characters > enough) {
+            text += "…";
+            break;
+        }
+        text.append(passage.get_ref<const std::string&>()).append("\n\n");
+        characters = base::count_characters(text);
+    }
+    return {{"id", base::member(*document, "id")},
+            {"title", base::member(*document, "title")},
+            {"text", base::trim_end(text)},
+            {"passages", passages.size()}};
+}
+
+void delete_document(Connection& db, std::string_view id) {
+    load_document(db, id);
+    store::delete_record(db, Table::attachments, id);
+}
+
+}  // namespace knowledge
