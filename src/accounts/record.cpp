@@ -25,6 +25,8 @@ std::string connection_fingerprint(const Json& account) {
     if (method_of(account).service)
         for (const char* name : {"provider", "endpoint"})
             members.push_back(base::member(account, name));
+    for (const char* name : {"acpAgent", "command", "args", "homeAccount"})
+        if (account.contains(name)) members.push_back({name, account[name]});
     return base::sha256_hex(base::write_json(members));
 }
 

@@ -10,6 +10,12 @@
 // about it (identity, plan, limits, models) is its observation, a settings row of its own.
 namespace accounts {
 
+// All that decides whom an account reaches and how. Whoever was asked about an account, or found something
+// out about it, has to be asked again when one of them changes.
+inline constexpr const char* connection_members[] = {"method",   "profile",    "executable", "endpoint",
+                                                     "provider", "execution",  "acpAgent",   "command",
+                                                     "args",     "homeAccount"};
+
 // Equal for two readings of an account exactly when they connect the same way. Everything that was observed
 // under another fingerprint is out of date.
 std::string connection_fingerprint(const Json& account);

@@ -5,6 +5,7 @@
 
 #include "accounts/methods.h"
 #include "accounts/profile.h"
+#include "accounts/record.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "chat/agent_checks.h"
@@ -73,8 +74,6 @@ Json checked_agent(Connection& db, Json agent) {
     return agent;
 }
 
-constexpr std::array connection_members = {"method",     "provider", "profile",
-                                           "executable", "endpoint", "execution"};
 constexpr std::array observed_members = {"status",
                                          "lastSuccess",
                                          "diagnostics",
@@ -90,7 +89,7 @@ constexpr std::array observed_members = {"status",
 
 // What a check has found out stays with the account as long as it connects the same way.
 Json with_observations(Json account, const Record& stored) {
-    const bool is_same = stored && std::ranges::all_of(connection_members, [&](const char* member) {
+    const bool is_same = stored && std::ranges::all_of(accounts::connection_members, [&](const char* member) {
                              return base::member(*stored, member) == base::member(account, member);
                          });
     for (const char* const member : observed_members)

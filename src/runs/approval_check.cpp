@@ -1,5 +1,6 @@
 #include "runs/approval_check.h"
 
+#include "accounts/record.h"
 #include "base/failure.h"
 #include "folders/work_folder.h"
 #include "runs/request_text.h"
@@ -19,7 +20,7 @@ void check_account(store::Connection& db, const Json& task) {
     const store::Record account = store::load_record(db, store::Table::accounts, *id);
     if (!account) throw Failure{"Account removed"};
     const Json& approved = base::member(task, store::task::account);
-    for (const char* const name : {"method", "profile", "executable", "endpoint", "provider", "execution"}) {
+    for (const char* const name : accounts::connection_members) {
         // A setting that is absent differs from one that is null.
         if (account->contains(name) != (approved.is_object() && approved.contains(name)) ||
             base::member(*account, name) != base::member(approved, name)) {

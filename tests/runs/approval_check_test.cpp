@@ -50,6 +50,8 @@ TEST_F(ApprovalCheck, RefusesWhatHasChangedSince) {
     moved["endpoint"] = "https://example.com/";
     Json with_null = account;
     with_null["profile"] = nullptr;
+    Json other_program = account;
+    other_program["args"] = {"--acp"};
     const char* const other_account =
         "Account configuration changed after this request. Create a new run for approval.";
     const std::pair<Json, const char*> cases[] = {
@@ -58,6 +60,7 @@ TEST_F(ApprovalCheck, RefusesWhatHasChangedSince) {
         {{{"contextConversationId", 7}}, "Invalid conversation"},
         {{{"accountSnapshot", moved}}, other_account},
         {{{"accountSnapshot", with_null}}, other_account},
+        {{{"accountSnapshot", other_program}}, other_account},
         {{{"accountSnapshot", nullptr}}, other_account},
         {{{"executionMode", "work"}, {"workingFolderCanonical", "/elsewhere"}},
          "The work folder changed after approval. Create a new request."},
