@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <cstring>
 #include <fcntl.h>
 #include <mutex>
 #include <sodium.h>
@@ -86,6 +87,20 @@ std::string open_sealed(std::string_view sealed) {
         0, readable(sealed), secret);
     if (refused) throw Failure{sealing_failure};
     return text;
+}
+
+PassingSeal::PassingSeal() {
+    static_assert(sizeof key_ == crypto_stream_chacha20_ietf_KEYBYTES);
+    ::randombytes_buf(key_.data(), key_.size());
+}
+
+void PassingSeal::turn(std::span<char> bytes, std::uint64_t place, std::uint32_t time) const {
+    std::array<unsigned char, crypto_stream_chacha20_ietf_NONCEBYTES> nonce;
+    static_assert(sizeof nonce == sizeof place + sizeof time);
+    std::memcpy(nonce.data(), &place, sizeof place);
+    std::memcpy(nonce.data() + sizeof place, &time, sizeof time);
+    auto* const data = reinterpret_cast<unsigned char*>(bytes.data());
+    ::crypto_stream_chacha20_ietf_xor(data, data, bytes.size(), nonce.data(), key_.data());
 }
 
 }  // namespace platform

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <filesystem>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -20,5 +23,16 @@ void make_key();
 inline constexpr const char* sealing_failure = "Windows data protection failed; local data was not reset";
 std::string seal(std::string_view text);
 std::string open_sealed(std::string_view sealed);
+
+// Hides what is of use to this process alone: its key is nowhere else.
+class PassingSeal {
+  public:
+    PassingSeal();
+    // Hides the bytes, or shows hidden ones again. No two contents may have the same place and time.
+    void turn(std::span<char> bytes, std::uint64_t place, std::uint32_t time) const;
+
+  private:
+    std::array<unsigned char, 32> key_;
+};
 
 }  // namespace platform

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "store/temporary_files.h"
 
 namespace store {
 
@@ -58,10 +59,9 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
     const int access = mode == read_only ? SQLITE_OPEN_READONLY | SQLITE_OPEN_URI
                                          : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
     if (mode == read_write) make_private_file(file);
-    const int opened = sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, nullptr);
-    // What a connection keeps in tables of its own never reaches a disk.
-    if (opened != SQLITE_OK || sqlite3_busy_timeout(handle_, 10'000) != SQLITE_OK ||
-        sqlite3_exec(handle_, "PRAGMA temp_store=MEMORY", nullptr, nullptr, nullptr) != SQLITE_OK) {
+    const int opened =
+        sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, sealed_temporary_files());
+    if (opened != SQLITE_OK || sqlite3_busy_timeout(handle_, 10'000) != SQLITE_OK) {
         sqlite3_close_v2(handle_);
         fail();
     }

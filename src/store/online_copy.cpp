@@ -73,7 +73,7 @@ void copy_workspace(const std::filesystem::path& file, const std::filesystem::pa
         Connection target{copy, Connection::read_write};
         disk.reset(::open(copy.c_str(), O_RDONLY | O_CLOEXEC));  // closed after the last lock on the file
         // Whoever asked removes a copy that was not finished.
-        target.script("PRAGMA temp_store=FILE; PRAGMA synchronous=OFF; PRAGMA journal_mode=OFF");
+        target.script("PRAGMA synchronous=OFF; PRAGMA journal_mode=OFF");
         Connection source{file, Connection::read_only};
         copy_contents(source, target, [&] {
             before_step();

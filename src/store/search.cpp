@@ -123,6 +123,7 @@ std::string match_expression(std::string_view query, std::string_view between) {
 // as whole words.
 void open_search_index(Connection& db) {
     db.script(
+        "PRAGMA temp.cache_size=-24000; PRAGMA temp.journal_mode=MEMORY;"
         "CREATE VIRTUAL TABLE temp.search_words USING fts5(text,content='',prefix='2',"
         "tokenize='unicode61 remove_diacritics 2');"
         "INSERT INTO temp.search_words(search_words,rank) VALUES('automerge',0);"

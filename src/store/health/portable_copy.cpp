@@ -37,7 +37,6 @@ void seal_copy(const fs::path& copy, const std::string& password, const std::str
     Connection db = base::or_say("Cannot open the copy", [&] {
         return Connection{copy, Connection::read_write};
     });
-    db.script("PRAGMA temp_store=FILE");
     const std::string salt = base::random_bytes(16);
     const PasswordKey key{password, salt};
     const std::vector<BlobColumn> columns = blob_columns(db);
@@ -112,7 +111,6 @@ std::vector<BlobColumn> columns_in(const Json& meta) {
 // Turns it back into a copy that this user opens.
 void open_copy(const fs::path& copy, const std::string& password) {
     Connection db = base::or_say(not_ours, [&] { return Connection{copy, Connection::read_write}; });
-    db.script("PRAGMA temp_store=FILE");
     const Json meta = read_meta(db);
     const PasswordKey key{password, bytes_in(meta, "salt")};
     key.check(bytes_in(meta, "check"));

@@ -32,8 +32,7 @@ Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<f
         return Connection{file, Connection::read_write};
     });
     base::or_say("Cannot configure a standalone repaired copy", [&] {
-        // A vacuum would else need as much memory as the file is large.
-        copy.script("PRAGMA temp_store=FILE; PRAGMA journal_mode=DELETE; PRAGMA synchronous=FULL");
+        copy.script("PRAGMA journal_mode=DELETE; PRAGMA synchronous=FULL");
     });
     Json report = rebuild(damaged, copy, backups, unreadable);
     const std::vector<std::string> found = base::or_say(

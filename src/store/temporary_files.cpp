@@ -1,0 +1,200 @@
+#include "store/temporary_files.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <new>
+#include <sqlite3.h>
+#include <unordered_map>
+
+#include "platform/seal.h"
+
+namespace store {
+
+namespace {
+
+constexpr std::size_t block_size = 4096;
+using Block = std::array<char, block_size>;
+
+// A file of whole blocks. Each is hidden anew whenever it is written.
+class Blocks {
+  public:
+    explicit Blocks(sqlite3_file* file) : file_(file) {}
+
+    int read(char* bytes, std::size_t count, std::size_t offset) {
+        const std::size_t end = std::min(offset + count, size_);
+        std::size_t done = 0;
+        while (offset + done < end) {
+            const std::size_t place = offset + done;
+            const std::size_t part = std::min(block_size - place % block_size, end - place);
+            Block block;
+            if (const int problem = load(place / block_size, block)) return problem;
+            std::memcpy(bytes + done, block.data() + place % block_size, part);
+            done += part;
+        }
+        if (done == count) return SQLITE_OK;
+        std::memset(bytes + done, 0, count - done);
+        return SQLITE_IOERR_SHORT_READ;
+    }
+
+    int write(const char* bytes, std::size_t count, std::size_t offset) {
+        for (std::size_t done = 0; done < count;) {
+            const std::size_t place = offset + done;
+            const std::size_t part = std::min(block_size - place % block_size, count - done);
+            Block block;
+            if (part < block_size) {
+                if (const int problem = load(place / block_size, block)) return problem;
+            }
+            std::memcpy(block.data() + place % block_size, bytes + done, part);
+            save(place / block_size, block);
+            done += part;
+        }
+        size_ = std::max(size_, offset + count);
+        return SQLITE_OK;
+    }
+
+    void truncate(std::size_t size) {
+        size_ = std::min(size_, size);
+        const std::size_t blocks = (size_ + block_size - 1) / block_size;
+        if (blocks < times_written_.size()) times_written_.resize(blocks);
+        std::erase_if(kept_, [&](const auto& entry) { return entry.first >= blocks; });
+    }
+
+    std::size_t size() const { return size_; }
+    sqlite3_file* file() const { return file_; }
+
+  private:
+    int load(std::size_t number, Block& block) {
+        if (number >= times_written_.size() || times_written_[number] == 0) {
+            block.fill(0);
+            return SQLITE_OK;
+        }
+        const auto kept = kept_.find(number);
+        if (kept != kept_.end()) {
+            block = kept->second;
+            return SQLITE_OK;
+        }
+        const auto place = static_cast<sqlite3_int64>(number * block_size);
+        const int read = file_->pMethods->xRead(file_, block.data(), block_size, place);
+        if (read != SQLITE_OK) return SQLITE_IOERR_READ;
+        seal_.turn(block, number, times_written_[number]);
+        return SQLITE_OK;
+    }
+
+    // A full disk must not refuse what a person saves: what finds no room there stays in memory.
+    void save(std::size_t number, Block& block) {
+        if (number >= times_written_.size()) times_written_.resize(number + 1);
+        ++times_written_[number];
+        Block hidden = block;
+        seal_.turn(hidden, number, times_written_[number]);
+        const auto place = static_cast<sqlite3_int64>(number * block_size);
+        if (file_->pMethods->xWrite(file_, hidden.data(), block_size, place) == SQLITE_OK) {
+            kept_.erase(number);
+        } else {
+            kept_[number] = block;
+        }
+    }
+
+    sqlite3_file* file_;
+    platform::PassingSeal seal_;
+    std::vector<std::uint32_t> times_written_;  // by block
+    std::unordered_map<std::size_t, Block> kept_;
+    std::size_t size_ = 0;
+};
+
+// SQLite gives the room for it, and for the file that it uses, right behind it.
+struct HiddenFile : sqlite3_file {
+    Blocks* blocks;
+};
+constexpr std::size_t room = (sizeof(HiddenFile) + 15) / 16 * 16;
+
+Blocks& blocks_of(sqlite3_file* file) {
+    return *static_cast<HiddenFile*>(file)->blocks;
+}
+
+template <class Use>
+int without_exceptions(Use&& use) {
+    try {
+        return use();
+    } catch (const std::bad_alloc&) {
+        return SQLITE_IOERR_NOMEM;
+    }
+}
+
+constexpr sqlite3_io_methods methods = {
+    .iVersion = 1,
+    .xClose =
+        [](sqlite3_file* file) {
+            sqlite3_file* const used = blocks_of(file).file();
+            delete &blocks_of(file);
+            return used->pMethods->xClose(used);
+        },
+    .xRead =
+        [](sqlite3_file* file, void* bytes, int count, sqlite3_int64 offset) {
+            return blocks_of(file).read(static_cast<char*>(bytes), static_cast<std::size_t>(count),
+                                        static_cast<std::size_t>(offset));
+        },
+    .xWrite =
+        [](sqlite3_file* file, const void* bytes, int count, sqlite3_int64 offset) {
+            return without_exceptions([&] {
+                return blocks_of(file).write(static_cast<const char*>(bytes), static_cast<std::size_t>(count),
+                                             static_cast<std::size_t>(offset));
+            });
+        },
+    .xTruncate =
+        [](sqlite3_file* file, sqlite3_int64 size) {
+            blocks_of(file).truncate(static_cast<std::size_t>(size));
+            return SQLITE_OK;
+        },
+    .xSync = [](sqlite3_file*, int) { return SQLITE_OK; },  // gone with the process anyway
+    .xFileSize =
+        [](sqlite3_file* file, sqlite3_int64* size) {
+            *size = static_cast<sqlite3_int64>(blocks_of(file).size());
+            return SQLITE_OK;
+        },
+    .xLock = [](sqlite3_file*, int) { return SQLITE_OK; },
+    .xUnlock = [](sqlite3_file*, int) { return SQLITE_OK; },
+    .xCheckReservedLock =
+        [](sqlite3_file*, int* is_reserved) {
+            *is_reserved = 0;
+            return SQLITE_OK;
+        },
+    .xFileControl = [](sqlite3_file*, int, void*) { return SQLITE_NOTFOUND; },
+    .xSectorSize = [](sqlite3_file*) { return static_cast<int>(block_size); },
+    .xDeviceCharacteristics = [](sqlite3_file*) { return 0; },
+};
+
+sqlite3_vfs* system_files() {
+    static sqlite3_vfs* const found = sqlite3_vfs_find(nullptr);
+    return found;
+}
+
+int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened) {
+    sqlite3_vfs* const files = system_files();
+    if (name) return files->xOpen(files, name, file, flags, opened);
+    file->pMethods = nullptr;
+    auto* const used = reinterpret_cast<sqlite3_file*>(reinterpret_cast<char*>(file) + room);
+    if (const int problem = files->xOpen(files, nullptr, used, flags, opened)) return problem;
+    return without_exceptions([&] {
+        static_cast<HiddenFile*>(file)->blocks = new Blocks{used};
+        file->pMethods = &methods;
+        return SQLITE_OK;
+    });
+}
+
+}  // namespace
+
+const char* sealed_temporary_files() {
+    static sqlite3_vfs files = [] {
+        sqlite3_vfs same = *system_files();
+        same.zName = "tavrel";
+        same.pNext = nullptr;
+        same.szOsFile += static_cast<int>(room);
+        same.xOpen = open_file;
+        return same;
+    }();
+    [[maybe_unused]] static const int registered = sqlite3_vfs_register(&files, 0);
+    return files.zName;
+}
+
+}  // namespace store

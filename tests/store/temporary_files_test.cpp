@@ -1,0 +1,72 @@
+#include <csignal>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include "store/search.h"
+#include "test_workspace.h"
+
+namespace {
+
+constexpr int first_text = 100;
+constexpr int last_text = 299;
+
+// Every text has words of its own.
+std::string text(int number) {
+    std::string words = "secret" + std::to_string(number);
+    for (int i = 1000; i < 3000; ++i)
+        words += " word" + std::to_string(number * 10'000 + i);
+    return words;
+}
+
+// More than SQLite keeps in memory.
+void index_much(store::Connection& db) {
+    db.script("PRAGMA temp.cache_size=-500");
+    for (int i = first_text; i <= last_text; ++i)
+        index_text(db, "conversation", "chat-" + std::to_string(i), text(i));
+}
+
+void expect_all_found(store::Connection& db) {
+    for (const int number : {first_text, 170, last_text}) {
+        const std::string word = "secret" + std::to_string(number);
+        EXPECT_THAT(find_text(db, word + " word" + std::to_string(number * 10'000 + 2999)),
+                    testing::Optional(testing::ElementsAre("chat-" + std::to_string(number))));
+    }
+}
+
+// What this process has in files without a name.
+std::string unnamed_contents() {
+    std::string contents;
+    for (const auto& entry : std::filesystem::directory_iterator{"/proc/self/fd"}) {
+        std::error_code gone;
+        const std::string target = std::filesystem::read_symlink(entry.path(), gone);
+        if (target.starts_with('/') && target.ends_with(" (deleted)"))
+            contents += base::read_file(entry.path(), 1 << 30);
+    }
+    return contents;
+}
+
+TEST(TemporaryFiles, HoldTheWordIndexAndShowNoWord) {
+    TestWorkspace workspace;
+    const auto db = workspace.lock();
+    index_much(*db);
+    expect_all_found(*db);
+    const std::string contents = unnamed_contents();
+    EXPECT_GT(contents.size(), 1 << 20);
+    EXPECT_EQ(contents.find("word"), std::string::npos);
+    EXPECT_EQ(contents.find("secret"), std::string::npos);
+}
+
+TEST(TemporaryFiles, AFullDiskRefusesNothing) {
+    TestWorkspace workspace;
+    const auto db = workspace.lock();
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before{};
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{1 << 20, before.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    index_much(*db);
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    expect_all_found(*db);
+}
+
+}  // namespace
