@@ -13,13 +13,13 @@ const Documents& documents() {
     return table;
 }
 
-std::optional<std::string> convert_to_jpeg(const std::filesystem::path& path) {
+std::optional<std::string> convert_to_jpeg(const std::filesystem::path& path, int longest_side) {
     static const auto convert =
         *static_cast<const ConvertPicture*>(platform::open_module("tavrel-pictures.so", pictures_symbol));
     // Each may take hundreds of megabytes, and a page asks for twenty at once.
     static std::counting_semaphore<> places{2};
     places.acquire();
-    auto jpeg = convert(path);  // never throws
+    auto jpeg = convert(path, longest_side);  // never throws
     places.release();
     return jpeg;
 }

@@ -137,14 +137,22 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
     struct stat status {};
     if (!from || ::fstat(from.get(), &status) != 0) fail();
     if (!S_ISREG(status.st_mode)) throw Failure{"Not a regular file"};
-    const Descriptor to{::open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
+    // It has no name until it is whole, so that not even a kill leaves half of it. Not every file system can.
+    const std::filesystem::path folder = target.parent_path();
+    Descriptor to{::open(folder.empty() ? "." : folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0600)};
+    const bool is_named = !to;
+    if (is_named) to.reset(::open(target.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!to) fail();
     try {
         copy_content(from.get(), to.get(), most);
         const timespec times[] = {status.st_atim, status.st_mtim};
         if (::futimens(to.get(), times) != 0) fail();
+        const std::string open_file = "/proc/self/fd/" + std::to_string(to.get());
+        if (!is_named &&
+            ::linkat(AT_FDCWD, open_file.c_str(), AT_FDCWD, target.c_str(), AT_SYMLINK_FOLLOW) != 0)
+            fail();
     } catch (...) {
-        ::unlink(target.c_str());
+        if (is_named) ::unlink(target.c_str());
         throw;
     }
 }

@@ -18,6 +18,12 @@ constexpr std::string_view program_endings[] = {
     ".jse", ".wsf",  ".wsh",   ".msi",      ".msp",    ".scr",     ".pif",     ".lnk", ".url",
     ".reg", ".hta",  ".cpl",   ".jar",      ".app",    ".command", ".sh",      ".pkg", ".dmg",
     ".run", ".scpt", ".scptd", ".workflow", ".action", ".desktop", ".appimage"};
+// Scripts that agents write for people to read, and what this system can't start: a chat may open them, the
+// list of files shows them in their folder.
+constexpr std::string_view further_endings[] = {
+    ".psd1", ".msix", ".appx", ".application", ".appref-ms",   ".gadget", ".msc",    ".scf",
+    ".inf",  ".chm",  ".py",   ".pyw",         ".rb",          ".pl",     ".zsh",    ".bash",
+    ".csh",  ".fish", ".tool", ".terminal",    ".applescript", ".mpkg",   ".webloc", ".inetloc"};
 constexpr std::string_view bundle_endings[] = {".app", ".pkg", ".scptd", ".action", ".workflow"};
 
 template <std::size_t count>
@@ -48,6 +54,11 @@ void reveal(platform::Desktop& desktop, const fs::path& item) {
 }
 
 }  // namespace
+
+bool could_run(const fs::path& file) {
+    return ends_with_any(file, program_endings) || ends_with_any(file, further_endings) ||
+           (fs::is_regular_file(file) && is_executable(file));
+}
 
 void open_local(platform::Desktop& desktop, const std::string& path, bool its_folder) {
     fs::path target = existing(path);

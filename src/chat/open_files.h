@@ -8,6 +8,9 @@
 // Files that a chat names, opened and shown with the desktop's own programs.
 namespace chat {
 
+// Whether the desktop could start something when it opens the file.
+bool could_run(const std::filesystem::path& file);
+
 // Opens a file or folder, or the folder that holds the file. Never starts a program: whoever wrote the chat
 // could have named it.
 void open_local(platform::Desktop& desktop, const std::string& path, bool its_folder);

@@ -74,14 +74,24 @@ std::optional<fs::path> folder_of_test_profile(const std::string& profile) {
     return std::nullopt;
 }
 
+// Of a profile for trying things out.
+std::optional<std::string> test_profile() {
+    const auto profile = platform::environment("QUARN_WORKSPACE_PROFILE");
+    return profile && base::is_plain_id(*profile) ? profile : std::nullopt;
+}
+
 // Nobody has to choose a folder before the first agent works: a home without documents will do, too.
 std::optional<fs::path> default_parent() {
-    const auto profile = platform::environment("QUARN_WORKSPACE_PROFILE");
-    if (profile && base::is_plain_id(*profile)) return folder_of_test_profile(*profile);
+    if (const auto profile = test_profile()) return folder_of_test_profile(*profile);
     return platform::documents_folder().value_or(platform::home_folder());
 }
 
 }  // namespace
+
+std::optional<fs::path> folder_for_trials() {
+    const auto profile = test_profile();
+    return profile ? folder_of_test_profile(*profile) : std::nullopt;
+}
 
 Json common_folder_status(Connection& db, const fs::path& profile_folder) {
     const store::Record selected = store::load_record(db, Table::settings, setting_id);

@@ -26,4 +26,7 @@ Json apply_common_folder(store::Connection& db, const std::filesystem::path& pro
 // up; nothing when that is impossible.
 std::optional<std::string> common_folder(store::Connection& db, const std::filesystem::path& profile_folder);
 
+// Stands for the user's documents in a profile for trying things out; nothing in any other.
+std::optional<std::filesystem::path> folder_for_trials();
+
 }  // namespace folders

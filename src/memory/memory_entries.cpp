@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fmt/core.h>
+#include <set>
 
 #include "base/text.h"
 #include "base/time.h"
@@ -90,6 +91,19 @@ bool is_visible(const Json& entry, std::string_view project, std::string_view co
     const std::string_view id = base::text(entry, "id");
     const bool is_its_summary = id.starts_with("summary-") && id.substr(8) == conversation;
     return !is_its_summary && base::text(entry, "conversationId") != conversation;
+}
+
+std::vector<Record> remembered(store::Connection& db, std::string_view project) {
+    std::set<std::string, std::less<>> projects;
+    for (const Record& known : store::load_records(db, Table::projects))
+        projects.emplace(base::text(*known, "id"));
+    std::vector<Record> entries = store::load_records(db, Table::memory);
+    std::erase_if(entries, [&](const Record& entry) {
+        const std::string_view owner = base::text(*entry, "projectId");
+        return (projects.contains(owner) ? owner : std::string_view{}) != project;
+    });
+    std::ranges::reverse(entries);
+    return entries;
 }
 
 void remember_run(store::Connection& db, const Json& task, std::string_view request,

@@ -18,6 +18,10 @@ bool is_refusal_answer(std::string_view text);
 // holds already.
 bool is_visible(const Json& entry, std::string_view project, std::string_view conversation);
 
+// All that is remembered of a project, the newest first; without one what belongs to none, or to one that is
+// gone.
+std::vector<store::Record> remembered(store::Connection& db, std::string_view project);
+
 // Keeps what was asked and answered in a completed run, unless it is not worth it. A project remembers its
 // last 500 runs.
 void remember_run(store::Connection& db, const Json& task, std::string_view request, std::string_view answer);

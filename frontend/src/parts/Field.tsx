@@ -128,6 +128,7 @@ export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3
   };
   useLayoutEffect(fit, [rest.value]);
   useEffect(() => {
+    fit(); // in a dialog, which opens after its content is there
     // The same text takes more lines in a narrower window.
     let width = area.current!.clientWidth;
     const watch = new ResizeObserver(() => {

@@ -34,6 +34,12 @@ export function fileName(path: string): string {
   return /^pasted-[\da-f-]{36}\./.test(name) ? t("Pasted picture", "Vložený obrázek") : name;
 }
 
+/** What kind of file it is, by its name. */
+export function FileIcon({ name, folder }: { name: string; folder?: boolean }) {
+  const Icon = folder ? Folder : (kinds.find(([, ending]) => ending.test(name))?.[0] ?? File);
+  return <Icon aria-hidden />;
+}
+
 interface Props {
   path: string;
   size?: number;
@@ -45,10 +51,9 @@ interface Props {
 
 export function FileChip({ path, size, folder, onOpen, onShow, onRemove }: Props) {
   const name = fileName(path);
-  const Icon = folder ? Folder : (kinds.find(([, ending]) => ending.test(name))?.[0] ?? File);
   const words = (
     <>
-      <Icon aria-hidden />
+      <FileIcon name={name} folder={folder} />
       <span>{name}</span>
       {size !== undefined && <small>{formatBytes(size)}</small>}
     </>

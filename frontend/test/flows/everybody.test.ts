@@ -19,7 +19,7 @@ test("every page can be read and used by everybody, in light and dark", async ()
     await page.locator("main").getByRole("heading").first().waitFor();
   };
   await page.locator("nav a").first().waitFor();
-  const places = new Set(["#/chat/chat-0"]);
+  const places = new Set(["#/chat/chat-0", "#/projects/shop", "#/projects/shop/files", "#/projects/all"]);
   for (const place of await ways("nav")) {
     await show(place);
     for (const part of [place, ...(await ways("main nav"))]) places.add(part);

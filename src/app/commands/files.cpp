@@ -3,6 +3,7 @@
 
 #include "app/commands/areas.h"
 #include "app/session.h"
+#include "chat/files_view.h"
 #include "chat/open_files.h"
 
 namespace app {
@@ -63,6 +64,11 @@ Json reveal_attachment(Session& session, const Arguments& arguments) {
     return nullptr;
 }
 
+template <Json (*work)(const store::Profile&, const Json&)>
+Json with_profile(Services& services, const Json& payload) {
+    return work(services.profile, payload);
+}
+
 }  // namespace
 
 std::vector<Command> file_commands() {
@@ -72,6 +78,14 @@ std::vector<Command> file_commands() {
         {"open_local", {{"path", Kind::text}, {"folder", Kind::optional_yes_no}}, open_local},
         {"reveal_file", {{"path", Kind::text}}, reveal_file},
         {"reveal_attachment", {{"path", Kind::text}}, reveal_attachment},
+        {"files_action", action_and_payload,
+         Actions{"Unknown files action",
+                 {{"add", with_profile<chat::add_files>},
+                  {"list", with_profile<chat::list_files>},
+                  {"open", with_profile<chat::open_file>},
+                  {"openFolder", with_profile<chat::open_project_folder>},
+                  {"preview", with_profile<chat::preview_file>},
+                  {"reveal", with_profile<chat::show_file>}}}},
     };
 }
 

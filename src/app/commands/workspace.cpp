@@ -4,6 +4,7 @@
 
 #include "app/commands/areas.h"
 #include "app/commands/backups.h"
+#include "app/commands/documents.h"
 #include "app/services.h"
 #include "app/start.h"
 #include "base/failure.h"
@@ -275,6 +276,7 @@ std::vector<Command> workspace_commands() {
          Actions{"Unsupported workspace operation",
                  {
                      {"activityOverview", activity_overview},
+                     {"addDocument", add_document},
                      {"agentFolders", agent_folders},
                      {"assignConversations", assign_conversations},
                      {"backup", make_backup},
@@ -284,18 +286,23 @@ std::vector<Command> workspace_commands() {
                      {"cloudFolders", cloud_folders},
                      {"conversation", conversation},
                      {"deleteConversation", delete_conversation},
+                     {"deleteDocument", delete_document},
                      {"deleteEntity", delete_entity},
                      {"deleteMemory", delete_memory},
                      {"detectCli", detect_program},
+                     {"documentPreview", preview_document},
+                     {"documents", list_documents},
                      {"endedRuns", ended_runs},
                      {"exportPreview", export_preview},
                      {"hideRun", hide_run},
                      {"mapImport", map_import},
                      {"mendBackup", mend_backup},
+                     {"moveDocument", move_document},
                      {"newConversation", new_conversation},
                      {"organize", organize},
                      {"preview", preview},
                      {"previewBackup", preview_backup},
+                     {"remembered", list_remembered},
                      {"restoreBackup", restore_backup},
                      {"runsOfConversation", runs_of_conversation},
                      {"save", save},

@@ -11,8 +11,8 @@ namespace {
 constexpr int quality = 85;
 constexpr std::size_t largest_file = 512 << 20;
 
-std::unique_ptr<Source> open_picture(std::string_view file) {
-    if (file.starts_with("\xFF\xD8\xFF")) return open_jpeg(file);
+std::unique_ptr<Source> open_picture(std::string_view file, int longest_side) {
+    if (file.starts_with("\xFF\xD8\xFF")) return open_jpeg(file, longest_side);
     if (file.starts_with("\x89PNG\r\n\x1A\n")) return open_png(file);
     if (file.starts_with("GIF87a") || file.starts_with("GIF89a")) return open_gif(file);
     if (file.starts_with("RIFF") && file.substr(0, 12).ends_with("WEBP")) return open_webp(file);
@@ -46,11 +46,11 @@ std::string write_jpeg(const Picture& picture) {
     return {reinterpret_cast<const char*>(buffer), length};
 }
 
-std::optional<std::string> convert(const std::filesystem::path& path) {
+std::optional<std::string> convert(const std::filesystem::path& path, int longest_side) {
     try {
         const std::string file = base::read_file(path, largest_file);
-        const std::unique_ptr<Source> source = open_picture(file);
-        return write_jpeg(upright(shrink(*source), source->orientation));
+        const std::unique_ptr<Source> source = open_picture(file, longest_side);
+        return write_jpeg(upright(shrink(*source, longest_side), source->orientation));
     } catch (const std::exception&) {
         return std::nullopt;
     }

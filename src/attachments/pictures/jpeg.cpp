@@ -14,7 +14,7 @@ constexpr int most_scans = 200;
 
 class JpegSource : public Source {
   public:
-    explicit JpegSource(std::string_view file) {
+    JpegSource(std::string_view file, int longest_side) : longest_side_(longest_side) {
         install_errors(errors_);
         jpeg_.err = &errors_;
         jpeg_create_decompress(&jpeg_);
@@ -51,7 +51,7 @@ class JpegSource : public Source {
         jpeg_.progress = &progress_;
         const bool for_print = jpeg_.jpeg_color_space == JCS_CMYK || jpeg_.jpeg_color_space == JCS_YCCK;
         jpeg_.out_color_space = for_print ? JCS_CMYK : JCS_RGB;
-        while (std::max(width, height) / int(2 * jpeg_.scale_denom) >= 2 * most_pixels_a_side &&
+        while (std::max(width, height) / int(2 * jpeg_.scale_denom) >= 2 * longest_side_ &&
                jpeg_.scale_denom < 8)
             jpeg_.scale_denom *= 2;
         jpeg_start_decompress(&jpeg_);
@@ -69,6 +69,7 @@ class JpegSource : public Source {
         }
     }
 
+    int longest_side_;
     jpeg_decompress_struct jpeg_{};
     jpeg_error_mgr errors_{};
     jpeg_progress_mgr progress_{};
@@ -85,8 +86,8 @@ void install_errors(jpeg_error_mgr& errors) {
     };
 }
 
-std::unique_ptr<Source> open_jpeg(std::string_view file) {
-    return std::make_unique<JpegSource>(file);
+std::unique_ptr<Source> open_jpeg(std::string_view file, int longest_side) {
+    return std::make_unique<JpegSource>(file, longest_side);
 }
 
 }  // namespace attachments

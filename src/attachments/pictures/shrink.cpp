@@ -60,9 +60,9 @@ int kept(int side, double factor) {
 
 }  // namespace
 
-Picture shrink(Source& source) {
+Picture shrink(Source& source, int longest_side) {
     const double factor =
-        std::min(1.0, double(most_pixels_a_side) / std::max(source.full_width, source.full_height));
+        std::min(1.0, double(longest_side) / std::max(source.full_width, source.full_height));
     Picture picture{kept(source.full_width, factor), kept(source.full_height, factor), {}};
     const std::size_t row_bytes = std::size_t(picture.width) * 3;
     picture.pixels.resize(row_bytes * std::size_t(picture.height));

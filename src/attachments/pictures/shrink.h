@@ -13,7 +13,7 @@ struct Picture {
 };
 
 // Reads the picture and makes it fit into the longest side, with a linear filter. Never enlarges.
-Picture shrink(Source& source);
+Picture shrink(Source& source, int longest_side);
 
 Picture upright(Picture picture, int orientation);
 

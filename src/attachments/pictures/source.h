@@ -9,7 +9,6 @@ namespace attachments {
 
 using Byte = unsigned char;
 inline constexpr std::uint64_t most_decoded_bytes = 512 << 20;
-inline constexpr int most_pixels_a_side = 2000;
 
 // A picture as it comes out of its file: rows of 8-bit RGB from the top. Opening and reading fail when the
 // file is damaged.
@@ -42,7 +41,7 @@ class DecodedSource : public Source {
     int next_ = 0;
 };
 
-std::unique_ptr<Source> open_jpeg(std::string_view file);
+std::unique_ptr<Source> open_jpeg(std::string_view file, int longest_side);
 std::unique_ptr<Source> open_png(std::string_view file);
 std::unique_ptr<Source> open_webp(std::string_view file);
 std::unique_ptr<Source> open_gif(std::string_view file);

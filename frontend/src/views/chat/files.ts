@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
+import { changeKept } from "../../bridge/interfaceState";
 import { useAnswer } from "../../bridge/useAnswer";
 
 export interface Attachment {
@@ -98,6 +99,14 @@ export function useFiles(place: string): Files {
     remove: (path) => save(latest.current.filter((one) => one !== path)),
   };
 }
+
+/** Lets the next new chat begin with that file. */
+export const attachToNewChat = (path: string) =>
+  changeKept("chatDrafts", (drafts) => {
+    const stored = drafts?.["new/files"];
+    const paths = typeof stored === "string" ? read(stored) : [];
+    return { ...drafts, "new/files": JSON.stringify([...new Set([...paths, path])]) };
+  });
 
 const toBase64 = (file: Blob) =>
   new Promise<string>((resolve, reject) => {

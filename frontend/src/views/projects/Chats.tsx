@@ -5,8 +5,9 @@ import { address, go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Card, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
-import { counted, formatAgo, t } from "../../texts";
+import { formatAgo, t } from "../../texts";
 import { filterChats } from "../chat/list";
+import { allOf } from "./Some";
 import css from "./projects.module.css";
 
 const shown = 6;
@@ -33,11 +34,7 @@ export function Chats({ project }: { project: string }) {
       </Card>
       {value.total > shown && (
         <Button size="small" onPress={showAll}>
-          {counted(
-            value.total,
-            ["Show all {0}", "Show all {0}"],
-            ["Zobrazit chat", "Zobrazit všechny {0}", "Zobrazit všech {0}"],
-          )}
+          {allOf(value.total)}
         </Button>
       )}
     </>

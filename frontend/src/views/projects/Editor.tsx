@@ -7,6 +7,7 @@ import { Button, IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
 import { Page, Section } from "../../parts/Page";
 import { t } from "../../texts";
+import { Belongings } from "./Belongings";
 import { Chats } from "./Chats";
 import { Icon } from "./Icon";
 import { Repository } from "./Repository";
@@ -86,6 +87,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
           <Chats project={project.id} />
         </Section>
       )}
+      {!isNew && <Belongings project={project.id} />}
     </Page>
   );
 }

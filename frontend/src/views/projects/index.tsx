@@ -1,4 +1,4 @@
-import { FolderPlus, MessageCircle, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
+import { FolderPlus, Layers, MessageCircle, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
 import type { Project } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
@@ -11,7 +11,11 @@ import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
 import { ProjectIcon } from "../../parts/ProjectIcon";
 import { t } from "../../texts";
+import { AllFiles } from "./AllFiles";
+import { Belongings } from "./Belongings";
 import { Editor } from "./Editor";
+import { everybody } from "./documents";
+import { isPlace } from "./files";
 import css from "./projects.module.css";
 
 function Tile({ project, onRemove }: { project: Project; onRemove: () => void }) {
@@ -50,7 +54,15 @@ function Tiles() {
   );
   if (projects.length === 0) {
     return (
-      <Empty title={t("No project yet", "Zatím žádný projekt")} action={add}>
+      <Empty
+        title={t("No project yet", "Zatím žádný projekt")}
+        action={
+          <>
+            {add}
+            <Button onPress={() => go("projects", everybody)}>{forAll()}</Button>
+          </>
+        }
+      >
         {t(
           "A project keeps chats, files and instructions together, so that you need not explain them again.",
           "Projekt drží pohromadě chaty, soubory a pokyny, takže je nemusíte vysvětlovat znovu.",
@@ -61,6 +73,22 @@ function Tiles() {
   return (
     <Page wide title={t("Projects", "Projekty")} actions={add}>
       <ul role="list" className={css.tiles}>
+        <li className={css.tile}>
+          <a href={address("projects", everybody)}>
+            <span className={css.forAll}>
+              <Layers aria-hidden />
+            </span>
+            <div>
+              <strong>{forAll()}</strong>
+              <p>
+                {t(
+                  "Documents and notes that every agent knows, and files without a project",
+                  "Dokumenty a poznámky, které zná každý agent, a soubory bez projektu",
+                )}
+              </p>
+            </div>
+          </a>
+        </li>
         {projects.map((project) => (
           <Tile key={project.id} project={project} onRemove={() => setLeaving(project)} />
         ))}
@@ -78,9 +106,37 @@ function Tiles() {
   );
 }
 
-export default function Projects({ rest: [id] }: ViewProps) {
+/** What serves every project, and files that belong to none. */
+const forAll = () => t("For all projects", "Pro všechny projekty");
+
+function ForAll() {
+  return (
+    <Page
+      title={forAll()}
+      lead={t("Agents know this whatever they work on.", "Tohle agenti znají, ať pracují na čemkoli.")}
+    >
+      <Belongings project="" />
+    </Page>
+  );
+}
+
+export default function Projects({ rest: [id, part, place, ...way] }: ViewProps) {
   const known = useWorkspace(({ projects }) => projects.find((project) => project.id === id));
   const fresh = useMemo<Project>(() => ({ id: crypto.randomUUID(), name: "" }), [id]);
   if (id === "new") return <Editor key={fresh.id} isNew project={fresh} />;
+  if (part === "files" && (known || id === everybody)) {
+    const project = known?.id ?? "";
+    const shown = isPlace(place) ? place : "own";
+    return (
+      <AllFiles
+        key={[project, shown, ...way].join("/")}
+        project={project}
+        name={known?.name ?? forAll()}
+        place={shown}
+        way={way}
+      />
+    );
+  }
+  if (id === everybody) return <ForAll />;
   return known ? <Editor key={known.id} isNew={false} project={known} /> : <Tiles />;
 }

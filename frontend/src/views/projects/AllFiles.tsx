@@ -1,0 +1,192 @@
+import { ChevronRight, FolderOpen, LayoutGrid, List } from "lucide-react";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { address, go } from "../../frame/place";
+import { Button, IconButton } from "../../parts/Button";
+import { SearchField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { VirtualList } from "../../parts/VirtualList";
+import { rove } from "../../parts/roving";
+import { t, useMinute } from "../../texts";
+import { isPicture } from "../chat/files";
+import { FileRow, FileTile, PlaceRow } from "./FileItem";
+import { useAdding } from "./Files";
+import { everybody } from "./documents";
+import { type Entry, type Order, type Place, entriesOf, filesAction, orders, pathOf, places } from "./files";
+import css from "./files.module.css";
+
+const tileWidth = 150;
+const tileHeight = 162;
+
+/** As many tiles side by side as the place has room for. */
+function Tiles({ project, entries }: { project: string; entries: readonly Entry[] }) {
+  const frame = useRef<HTMLDivElement>(null);
+  const [columns, setColumns] = useState(4);
+  useLayoutEffect(() => {
+    const measure = () => setColumns(Math.max(2, Math.floor(frame.current!.clientWidth / tileWidth)));
+    measure();
+    const watch = new ResizeObserver(measure);
+    watch.observe(frame.current!);
+    return () => watch.disconnect();
+  }, []);
+  const rows = useMemo(
+    () =>
+      Array.from({ length: Math.ceil(entries.length / columns) }, (_, row) =>
+        entries.slice(row * columns, (row + 1) * columns),
+      ),
+    [entries, columns],
+  );
+  return (
+    <div ref={frame} className={css.body}>
+      <VirtualList
+        even
+        rows
+        label={t("Files", "Soubory")}
+        items={rows}
+        estimate={tileHeight}
+        identify={([first]) => pathOf(first!)}
+        render={(row) => (
+          <div
+            className={css.tiles}
+            style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+            onKeyDown={(event) => event.key.length > 1 && rove(event, "button[title]", "horizontal")}
+          >
+            {row.map((entry) => (
+              <FileTile key={pathOf(entry)} project={project} entry={entry} />
+            ))}
+          </div>
+        )}
+      />
+    </div>
+  );
+}
+
+/** What the person chose lasts as long as the window; until then, pictures are shown and other files named. */
+let chosenShape: "list" | "tiles" | undefined;
+
+const mostlyPictures = (entries: readonly Entry[]) =>
+  entries.slice(0, 200).filter(({ name }) => isPicture(name)).length * 2 > Math.min(entries.length, 200);
+
+interface Props {
+  project: string;
+  name: string;
+  place: Place;
+  /** The way from the top of the place. */
+  way: string[];
+}
+
+/** One folder of a project as a whole, or all its files of a name. */
+export function AllFiles({ project, name, place, way }: Props) {
+  const folder = way.join("/");
+  const [typed, setTyped] = useState("");
+  const [find, setFind] = useState("");
+  const [order, setOrder] = useState<Order>(place === "chats" ? "newest" : "name");
+  const [shape, setShape] = useState(chosenShape);
+  useEffect(() => {
+    const timer = setTimeout(() => setFind(typed.trim()), 150);
+    return () => clearTimeout(timer);
+  }, [typed]);
+  useMinute();
+
+  const { value, problem, reload } = useAnswer(
+    () => filesAction("list", { projectId: project, place, folder, find }),
+    [find],
+  );
+  const entries = useMemo(() => value && entriesOf(value, order), [value, order]);
+  const here = (...rest: string[]) => address("projects", project || everybody, ...rest);
+  const { over, button } = useAdding(project, place === "own" ? folder : "", () =>
+    place === "own" ? reload() : go("projects", project, "files"),
+  );
+
+  const tiles = entries && (shape ?? (mostlyPictures(entries) ? "tiles" : "list")) === "tiles";
+  const choose = (next: "list" | "tiles") => () => {
+    chosenShape = next;
+    setShape(next);
+  };
+  const placed = find !== "" || (place === "chats" && folder === "");
+  const path = place === "chats" && folder === "" ? undefined : value?.folders[0]?.path;
+  const showFolder = () =>
+    place === "own" && folder === "" && project
+      ? filesAction("openFolder", { projectId: project })
+      : filesAction("open", { path: path! });
+
+  return (
+    <section className={css.whole} data-over={over || undefined} aria-label={t("Files", "Soubory")}>
+      <header>
+        <nav aria-label={t("Where you are", "Kde jste")}>
+          <a href={here()}>{name}</a>
+          {[places[place](), ...way].map((step, index, steps) => (
+            <span key={index}>
+              <ChevronRight aria-hidden />
+              {index < steps.length - 1 ? (
+                <a href={here("files", place, ...way.slice(0, index))}>{step}</a>
+              ) : (
+                <h1>{step}</h1>
+              )}
+            </span>
+          ))}
+        </nav>
+        {path && !find && (
+          <Button size="small" icon={FolderOpen} onPress={showFolder}>
+            {t("File manager", "Správce souborů")}
+          </Button>
+        )}
+        {button}
+      </header>
+      <div className={css.tools}>
+        <SearchField label={t("Find in {0}", "Hledat: {0}", name)} value={typed} onChange={setTyped} autoFocus />
+        <Select
+          label={t("Order", "Pořadí")}
+          value={order}
+          options={(Object.keys(orders) as Order[]).map((value) => ({ value, label: orders[value].label() }))}
+          onChange={setOrder}
+        />
+        <IconButton icon={List} label={t("List", "Seznam")} chosen={tiles === false} onPress={choose("list")} />
+        <IconButton
+          icon={LayoutGrid}
+          label={t("Tiles", "Dlaždice")}
+          chosen={tiles === true}
+          onPress={choose("tiles")}
+        />
+      </div>
+      {place === "own" && folder === "" && !find && (value?.work || value?.chats) && (
+        <div className={css.places}>
+          {value.work && <PlaceRow project={project} place="work" />}
+          {value.chats && <PlaceRow project={project} place="chats" />}
+        </div>
+      )}
+      {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
+      {!value && problem === undefined && <Working label={t("Looking…", "Hledá se…")} />}
+      {entries?.length === 0 && (
+        <p className={css.drop}>
+          {find
+            ? t("No file has this name.", "Žádný soubor se tak nejmenuje.")
+            : project && place === "own"
+              ? t("Drop files anywhere on this page.", "Pusťte soubory kamkoli na tuto stránku.")
+              : t("No file yet.", "Zatím žádný soubor.")}
+        </p>
+      )}
+      {value?.more && (
+        <p className={css.note} role="status">
+          {t("There are more. Write more of the name.", "Je jich víc. Napište větší část názvu.")}
+        </p>
+      )}
+      {entries && entries.length > 0 && tiles && <Tiles project={project} entries={entries} />}
+      {entries && entries.length > 0 && !tiles && (
+        <div className={css.body}>
+          <VirtualList
+            even
+            rows
+            label={t("Files", "Soubory")}
+            items={entries}
+            estimate={placed ? 57 : 40}
+            identify={pathOf}
+            render={(entry) => <FileRow project={project} entry={entry} placed={placed} />}
+          />
+        </div>
+      )}
+    </section>
+  );
+}

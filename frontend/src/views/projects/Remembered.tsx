@@ -1,0 +1,201 @@
+import { Bot, Check, Ellipsis, History, PenLine, Plus, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { refreshWorkspace, saveRecord, workspaceCall } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button, IconButton } from "../../parts/Button";
+import { Tabs } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { TextArea } from "../../parts/Field";
+import { Menu, type MenuItem } from "../../parts/Menu";
+import { Problem, Section } from "../../parts/Page";
+import { Row } from "../../parts/Row";
+import { notify } from "../../parts/Toast";
+import { formatAgo, t, useMinute } from "../../texts";
+import { Some } from "./Some";
+import css from "./files.module.css";
+
+interface Note {
+  id: string;
+  text: string;
+  projectId?: string;
+  scope?: string;
+  /** What was kept of a run, or of a whole chat. */
+  generated?: boolean;
+  source?: string;
+  importedFrom?: string;
+  confirmed?: boolean;
+  conversationId?: string;
+  createdAt?: number;
+}
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    remembered: { payload: { projectId: string }; result: Note[] };
+    deleteMemory: { payload: { id: string }; result: true };
+  }
+}
+
+/** "Ada (opus) on 2026-05-01 10:00 UTC: asked: A question | answered: An answer" */
+const asked = /: asked: ([^]*?) \| answered: ([^]*)$/;
+
+const isUnconfirmed = ({ importedFrom, confirmed }: Note) => importedFrom !== undefined && !confirmed;
+
+const chatOf = ({ id, conversationId }: Note) =>
+  conversationId ?? (id.startsWith("summary-") ? id.slice("summary-".length) : undefined);
+
+const writtenBy = (note: Note) =>
+  isUnconfirmed(note)
+    ? t("from another app", "z jiné aplikace")
+    : note.source === "agent"
+      ? t("by an agent", "od agenta")
+      : t("by you", "od vás");
+
+function Writing({
+  note,
+  onSave,
+  onClose,
+}: {
+  note: Note;
+  onSave: (note: Note) => Promise<void>;
+  onClose: () => void;
+}) {
+  const [text, setText] = useState(note.text);
+  const [problem, setProblem] = useState<unknown>();
+  const save = async () => {
+    try {
+      await onSave({ ...note, text: text.trim() });
+      onClose();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <Dialog
+      title={t("A note for agents", "Poznámka pro agenty")}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="main" disabled={!text.trim()} onPress={save}>
+            {t("Save", "Uložit")}
+          </Button>
+        </>
+      }
+    >
+      {problem !== undefined && <Problem problem={problem} />}
+      <TextArea
+        rows={5}
+        label={t("What should they remember?", "Co si mají pamatovat?")}
+        hint={t("The first 500 characters go along with each request.", "S každým požadavkem jde prvních 500 znaků.")}
+        value={text}
+        onChange={setText}
+      />
+    </Dialog>
+  );
+}
+
+/** What agents remember of a project: notes, and what was asked and answered. */
+export function Remembered({ project }: { project: string }) {
+  const { value, problem, reload } = useAnswer(() => workspaceCall("remembered", { projectId: project }), [project]);
+  const [tab, setTab] = useState<"notes" | "runs">("notes");
+  const [writing, setWriting] = useState<Note>();
+  useMinute();
+
+  const save = async (note: Note) => {
+    await saveRecord("memory", { ...note, projectId: project, scope: project ? "project" : "shared" });
+    await reload();
+  };
+  const remove = async (note: Note) => {
+    await workspaceCall("deleteMemory", { id: note.id });
+    await Promise.all([reload(), refreshWorkspace()]);
+    notify(t("Forgotten", "Zapomenuto"), { label: t("Undo", "Vrátit"), run: () => save(note) });
+  };
+  const write = () => setWriting({ id: crypto.randomUUID(), text: "", createdAt: Math.floor(Date.now() / 1000) });
+
+  const more = (note: Note) => {
+    const items: (MenuItem | false)[] = [
+      isUnconfirmed(note) && {
+        label: t("That is right", "To platí"),
+        icon: Check,
+        onChoose: () => save({ ...note, confirmed: true }),
+      },
+      { label: t("Forget it", "Zapomenout"), icon: Trash2, danger: true, onChoose: () => remove(note) },
+    ];
+    return (
+      <Menu placement="bottom-end" items={items.filter((item) => item !== false)}>
+        <IconButton size="small" icon={Ellipsis} label={t("More", "Další")} />
+      </Menu>
+    );
+  };
+
+  const notes = value?.filter(({ generated }) => !generated);
+  const runs = value?.filter(({ generated }) => generated);
+  return (
+    <Section
+      title={t("What agents remember", "Co si agenti pamatují")}
+      actions={
+        <Button size="small" icon={Plus} onPress={write}>
+          {t("Write a note", "Napsat poznámku")}
+        </Button>
+      }
+    >
+      {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
+      {value?.length === 0 && (
+        <p className={css.drop}>
+          {t(
+            "Nothing yet. They remember their work here by themselves.",
+            "Zatím nic. Svou práci si tu pamatují samy od sebe.",
+          )}
+        </p>
+      )}
+      {value && value.length > 0 && (
+        <Tabs
+          label={t("What agents remember", "Co si agenti pamatují")}
+          value={tab}
+          tabs={[
+            { value: "notes", label: t("Notes", "Poznámky"), count: notes?.length },
+            { value: "runs", label: t("Earlier work", "Dřívější práce"), count: runs?.length },
+          ]}
+          onChange={setTab}
+        >
+          {tab === "notes" ? (
+            <Some
+              items={notes}
+              render={(note) => (
+                <Row
+                  key={note.id}
+                  leading={note.source === "agent" ? <Bot aria-hidden /> : <PenLine aria-hidden />}
+                  title={note.text}
+                  detail={[writtenBy(note), note.createdAt && formatAgo(note.createdAt)].filter(Boolean).join(" · ")}
+                  actions={more(note)}
+                  onPress={() => setWriting(note)}
+                />
+              )}
+            />
+          ) : (
+            <Some
+              items={runs}
+              render={(note) => {
+                const [, question = note.text, answer] = asked.exec(note.text) ?? [];
+                const chat = chatOf(note);
+                return (
+                  <Row
+                    key={note.id}
+                    leading={<History aria-hidden />}
+                    title={question}
+                    detail={answer}
+                    trailing={note.createdAt && formatAgo(note.createdAt)}
+                    actions={more(note)}
+                    onPress={chat ? () => go("chat", chat) : undefined}
+                  />
+                );
+              }}
+            />
+          )}
+        </Tabs>
+      )}
+      {writing && <Writing note={writing} onSave={save} onClose={() => setWriting(undefined)} />}
+    </Section>
+  );
+}

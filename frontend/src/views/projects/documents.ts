@@ -1,0 +1,55 @@
+import { createStore, useStore } from "../../bridge/store";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { fileName } from "../../parts/FileChip";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+
+/** A document whose passages agents quote. */
+export interface Document {
+  id: string;
+  title: string | null;
+  projectId: string | null;
+  bytes: number | null;
+  passages: number;
+  addedAt: number | null;
+}
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    documents: { payload: object; result: Document[] };
+    addDocument: { payload: { path: string; projectId: string }; result: Document };
+    moveDocument: { payload: { id: string; projectId: string }; result: Document };
+    deleteDocument: { payload: { id: string }; result: true };
+    documentPreview: { payload: { id: string }; result: { text: string; passages: number } };
+  }
+}
+
+/** Whether the text of such a file can be read for agents. */
+export const isDocument = (name: string) => /\.(pdf|docx|txt|md|markdown|csv|json|html?)$/i.test(name);
+
+/** What has no project, or one that is gone, is everybody's: its place in the list has this id. */
+export const everybody = "all";
+
+/** Says of a record whether it belongs to that project, or to all. */
+export function useBelongs(project: string): (record: { projectId?: string | null }) => boolean {
+  const projects = useWorkspace(({ projects }) => projects);
+  if (project !== "") return ({ projectId }) => projectId === project;
+  return ({ projectId }) => !projects.some(({ id }) => id === projectId);
+}
+
+const changes = createStore(0);
+export const documentsChanged = () => changes.set((count) => count + 1);
+
+export function useDocuments(project: string) {
+  const belongs = useBelongs(project);
+  const answer = useAnswer(() => workspaceCall("documents", {}), [useStore(changes)]);
+  return { ...answer, documents: answer.value?.filter(belongs).reverse() };
+}
+
+/** Reads the file, which takes a while when it is long. */
+export async function letAgentsKnow(projectId: string, path: string): Promise<void> {
+  await workspaceCall("addDocument", { path, projectId });
+  documentsChanged();
+  notify(t("Agents know {0} now", "Agenti teď znají {0}", fileName(path)));
+}

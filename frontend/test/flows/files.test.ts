@@ -1,0 +1,46 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect } from "vitest";
+import { answers, choose, desktop, home, open, page, patience, play, press, walk } from "./program";
+
+walk(
+  "a project's files are added, found, opened, asked about and known to agents",
+  async () => {
+    play("read", answers);
+    await press("Connect");
+    await page.getByRole("textbox", { name: "Your question" }).waitFor();
+    await open("projects/new");
+    await page.getByRole("textbox", { name: "Name" }).fill("Garden");
+    await press("Create the project");
+    await page.getByRole("link", { name: /^Garden/ }).press("Enter");
+
+    writeFileSync(join(home, "Lease.txt"), "The rent is 840 crowns.");
+    choose(join(home, "Lease.txt"));
+    await press("Add a file");
+    await page.getByRole("button", { name: /^Lease\.txt/ }).press("Enter");
+    const copy = join(home, "Documents/Tavrel/Garden/Lease.txt");
+    await expect.poll(() => desktop.map(({ target }) => target), { timeout: patience }).toContain(copy);
+
+    await press("More for Lease.txt");
+    await page.getByRole("menuitem", { name: "Let agents know it" }).press("Enter");
+    await page.getByText("Agents know Lease.txt now").waitFor();
+    await page
+      .getByRole("button", { name: /^Lease\.txt/ })
+      .nth(1)
+      .press("Enter");
+    await page.getByText("The rent is 840 crowns.").waitFor();
+    await press("Done");
+
+    const invoices = join(home, "Documents/Tavrel/Garden/Invoices/2025");
+    mkdirSync(invoices, { recursive: true });
+    writeFileSync(join(invoices, "Water.txt"), "12");
+    await press("Find a file");
+    await page.getByRole("button", { name: /^Invoices/ }).press("Enter");
+    await page.getByRole("heading", { name: "Invoices" }).waitFor();
+    await page.getByRole("searchbox").fill("wat");
+    await press("More for Water.txt");
+    await page.getByRole("menuitem", { name: "Ask about it" }).press("Enter");
+    await page.getByRole("button", { name: "Remove Water.txt" }).waitFor();
+  },
+  300_000,
+);

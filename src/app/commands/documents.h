@@ -1,0 +1,16 @@
+#pragma once
+
+#include "app/command.h"
+
+// The actions for what agents know: documents, and what they remember.
+namespace app {
+
+Json list_documents(store::Connection& db, const Json& payload);
+Json add_document(Services& services, const Json& payload);
+Json move_document(store::Connection& db, const Json& payload);
+Json preview_document(store::Connection& db, const Json& payload);
+Json delete_document(store::Connection& db, const Json& payload);
+
+Json list_remembered(store::Connection& db, const Json& payload);
+
+}  // namespace app

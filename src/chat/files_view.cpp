@@ -1,0 +1,381 @@
+#include "chat/files_view.h"
+
+#include <algorithm>
+#include <fmt/core.h>
+#include <set>
+
+#include "attachments/folder_scan.h"
+#include "attachments/picture.h"
+#include "attachments/store.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "chat/folder_items.h"
+#include "chat/open_files.h"
+#include "chat/project_folders.h"
+#include "store/conversations.h"
+#include "store/project_slug.h"
+#include "store/records.h"
+
+namespace chat {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+using store::Record;
+using store::Table;
+
+struct ChatFiles {
+    std::string id;
+    std::string title;
+    fs::path folder;
+};
+
+// All places of one project.
+struct Group {
+    std::string project;  // empty: what belongs to none
+    std::string name;
+    fs::path folder;
+    fs::path work_folder;  // where agents work for it; empty when that is its own affair
+    std::vector<ChatFiles> chats;
+};
+
+fs::path chat_files(const store::Profile& profile) {
+    return profile.folder / "attachments" / "conversations";
+}
+
+fs::path common_folder(Connection& db) {
+    const Record setting = store::load_record(db, Table::settings, "workspace-folder");
+    return setting ? base::text(*setting, "path") : std::string_view{};
+}
+
+fs::path work_folder_of(const Json& project, const fs::path& common) {
+    if (common.empty() || !base::trim(base::text(project, "folder")).empty()) return {};
+    try {
+        return common / store::saved_work_slug(project);
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
+using Projects = std::set<std::string, std::less<>>;
+
+void add_chats(std::vector<Group>& groups, const Projects& projects, const fs::path& folder,
+               const store::RowList<store::Conversation>& conversations) {
+    std::set<std::string> present;
+    for (const fs::path& entry : base::entries_of(folder))
+        present.insert(entry.filename());
+    for (const auto& chat : conversations) {
+        if (chat->is_hidden || !present.contains(chat->id)) continue;
+        const std::string_view named = base::text(*chat->organization, "projectId");
+        const std::string_view project = projects.contains(named) ? named : std::string_view{};
+        const auto group = std::ranges::find(groups, project, &Group::project);
+        if (group == groups.end()) continue;
+        const std::string_view title = store::shown_title(*chat->header, *chat->organization, "");
+        group->chats.push_back({chat->id, std::string{title}, folder / chat->id});
+    }
+}
+
+// Of one project, or of all with what belongs to none as the last.
+std::vector<Group> read_groups(const store::Profile& profile, const std::optional<std::string>& only) {
+    std::vector<Group> groups;
+    Projects known;
+    std::shared_ptr<const store::RowList<store::Conversation>> conversations;
+    {
+        const auto db = profile.workspace.lock();
+        const fs::path root = files_root(*db);
+        const fs::path common = common_folder(*db);
+        std::vector<Record> projects = store::load_records(*db, Table::projects);
+        for (const Record& project : projects)
+            known.emplace(base::text(*project, "id"));
+        if (only) std::erase_if(projects, [&](const Record& project) { return (*project)["id"] != *only; });
+        const auto names = name_folders(*db, projects);
+        for (const Record& project : projects) {
+            const std::string id = (*project)["id"];
+            groups.push_back({id, std::string{base::text(*project, "name")}, root / names.at(id),
+                              work_folder_of(*project, common)});
+        }
+        if (!only || only->empty())
+            groups.push_back({"", other_files, root / other_files, work_folder_of({{"id", ""}}, common)});
+        conversations = store::all_conversations(*db);
+    }
+    if (groups.empty()) throw Failure{"Project not found"};
+    for (Group& group : groups) {
+        if (group.work_folder == group.folder) group.work_folder.clear();
+    }
+    add_chats(groups, known, chat_files(profile), *conversations);
+    return groups;
+}
+
+// Without a separator at the end where there is nothing to add.
+fs::path joined(const fs::path& folder, const fs::path& below) {
+    return below.empty() ? folder : folder / below;
+}
+
+// Goes through a folder and all below it. `visit` gets the way there from the top and what is in it, may take
+// out what it does not want to go into, and says whether to go on.
+template <class Visit>
+void walk(const fs::path& top, Visit&& visit) {
+    std::vector<fs::path> waiting = {{}};
+    while (!waiting.empty()) {
+        const fs::path below = std::move(waiting.back());
+        waiting.pop_back();
+        std::vector<Item> items = read_folder(top / below);
+        if (!visit(below, items)) return;
+        for (const Item& item : items) {
+            if (item.is_folder) waiting.push_back(below / item.name);
+        }
+    }
+}
+
+// The overview of all projects
+
+void add_entries(Json& files, const fs::path& top, const Json& source) {
+    constexpr std::size_t most = 400;
+    walk(top, [&](const fs::path& below, const std::vector<Item>& items) {
+        for (const Item& item : items) {
+            if (files.size() == most) return false;
+            if (item.is_folder) continue;
+            Json file = source;
+            file.update({{"folder", below.string()},
+                         {"name", item.name},
+                         {"path", (top / below / item.name).string()},
+                         {"size", item.bytes},
+                         {"modified", item.changed}});
+            files.push_back(std::move(file));
+        }
+        return true;
+    });
+}
+
+Json list_all(const store::Profile& profile) {
+    Json projects = Json::array();
+    for (const Group& group : read_groups(profile, std::nullopt)) {
+        Json files = Json::array();
+        add_entries(files, group.folder, {{"source", "folder"}});
+        if (!group.work_folder.empty()) add_entries(files, group.work_folder, {{"source", "folder"}});
+        for (const ChatFiles& chat : group.chats)
+            add_entries(files, chat.folder,
+                        {{"source", "chat"}, {"conversationId", chat.id}, {"conversationTitle", chat.title}});
+        projects.push_back({{"projectId", group.project},
+                            {"name", group.name},
+                            {"folder", group.folder.string()},
+                            {"files", std::move(files)}});
+    }
+    return {{"root", files_root(*profile.workspace.lock()).string()}, {"projects", std::move(projects)}};
+}
+
+// One folder
+
+bool is_hidden(const Item& item) {
+    return item.name.starts_with('.');
+}
+
+// Where a folder is: in which of a project's places, and the way there from its top.
+constexpr const char* own_place = "own";
+constexpr const char* work_place = "work";    // where agents work
+constexpr const char* chats_place = "chats";  // what went along with messages, by the chats' ids
+
+Json folder_row(const char* place, const fs::path& below, const fs::path& path, std::vector<Item>& items,
+                std::string_view chat = {}) {
+    sort_by_name(items);
+    return {{"place", place},
+            {"folder", below.string()},
+            {"path", path.string()},
+            {"items", write_items(items)},
+            {"title", chat}};
+}
+
+// Of a folder that lies below another one.
+fs::path folder_in(const fs::path& top, std::string_view below) {
+    if (below.empty()) return top;
+    return base::or_say("The file no longer exists", [&] {
+        fs::path folder = fs::canonical(top / below);
+        if (!base::is_inside(folder, fs::canonical(top))) throw Failure{"Outside"};
+        return folder;
+    });
+}
+
+bool has_entries(const fs::path& folder) {
+    std::error_code error;
+    return !folder.empty() && !fs::is_empty(folder, error) && !error;
+}
+
+Json list_folder(const store::Profile& profile, const Group& group, const Json& payload) {
+    const std::string_view place = base::text(payload, "place");
+    const std::string_view below = base::text(payload, "folder");
+    Json folders = Json::array();
+    const auto add = [&](const char* name, const fs::path& way, const fs::path& folder,
+                         std::string_view chat = {}) {
+        std::vector<Item> items = read_folder(folder);
+        std::erase_if(items, is_hidden);
+        folders.push_back(folder_row(name, way, folder, items, chat));
+    };
+    if (place == chats_place && below.empty()) {
+        for (const ChatFiles& chat : group.chats)
+            add(chats_place, chat.id, chat.folder, chat.title);
+    } else if (place == chats_place) {
+        add(chats_place, below, folder_in(chat_files(profile), below));
+    } else if (place == work_place) {
+        add(work_place, below, folder_in(group.work_folder, below));
+    } else {
+        add(own_place, below, folder_in(group.folder, below));
+    }
+    return {{"folders", std::move(folders)},
+            {"work", has_entries(group.work_folder)},
+            {"chats", std::ranges::any_of(group.chats, has_entries, &ChatFiles::folder)}};
+}
+
+// Finding a file by its name
+
+class Finder {
+  public:
+    explicit Finder(std::string_view name) : name_(base::lower(base::collapse(name))) {
+        words_ = base::words(name_);
+    }
+    void look_into(const char* place, const fs::path& top, const fs::path& way = {},
+                   std::string_view chat = {}) {
+        if (top.empty()) return;
+        walk(top, [&](const fs::path& below, std::vector<Item>& items) {
+            std::erase_if(items, [](const Item& item) {
+                return is_hidden(item) || (item.is_folder && attachments::is_unlisted(item.name));
+            });
+            std::vector<Item> fitting;
+            std::ranges::copy_if(items, std::back_inserter(fitting),
+                                 [&](const Item& item) { return fits(item.name); });
+            seen_ += items.size();
+            found_ += fitting.size();
+            if (!fitting.empty())
+                folders_.push_back(folder_row(place, joined(way, below), joined(top, below), fitting, chat));
+            return found_ < most_found && seen_ < most_seen;
+        });
+    }
+    Json result() && {
+        return {{"folders", std::move(folders_)}, {"more", found_ >= most_found || seen_ >= most_seen}};
+    }
+
+  private:
+    static constexpr std::size_t most_found = 1000;
+    static constexpr std::size_t most_seen = 500'000;
+    bool fits(const std::string& name) const {
+        const std::string lowered = base::lower(name);
+        return std::ranges::all_of(words_,
+                                   [&](std::string_view word) { return lowered.find(word) != lowered.npos; });
+    }
+    std::string name_;
+    std::vector<std::string_view> words_;
+    Json folders_ = Json::array();
+    std::size_t found_ = 0;
+    std::size_t seen_ = 0;
+};
+
+Json find_files(const Group& group, std::string_view name) {
+    Finder finder{name};
+    finder.look_into(own_place, group.folder);
+    finder.look_into(work_place, group.work_folder);
+    for (const ChatFiles& chat : group.chats)
+        finder.look_into(chats_place, chat.folder, chat.id, chat.title);
+    return std::move(finder).result();
+}
+
+// Adding
+
+fs::path copy_into(const fs::path& folder, const fs::path& source) {
+    while (true) {
+        const fs::path target = attachments::free_path(folder, source.filename());
+        std::error_code error;
+        try {
+            const fs::path file = fs::canonical(source);
+            base::copy_file(file, target, std::numeric_limits<std::int64_t>::max());
+            fs::permissions(target, fs::status(file).permissions() | fs::perms::owner_write, error);
+            return target;
+        } catch (const std::exception&) {
+            if (fs::exists(fs::symlink_status(target, error))) continue;  // another one was quicker
+            throw Failure{base::valid_utf8(source.filename().native()) + " could not be copied"};
+        }
+    }
+}
+
+fs::path made_folder(const store::Profile& profile, const Json& payload) {
+    fs::path folder = project_folder(*profile.workspace.lock(), base::text(payload, "projectId"));
+    base::or_say("The project folder could not be created", [&] { fs::create_directories(folder); });
+    return folder;
+}
+
+// Opening
+
+// With all links resolved.
+fs::path own_file(const store::Profile& profile, const Json& payload) {
+    const fs::path path =
+        base::or_say("The file no longer exists", [&] { return fs::canonical(base::text(payload, "path")); });
+    std::vector<fs::path> places = {chat_files(profile)};
+    {
+        const auto db = profile.workspace.lock();
+        places.push_back(files_root(*db));
+        places.push_back(common_folder(*db));
+    }
+    for (const fs::path& place : places) {
+        std::error_code error;
+        const fs::path folder = fs::canonical(place, error);
+        if (!error && base::is_inside(path, folder)) return path;
+    }
+    throw Failure{"Only Tavrel's own files can be opened here"};
+}
+
+void reveal(const store::Profile& profile, const fs::path& path) {
+    if (!profile.desktop.reveal(path)) throw Failure{"The folder could not be opened"};
+}
+
+}  // namespace
+
+Json list_files(const store::Profile& profile, const Json& payload) {
+    const std::optional<std::string> project = base::optional_text(payload, "projectId");
+    if (!project) return list_all(profile);
+    const Group group = read_groups(profile, project).front();
+    const std::string_view name = base::text(payload, "find");
+    return base::trim(name).empty() ? list_folder(profile, group, payload) : find_files(group, name);
+}
+
+Json add_files(const store::Profile& profile, const Json& payload) {
+    constexpr std::size_t most = 50;
+    const fs::path folder = folder_in(made_folder(profile, payload), base::text(payload, "folder"));
+    std::vector<std::string> sources = base::texts(payload, "paths");
+    sources.resize(std::min(sources.size(), most));
+    Json copies = Json::array();
+    for (const std::string& source : sources) {
+        std::error_code error;
+        if (fs::is_regular_file(source, error)) copies.push_back(copy_into(folder, source).string());
+    }
+    return copies;
+}
+
+Json open_file(const store::Profile& profile, const Json& payload) {
+    const fs::path path = own_file(profile, payload);
+    if (could_run(path)) {
+        reveal(profile, path);
+        return {{"shown", true}};
+    }
+    if (!profile.desktop.open(path.string())) throw Failure{"The file could not be opened"};
+    return true;
+}
+
+Json show_file(const store::Profile& profile, const Json& payload) {
+    reveal(profile, own_file(profile, payload));
+    return true;
+}
+
+Json preview_file(const store::Profile& profile, const Json& payload) {
+    constexpr int longest_side = 400;
+    const auto jpeg = attachments::convert_to_jpeg(own_file(profile, payload), longest_side);
+    return jpeg ? Json(base::base64(*jpeg)) : Json();
+}
+
+Json open_project_folder(const store::Profile& profile, const Json& payload) {
+    const std::string folder = made_folder(profile, payload).string();
+    if (!profile.desktop.open(folder)) throw Failure{"The folder could not be opened"};
+    return {{"folder", folder}};
+}
+
+}  // namespace chat

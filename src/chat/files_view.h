@@ -1,0 +1,25 @@
+#pragma once
+
+#include "store/profile.h"
+
+// The files of each project as one list: what people keep in its folder, what agents work on, and what went
+// along with its chats. Files are read and copied while the workspace is free for others.
+namespace chat {
+
+// With a `projectId` and a `folder` all that this folder holds; with a `projectId` and `find` the files of
+// that name wherever they lie; with neither the first files of every project.
+Json list_files(const store::Profile& profile, const Json& payload);
+
+// Copies files into the project's folder, or one in it. What has a name that is taken gets a number. Gives
+// the paths of the copies.
+Json add_files(const store::Profile& profile, const Json& payload);
+
+// Opens what lies in one of Tavrel's places; what could run is only shown: {shown: true}.
+Json open_file(const store::Profile& profile, const Json& payload);
+Json show_file(const store::Profile& profile, const Json& payload);
+
+Json preview_file(const store::Profile& profile, const Json& payload);  // a small JPEG as base64, or null
+
+Json open_project_folder(const store::Profile& profile, const Json& payload);  // made when it is missing
+
+}  // namespace chat
