@@ -24,6 +24,7 @@ struct AgentEvent {
     std::optional<std::vector<std::string>>
         background;                      // what it started and does not wait for, when that changed
     std::optional<std::string> failure;  // the turn failed; the sentence for the user
+    bool is_limit = false;               // and that is because the account is used up
     std::string session;                 // what the program calls the session that begins
     std::string complaint;               // what went wrong, in its words; it may still go on
     bool gives_up = false;               // it does not

@@ -35,24 +35,6 @@ std::vector<std::string> pictures_of(const AgentRun& agent) {
     return paths;
 }
 
-// A request that is tried again is told what the person wrote meanwhile, and on another account also what the
-// last one did.
-void add_what_came_since(Json& messages, const Json& task) {
-    std::string added;
-    for (const std::string& text : base::texts(task, store::task::follow_ups))
-        added.append("\n\nThe user added while the work was running:\n").append(text);
-    if (!base::array(task, store::task::tried_accounts).empty()) {
-        if (const auto handoff = base::optional_text(task, "handoff")) added.append("\n\n").append(*handoff);
-    }
-    if (added.empty()) return;
-    if (!messages.empty() && base::is_text(messages.back(), "role", "user") &&
-        base::member(messages.back(), "content").is_string()) {
-        messages.back()["content"].get_ref<std::string&>() += added;
-    } else {
-        messages.push_back({{"role", "user"}, {"content", base::trim_start(added)}});
-    }
-}
-
 // Moves what stays the same from turn to turn into a file, so that the service can keep it ready.
 std::filesystem::path write_system_prompt(const AgentRun& agent, const std::string& text) {
     const std::filesystem::path file = agent.setup_folder / "setup.txt";
@@ -119,6 +101,22 @@ std::string as_one_text(const Json& messages) {
 }
 
 }  // namespace
+
+void add_what_came_since(Json& messages, const Json& task) {
+    std::string added;
+    for (const std::string& text : base::texts(task, store::task::follow_ups))
+        added.append("\n\nThe user added while the work was running:\n").append(text);
+    if (!base::array(task, store::task::tried_accounts).empty()) {
+        if (const auto handoff = base::optional_text(task, "handoff")) added.append("\n\n").append(*handoff);
+    }
+    if (added.empty()) return;
+    if (!messages.empty() && base::is_text(messages.back(), "role", "user") &&
+        base::member(messages.back(), "content").is_string()) {
+        messages.back()["content"].get_ref<std::string&>() += added;
+    } else {
+        messages.push_back({{"role", "user"}, {"content", base::trim_start(added)}});
+    }
+}
 
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures) {
     Json content = Json::array({{{"type", "text"}, {"text", text}}});

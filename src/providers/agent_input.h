@@ -12,6 +12,10 @@ struct AgentInput {
     std::filesystem::path system_prompt;  // a file with the part that stays the same; empty: none
 };
 
+// Adds to a request that is tried again what the person wrote meanwhile, and on another account also what the
+// last one did.
+void add_what_came_since(Json& messages, const Json& task);
+
 // Puts the approved messages and this run's additions together. Notes in the session what it will know.
 AgentInput prepare_input(AgentRun& agent, const std::string& additions);
 

@@ -185,6 +185,7 @@ class AgentStream {
         if (event.failure) {
             // The reason is often what the program said last.
             if (event.answer && !unanswered_.ends_with(*event.answer)) remember(*event.answer);
+            if (event.is_limit) throw LimitReached{*event.failure};
             throw Failure{*event.failure};
         }
         if (event.settles) {

@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "net/http.h"
+#include "providers/agent_input.h"
 #include "store/task_members.h"
 
 namespace providers {
@@ -72,9 +73,10 @@ class Lines {
 };
 
 net::Request chat_request(const Run& run, std::string address) {
-    const Json body = {{"model", base::member(run.task(), "model")},
-                       {"messages", base::member(run.task(), store::task::messages)},
-                       {"stream", true}};
+    Json messages = base::member(run.task(), store::task::messages);
+    add_what_came_since(messages, run.task());
+    const Json body = {
+        {"model", base::member(run.task(), "model")}, {"messages", std::move(messages)}, {"stream", true}};
     return {.url = std::move(address),
             .method = "POST",
             .headers = {{"Content-Type", "application/json"}},

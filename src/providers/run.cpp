@@ -34,7 +34,7 @@ void Run::add_activity(const std::vector<Json>& entries) {
     Json& kept = task_["activity"];
     if (!kept.is_array()) kept = Json::array();
     for (const Json& entry : entries) {
-        if (kept.size() < most_activity) kept.push_back(entry);
+        if (kept.size() < most_activity || base::is_text(entry, "kind", "switch")) kept.push_back(entry);
     }
     emit({{"activity", entries}});
 }

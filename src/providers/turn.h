@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/failure.h"
 #include "providers/run.h"
 
 namespace providers {
@@ -7,6 +8,12 @@ namespace providers {
 struct Turn {
     std::string answer;
     Json usage;
+};
+
+// The account is used up, and its service said so by a sign, whatever its words were.
+class LimitReached : public Failure {
+  public:
+    using Failure::Failure;
 };
 
 // Carries out one approved request with its account: a chat with a service or a whole run of an agent

@@ -13,6 +13,7 @@
 #include "store/messages.h"
 #include "store/organization.h"
 #include "store/records.h"
+#include "store/run_lists.h"
 #include "store/task_members.h"
 #include "store/task_states.h"
 
@@ -77,6 +78,8 @@ void append_answer(Connection& db, const Json& task) {
                      {"taskId", base::member(task, "id")}};
     if (base::flag(task, store::task::continued)) metadata[store::task::continued] = true;
     if (!notes.empty()) metadata["notes"] = without_marks(notes);
+    if (const Json& attempts = base::array(task, store::task::attempts); !attempts.empty())
+        metadata[store::task::attempts] = store::shown_attempts(attempts);
     store::append_message(db, base::text(task, "conversationId"), "assistant", without_marks(text), metadata);
 }
 

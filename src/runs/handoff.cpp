@@ -54,14 +54,23 @@ std::vector<std::string> last_steps(const Json& activity) {
     return lines;
 }
 
+// Of all accounts that worked on it: the last one may have got no further than its first words.
+std::string last_words(const Json& task) {
+    std::string said;
+    for (const Json& attempt : base::array(task, store::task::attempts))
+        said.append(base::text(attempt, "said")).append("\n\n");
+    said += base::text(task, store::task::partial_answer);
+    return std::string{base::last_characters(base::trim(said), 1500)};
+}
+
 std::string describe(const Json& task, const std::vector<Change>& changed) {
     std::string text =
         "Continue from where it stopped: do not redo finished work and do not undo its changes.";
     add_plan(text, base::array(task, "plan"));
     add_section(text, "Files it already changed:", file_lines(changed));
     add_section(text, "Its last steps:", last_steps(base::array(task, "activity")));
-    const std::string_view words = base::trim(base::text(task, store::task::partial_answer));
-    if (!words.empty()) text += fmt::format("\n\nIts last words:\n{}", base::last_characters(words, 1500));
+    const std::string words = last_words(task);
+    if (!words.empty()) text += fmt::format("\n\nIts last words:\n{}", words);
     return text;
 }
 

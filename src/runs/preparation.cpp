@@ -179,12 +179,6 @@ Json prepare_task(Connection& db, const std::filesystem::path& profile, const Re
     return std::move(task);
 }
 
-void renew_messages(Connection& db, Json& task) {
-    if (!base::member(task, store::task::messages).is_array()) return;
-    const Record agent = load_agent(db, std::string{base::text(task, "agentId")});
-    task[store::task::messages] = assemble_messages(*agent, task);
-}
-
 }  // namespace
 
 void set_preparation_steps(std::span<const PreparationStep> all) {
@@ -197,6 +191,12 @@ Json prepare(Connection& db, const std::filesystem::path& profile, const Request
     Json task = prepare_task(db, profile, request);
     base::or_say("Cannot finish request preparation", [&] { savepoint->release(); });
     return task;
+}
+
+void renew_messages(Connection& db, Json& task) {
+    if (!base::member(task, store::task::messages).is_array()) return;
+    const Record agent = load_agent(db, std::string{base::text(task, "agentId")});
+    task[store::task::messages] = assemble_messages(*agent, task);
 }
 
 void renew_context(Connection& db, Json& task) {

@@ -64,4 +64,7 @@ Json prepare(store::Connection& db, const std::filesystem::path& profile, const 
 // Lets the task know what was said in its conversation while it waited. Does not store it.
 void renew_context(store::Connection& db, Json& task);
 
+// Makes what is sent anew out of what the task's record says now. Does not store it.
+void renew_messages(store::Connection& db, Json& task);
+
 }  // namespace runs

@@ -11,7 +11,9 @@
 #include "providers/agent_programs.h"
 #include "providers/sessions.h"
 #include "runs/handoff.h"
+#include "runs/next_account.h"
 #include "store/records.h"
+#include "store/run_lists.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -21,17 +23,29 @@ namespace {
 using providers::Run;
 using store::Table;
 
+using HandOver = std::string (*)(const Json& task, const std::vector<restore_points::Change>& changed);
+
 constexpr int most_waits = 2;
 constexpr int first_wait = 20;  // seconds; the next one is as much longer
 
 Outcome take_one(Run& run, const TakeTurn& take_turn) {
     try {
         return {.turn = take_turn(run)};
+    } catch (const providers::LimitReached& failure) {
+        WhyFailed why = why_failed(failure.what());
+        why.is_limit = true;
+        why.kind = "limit";
+        return {.failure = failure.what(), .why = why};
     } catch (const std::exception& failure) {
         // Whatever broke after a stop broke by it.
         const char* const sentence = run.is_stopped() ? "Run cancelled" : failure.what();
         return {.failure = sentence, .why = why_failed(sentence)};
     }
+}
+
+// With time, or on another account.
+bool may_pass(const WhyFailed& why) {
+    return why.is_overloaded || why.is_signed_out || why.is_limit;
 }
 
 // What a failed turn leaves is worth more than a second try from the beginning.
@@ -60,6 +74,60 @@ void leave_session(Run& run) {
     run.task()["noResume"] = true;
     run.task()["resumeRetry"] = true;
     run.cut_answer();
+}
+
+// Programs say in their answer, too, why they stop. The record gets what they said before that.
+void keep_answer(Run& run, std::string_view failure) {
+    constexpr std::size_t longest_reason = 400;
+    const std::string_view answer = base::trim_end(run.answer());
+    const std::size_t paragraph = answer.rfind("\n\n");
+    const std::size_t begin = paragraph == std::string_view::npos ? 0 : paragraph;
+    const std::string_view last = answer.substr(begin);
+    if (last.size() > longest_reason) return;
+    if (may_pass(why_failed(last)) || failure.find(base::collapse(last)) != std::string_view::npos)
+        run.cut_answer(begin);
+    if (!run.answer().empty()) run.task()[store::task::partial_answer] = run.answer();
+}
+
+// Whoever goes on with the request learns from it what is done.
+void hand_over(Run& run, HandOver describe) {
+    Json& task = run.task();
+    task["handoff"] = describe(task, changed_files(run.profile().folder, task));
+}
+
+// Shows who goes on, above what comes now.
+void begin_attempt(Run& run, const Json& next) {
+    start_over(run);
+    run.emit(
+        {{store::task::attempts, store::shown_attempts(base::array(run.task(), store::task::attempts))}});
+    run.add_activity({next});
+    save_if_possible(run);
+}
+
+// Some plans lack the credits that one model needs. The other models still answer.
+bool lacks_credits(const Run& run, std::string_view failure) {
+    const Json& account = base::member(run.task(), store::task::account);
+    const auto says = [&](std::string_view words) { return failure.find(words) != std::string_view::npos; };
+    return base::is_text(account, "method", "claude-code") && !base::flag(run.task(), "creditsRetry") &&
+           !run.is_stopped() &&
+           (says("requires usage credits") || (says("usage credits") && says("switch to another model")));
+}
+
+void go_on_with_sonnet(Run& run) {
+    Json& task = run.task();
+    const Json& alias = base::member(base::member(task, store::task::account), "alias");
+    const std::string_view model = base::text(task, "model");
+    const Json next = {{"kind", "switch"},
+                       {"text", fmt::format("{} needs usage credits on this plan; continuing with Sonnet",
+                                            model.empty() ? "The default model" : model)},
+                       {"at", base::now_seconds()},
+                       {"from", {{"alias", alias}, {"model", model}}},
+                       {"to", {{"alias", alias}, {"method", "claude-code"}, {"model", "sonnet"}}},
+                       {"sameProvider", true},
+                       {"reason", "credits"}};
+    keep_attempt(task, next);
+    task.update({{"model", "sonnet"}, {"creditsRetry", true}});
+    begin_attempt(run, next);
 }
 
 // The person sees it at the account and can sign in again.
@@ -112,31 +180,52 @@ bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
     return base::wait(seconds * second, run.stop());
 }
 
+// False when no account is left that may.
+bool go_on_elsewhere(Run& run, const WhyFailed& why) {
+    const char* const reason = why.is_overloaded ? "overloaded" : why.is_signed_out ? "sign-in" : "limit";
+    try {
+        Json task = run.task();
+        const auto next = go_on_with_next_account(*run.profile().workspace.lock(), task, reason);
+        if (!next) return false;
+        run.task() = std::move(task);
+        begin_attempt(run, *next);
+        return true;
+    } catch (const std::exception&) {
+        return false;  // the account's own failure says more
+    }
+}
+
 }  // namespace
 
 Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::milliseconds second) {
     const std::size_t activity_before = base::array(run.task(), "activity").size();
     Outcome outcome = take_one(run, take_turn);
+    if (!outcome.turn && lacks_credits(run, outcome.failure)) {
+        keep_answer(run, outcome.failure);
+        go_on_with_sonnet(run);
+        outcome = take_one(run, take_turn);
+    }
     if (!outcome.turn && base::flag(run.task(), "resumedSession") && !run.is_stopped() &&
         !outcome.why.is_limit && !made_progress(run, activity_before)) {
         leave_session(run);
         outcome = take_one(run, take_turn);
     }
     for (int waits = 0; !outcome.turn;) {
-        const WhyFailed& why = outcome.why;
+        const WhyFailed why = outcome.why;
         if (why.is_signed_out) note_expired_sign_in(run);
-        if (run.is_stopped() || !(why.is_overloaded || why.is_signed_out || why.is_limit)) break;
+        run.task().erase("handoff");  // of an account that has gone on since
+        if (run.is_stopped() || !may_pass(why)) break;
 
-        // Whoever goes on with the request learns from it what is done.
+        keep_answer(run, outcome.failure);
         const bool waits_again = why.is_overloaded && waits < most_waits;
-        if (!run.answer().empty()) run.task()[store::task::partial_answer] = run.answer();
-        run.task()["handoff"] = (waits_again ? progress_text : handoff_text)(
-            run.task(), changed_files(run.profile().folder, run.task()));
-        if (!waits_again || !wait_for_service(run, first_wait * ++waits, second)) break;
+        hand_over(run, waits_again ? progress_text : handoff_text);
+        if (waits_again ? !wait_for_service(run, first_wait * ++waits, second) : !go_on_elsewhere(run, why))
+            break;
         // From here on the record tells more than the text.
         if (base::array(run.task(), store::task::tried_accounts).empty()) run.task().erase("handoff");
         outcome = take_one(run, take_turn);
     }
+    if (outcome.turn) run.task().erase("handoff");
     return outcome;
 }
 

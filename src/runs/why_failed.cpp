@@ -21,7 +21,8 @@ const std::vector<Kind> kinds = {
     {"long", {}, {"prompt is too long", "context length", "context_length", "maximum context"}},
     {"limit",
      {"429"},
-     {"rate_limit", "rate limit", "too many requests", "usage limit", "limit reached", "hit your limit"}},
+     {"rate_limit", "rate limit", "too many requests", "usage limit", "limit reached", "hit your limit",
+      "exhausted your daily quota"}},
     {"signin",
      {"401"},
      {"authentication_error", "token has expired", "token expired", "unauthorized", "invalid api key",
@@ -38,7 +39,8 @@ const std::vector<Kind> kinds = {
 
 // What a run does about a failure hangs on narrower phrases: a wrong guess would cost a wait or an account.
 const Phrases overloaded = {"overloaded", " 529", "(529)"};
-const Phrases signed_out = {"failed to authenticate", "oauth session expired", "could not be refreshed"};
+const Phrases signed_out = {"failed to authenticate", "oauth session expired",   "could not be refreshed",
+                            "401 unauthorized",       "authentication required", "please run /login"};
 const Phrases limits = {"usage limit",
                         "limit reached",
                         "hit your limit",
@@ -55,7 +57,8 @@ const Phrases limits = {"usage limit",
                         "credit balance is too low",
                         "billing_hard_limit",
                         "tokens per min",
-                        "requests per min"};
+                        "requests per min",
+                        "exhausted your daily quota"};
 
 bool has_any(std::string_view text, const Phrases& phrases) {
     return std::ranges::any_of(
@@ -73,18 +76,30 @@ bool has_code(std::string_view text, std::string_view code) {
     return false;
 }
 
+// Plans have limits of many names: "You've hit your 5-hour limit".
+bool names_a_limit(std::string_view text) {
+    constexpr std::string_view hit = "hit your ";
+    constexpr std::size_t longest_name = 30;
+    const std::size_t at = text.find(hit);
+    return at != std::string_view::npos &&
+           text.substr(at + hit.size(), longest_name).find("limit") != std::string_view::npos;
+}
+
 }  // namespace
 
 WhyFailed why_failed(std::string_view sentence) {
     const std::string said = base::lower(sentence);
+    const bool has_limit = names_a_limit(said);
     const auto kind = std::ranges::find_if(kinds, [&](const Kind& one) {
         return std::ranges::any_of(one.codes, [&](std::string_view code) { return has_code(said, code); }) ||
                has_any(said, one.phrases);
     });
     return {.is_overloaded = has_any(said, overloaded),
             .is_signed_out = has_any(said, signed_out),
-            .is_limit = has_any(said, limits),
-            .kind = kind == kinds.end() ? "other" : kind->name};
+            .is_limit = has_limit || has_any(said, limits),
+            .kind = kind != kinds.end() ? kind->name
+                    : has_limit         ? "limit"
+                                        : "other"};
 }
 
 }  // namespace runs

@@ -104,6 +104,29 @@ void add_work_settings(Preparation& preparation) {
     if (access != "folder") add_tools(preparation);
 }
 
+void settle_for_account(Json& task, const Json& account_before) {
+    const accounts::Method& method = accounts::method_of(base::member(task, store::task::account));
+    if (base::is_text(task, store::task::mode, "project-read")) {
+        task[store::task::mode] = "chat";  // only an account that is meant for it looks into a project
+        task.erase(store::task::work_folder);
+    }
+    if (!base::is_text(task, store::task::mode, "work")) return;
+    // Where the person was to be asked, no program decides in their place.
+    const bool asks_as_before =
+        method.decides == "person" ||
+        (!method.decides.empty() && method.decides == accounts::method_of(account_before).decides);
+    if (base::is_text(task, store::task::access, "ask") && !asks_as_before) {
+        task[store::task::access] = "folder";
+        task[store::task::own_setup] = false;
+        for (const char* const name : {"alwaysAllow", "plugins", "pluginsForTask"})
+            task.erase(name);
+    }
+    if (base::is_text(task, store::task::access, "folder") || method.browser.empty())
+        task[store::task::browser] = false;
+    task.erase("userInstructions");
+    if (base::flag(task, store::task::own_setup)) add_user_instructions(task);
+}
+
 void add_user_instructions(Json& task) {
     const Json& account = base::member(task, store::task::account);
     if (base::is_text(account, "profile", "default")) return;

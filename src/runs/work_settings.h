@@ -8,6 +8,10 @@ namespace runs {
 // can be held to.
 void add_work_settings(Preparation& preparation);
 
+// Another account goes on with the task, under the rights that were approved: the same, or narrower ones
+// where its program can't be held to them.
+void settle_for_account(Json& task, const Json& account_before);
+
 // The user's own instructions to the agent program, for an account that does not see their file.
 void add_user_instructions(Json& task);
 

@@ -76,6 +76,15 @@ bool add_steps(Json& run, const Json& activity) {
     return true;
 }
 
+bool add_attempts(Json& run, const Json& attempts) {
+    if (!attempts.is_array() || attempts.empty()) return false;
+    Json& shown = run["attempts"] = shown_attempts(attempts);
+    bool is_cut = false;
+    for (Json& attempt : shown)
+        is_cut |= cut_text(attempt["said"]);
+    return is_cut;
+}
+
 Json write_run(const StoredRun& stored) {
     const QuickRecord record{stored.sealed};
     Json run{{"row", stored.row}, {"hasDiff", !record.text("diff").empty()}};
@@ -88,6 +97,7 @@ Json write_run(const StoredRun& stored) {
     }
     is_cut |= add_changes(run, record.value("changes"));
     is_cut |= add_steps(run, record.value("activity"));
+    is_cut |= add_attempts(run, record.value("attempts"));
     if (is_cut) run["cut"] = true;
     return run;
 }
@@ -111,6 +121,13 @@ std::unordered_set<std::int64_t> rows_with(Connection& db, const std::vector<std
 }
 
 }  // namespace
+
+Json shown_attempts(const Json& attempts) {
+    Json shown = Json::array();
+    for (const Json& attempt : attempts)
+        shown.push_back({{"said", base::member(attempt, "said")}, {"next", base::member(attempt, "next")}});
+    return shown;
+}
 
 std::vector<StoredRun> load_runs(Connection& db, const std::set<std::int64_t>& rows) {
     std::vector<StoredRun> runs;

@@ -19,6 +19,9 @@ std::vector<StoredRun> load_runs(Connection& db, const std::set<std::int64_t>& r
 // member that a list begins to show gets its place in the table of this function.
 Json write_runs(const std::vector<StoredRun>& runs);
 
+// What the page shows of a run's `attempts`: what was said, and who went on.
+Json shown_attempts(const Json& attempts);
+
 // Those that go on or wait for the person's word, and the latest.
 std::vector<StoredRun> current_runs(Connection& db);
 std::vector<StoredRun> runs_of_conversation(Connection& db, std::string_view id);

@@ -27,6 +27,7 @@ inline constexpr const char* follow_ups = "followUps";          // what the pers
 inline constexpr const char* partial_answer = "partialOutput";  // what had come when it failed
 inline constexpr const char* last_answer = "finalOutput";       // without the notes on the way
 inline constexpr const char* tried_accounts = "triedAccounts";
+inline constexpr const char* attempts = "attempts";  // of other accounts or models, before the present one
 
 // Runs that follow another by themselves
 inline constexpr const char* continued = "continued";

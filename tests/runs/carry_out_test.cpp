@@ -54,6 +54,16 @@ class CarriedOut : public testing::Test {
         };
     }
 
+    void save_agent(Json more) {
+        more.update({{"id", "ada"}, {"name", "Ada"}, {"accountId", "a"}});
+        store::save_record(*test.lock(), Table::agents, more);
+    }
+    void save_account(const std::string& id, const char* method) {
+        store::save_record(
+            *test.lock(), Table::accounts,
+            {{"id", id}, {"method", method}, {"alias", "Account " + id}, {"status", "connected"}});
+    }
+
     // Puts the task into the queue and waits for its last event.
     Json run(Json task, std::deque<Turn> script, std::string_view last_status) {
         turns = std::move(script);
@@ -183,6 +193,60 @@ TEST_F(CarriedOut, AnExpiredSignInIsSeenAtTheAccount) {
     run({{"id", "t"}}, {failure("Failed to authenticate: OAuth session expired")}, "failed");
     EXPECT_EQ(load(Table::accounts, "a")["status"], "disconnected");
     EXPECT_EQ(load(Table::settings, "account-observation:a")["authStatus"], "expired");
+}
+
+TEST_F(CarriedOut, AnotherAccountGoesOnWithWhatWasDone) {
+    save_agent({{"fallbackAccounts", {"gone", "b", "c"}}});
+    save_account("b", "codex");
+    save_account("c", "claude-code");
+    const auto goes_on = [](const char* account, const char* told, const Turn& turn) {
+        return [=](providers::Run& run) {
+            const Json& task = run.task();
+            EXPECT_EQ(task["accountId"], account);
+            EXPECT_EQ(task["accountSnapshot"]["id"], account);
+            EXPECT_EQ(task["access"], "folder");  // Codex would have decided where the person was to be asked
+            EXPECT_THAT(task["handoff"].get<std::string>(), HasSubstr(told));
+            EXPECT_THAT(task["handoff"].get<std::string>(), Not(HasSubstr("5-hour")));
+            EXPECT_THAT(task["requestMessages"].dump(), Not(HasSubstr("permission in Tavrel")));
+            return turn(run);
+        };
+    };
+    const char* const limit = "You've hit your 5-hour limit";
+    const Json task = run({{"id", "t"},
+                           {"executionMode", "work"},
+                           {"access", "ask"},
+                           {"model", "opus"},
+                           {"requestMessages", {{{"role", "system"}, {"content", "permission in Tavrel"}}}}},
+                          {failure(limit, "I did half.\n\nYou've hit your 5-hour limit"),
+                           goes_on("b", "Its last words:\nI did half.", failure("401 Unauthorized")),
+                           goes_on("c", "Its last words:\nI did half.", answer("The rest"))},
+                          "completed");
+    EXPECT_EQ(task["triedAccounts"], Json({"a", "b"}));
+    EXPECT_FALSE(task.contains("handoff"));
+    ASSERT_EQ(task["attempts"].size(), 2);
+    EXPECT_EQ(task["attempts"][0]["model"], "opus");
+    EXPECT_EQ(load(Table::accounts, "b")["status"], "disconnected");
+    EXPECT_THAT(answers(), ElementsAre("The rest"));
+    const Json shown =
+        store::load_messages(*test.lock(), conversation)["messages"][0]["metadata"]["attempts"];
+    EXPECT_EQ(shown[0]["said"], "I did half.");
+    EXPECT_EQ(shown[0]["next"]["text"], "Mine hit its usage limit; continuing on Account b");
+    EXPECT_EQ(shown[1]["next"]["reason"], "sign-in");
+
+    // With nobody left its own reason stands.
+    save_agent({{"fallbackAccounts", {"a"}}});
+    EXPECT_EQ(run({{"id", "u"}}, {failure(limit, limit)}, "failed")["error"], limit);
+}
+
+TEST_F(CarriedOut, AModelWithoutCreditsGivesWayToSonnet) {
+    const char* const refusal = "Claude reported: Fable requires usage credits.";
+    const Turn sonnet = [](providers::Run& run) {
+        EXPECT_EQ(run.task()["model"], "sonnet");
+        return providers::Turn{"Here", nullptr};
+    };
+    const Json task = run({{"id", "t"}, {"model", "fable"}}, {failure(refusal), sonnet}, "completed");
+    EXPECT_EQ(task["activity"][0]["text"], "fable needs usage credits on this plan; continuing with Sonnet");
+    EXPECT_EQ(run({{"id", "u"}}, {failure(refusal), failure(refusal)}, "failed")["error"], refusal);
 }
 
 TEST_F(CarriedOut, ASessionThatCannotBeResumedIsLeftOnce) {

@@ -123,6 +123,7 @@ void read_result(AgentEvent& read, const Json& event) {
         base::redacted_summary(read.answer.value_or(base::join(base::texts(event, "errors"), "\n")));
     read.failure = "Claude reported an unsuccessful result" + (reason.empty() ? "" : ": " + reason) +
                    ". Any reported token measurements were retained.";
+    read.is_limit = base::integer(event, "api_error_status") == 429;
 }
 
 // The program waits and asks the service again, ten times over several minutes, also where that is hopeless.

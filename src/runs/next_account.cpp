@@ -1,0 +1,129 @@
+#include "runs/next_account.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "accounts/methods.h"
+#include "accounts/record.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "runs/preparation.h"
+#include "runs/work_settings.h"
+#include "store/records.h"
+#include "store/task_members.h"
+
+namespace runs {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+struct Candidate {
+    std::string id;
+    std::optional<std::string> binding;  // the connection that was approved for a team
+};
+
+std::vector<Candidate> candidates_for(const Json& agent, const Json& task) {
+    std::vector<Candidate> candidates;
+    if (!base::member(task, "teamStage").is_string()) {
+        for (const std::string& id : base::texts(agent, "fallbackAccounts"))
+            candidates.push_back({id, std::nullopt});
+        return candidates;
+    }
+    for (const Json& backup : base::array(task, "teamBackups"))
+        candidates.push_back(
+            {std::string{base::text(backup, "id")}, std::string{base::text(backup, "binding")}});
+    return candidates;
+}
+
+std::string model_for(const Json& account, const Json& task, bool is_same_provider) {
+    const accounts::Method& method = accounts::method_of(account);
+    const std::vector<std::string> models = base::texts(account, "models");
+    const std::string wished{is_same_provider ? base::text(task, "model") : std::string_view{}};
+    // Services share a method, but not their models.
+    if (method.agent || std::ranges::count(models, wished) > 0 || models.empty()) return wished;
+    return models.front();
+}
+
+// Whether the account can do what was asked, with nothing left out.
+bool can_go_on(const Json& account, const Json& task) {
+    const accounts::Method& method = accounts::method_of(account);
+    const bool only_answers = method.service || method.local;
+    return base::is_text(account, "status", "connected") &&
+           !base::is_text(account, "execution", "project-read") &&
+           (method.agent || (only_answers && base::is_text(task, store::task::mode, "chat"))) &&
+           (method.files || base::array(task, "attachments").empty());
+}
+
+Record find_next(Connection& db, const Json& task, const std::vector<std::string>& tried) {
+    const Record agent = store::load_record(db, Table::agents, base::text(task, "agentId"));
+    if (!agent || !base::array(task, "nativeSkills").empty()) return nullptr;
+    for (const Candidate& candidate : candidates_for(*agent, task)) {
+        const Record account = store::load_record(db, Table::accounts, candidate.id);
+        if (!account || std::ranges::count(tried, candidate.id) > 0 || !can_go_on(*account, task)) continue;
+        if (candidate.binding && *candidate.binding != accounts::connection_fingerprint(*account)) continue;
+        return account;
+    }
+    return nullptr;
+}
+
+const char* what_happened(std::string_view reason) {
+    if (reason == "sign-in") return "needs to sign in again";
+    if (reason == "overloaded") return "is overloaded on the service's side";
+    return "hit its usage limit";
+}
+
+}  // namespace
+
+void keep_attempt(Json& task, const Json& next) {
+    Json attempt{{"said", base::member(task, store::task::partial_answer)}, {"next", next}};
+    for (const char* const name :
+         {"accountId", "model", "usage", store::task::account, "subscriptionSnapshot"})
+        attempt[name] = base::member(task, name);
+    Json& attempts = task[store::task::attempts];
+    if (!attempts.is_array()) attempts = Json::array();
+    attempts.push_back(std::move(attempt));
+    task["usage"] = nullptr;
+    for (const char* const name : {"resumedSession", store::task::last_answer})
+        task.erase(name);
+}
+
+std::optional<Json> go_on_with_next_account(Connection& db, Json& task, std::string_view reason) {
+    std::vector<std::string> tried = base::texts(task, store::task::tried_accounts);
+    tried.emplace_back(base::text(task, "accountId"));
+    const Record next = find_next(db, task, tried);
+    if (!next) return std::nullopt;
+
+    const Json before = base::member(task, store::task::account);
+    const bool is_same_provider = base::member(*next, "method") == base::member(before, "method");
+    const std::string model = model_for(*next, task, is_same_provider);
+    const Json subscription = accounts::read_account_observation(db, *next);
+    const std::string notice =
+        fmt::format("{} {}; continuing on {}", base::text(before, "alias", "The account"),
+                    what_happened(reason), base::text(*next, "alias", "the next account"));
+    const Json entry = {
+        {"kind", "switch"},
+        {"text", notice},
+        {"at", base::now_seconds()},
+        {"from", {{"alias", base::member(before, "alias")}, {"model", base::member(task, "model")}}},
+        {"to",
+         {{"alias", base::member(*next, "alias")},
+          {"method", base::member(*next, "method")},
+          {"model", model}}},
+        {"sameProvider", is_same_provider},
+        {"reason", reason}};
+    keep_attempt(task, entry);
+    task.update({{store::task::tried_accounts, tried},
+                 {"accountId", base::member(*next, "id")},
+                 {"model", model},
+                 {store::task::account, *next},
+                 {"subscriptionSnapshot", subscription}});
+    if (Json& logs = task["logs"]; logs.is_array()) logs.push_back(notice);
+    settle_for_account(task, before);
+    renew_messages(db, task);
+    return entry;
+}
+
+}  // namespace runs
