@@ -58,6 +58,12 @@ bool has_its_message(const Json& task) {
            base::member(task, "userMessageFor") == base::member(task, "id");
 }
 
+// The message that it follows, where the person went back to write it anew.
+std::optional<std::string> parent_of(const Json& task) {
+    const bool stays = base::member(task, "contextConversationId") == base::member(task, "conversationId");
+    return stays ? base::optional_text(task, "branch") : std::nullopt;
+}
+
 // Together with the mark in the task, so that a crash in between doubles no message.
 void record_message(store::Connection& db, Json& task) {
     if (!store::purpose_of(task).is_chat || has_its_message(task)) return;
@@ -68,7 +74,8 @@ void record_message(store::Connection& db, Json& task) {
                           {{"taskId", base::member(task, "id")},
                            {"accountId", base::member(task, "accountId")},
                            {"model", base::member(task, "model")},
-                           {"attachments", base::member(task, "attachments")}});
+                           {"attachments", base::member(task, "attachments")}},
+                          parent_of(task));
     store::save_record(db, store::Table::tasks, marked);
     savepoint.release();
     task = std::move(marked);

@@ -61,8 +61,7 @@ void check_dependencies(Connection& db, const Request& request) {
 Json load_conversation(Connection& db, const Request& request) {
     if (!store::conversation_exists(db, request.conversation)) throw Failure{"Conversation not found"};
     if (!request.include_context) return store::load_conversation(db, request.conversation);
-    if (request.branch) return store::load_messages(db, request.conversation);
-    return store::load_recent_messages(db, request.conversation);
+    return store::load_recent_messages(db, request.conversation, request.branch);
 }
 
 // An imported conversation stays as it came: the run writes into a new one.
@@ -86,7 +85,8 @@ Json earlier_messages(const Preparation& preparation) {
     const Request& request = preparation.request;
     if (request.messages.is_array()) return request.messages;
     if (!request.include_context) return Json::array();
-    return context_snapshot(preparation.conversation, request.branch);
+    const bool is_way = store::is_plain_chat(base::member(preparation.conversation, "header"));
+    return context_snapshot(preparation.conversation, is_way ? std::nullopt : request.branch);
 }
 
 Json interface_language(Connection& db) {

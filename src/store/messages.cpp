@@ -14,11 +14,6 @@ namespace {
 
 constexpr std::size_t recent_turns = 20;
 
-// A chat of the app, whose messages follow each other in one line.
-bool is_plain_chat(const Json& header) {
-    return base::is_text(header, "type", "native") && !base::member(header, "currentNode").is_string();
-}
-
 bool is_turn(const Json& message) {
     return base::is_text(message, "role", "user") || base::is_text(message, "role", "assistant");
 }
@@ -29,12 +24,17 @@ Json task_of(const Json& message) {
 
 }  // namespace
 
+bool is_plain_chat(const Json& header) {
+    return base::is_text(header, "type", "native") && !base::member(header, "currentNode").is_string();
+}
+
 std::string append_message(Connection& db, std::string_view conversation, std::string_view role,
-                           std::string_view text, const Json& metadata) {
+                           std::string_view text, const Json& metadata,
+                           const std::optional<std::string>& parent) {
     const std::string id = base::new_uuid();
     const Json message{{"id", id},
                        {"sourceId", id},
-                       {"parentId", nullptr},
+                       {"parentId", parent ? Json(*parent) : Json()},
                        {"role", role},
                        {"text", text},
                        {"timestamp", base::now_seconds()},
@@ -67,15 +67,20 @@ Json load_messages(Connection& db, std::string_view conversation) {
     return loaded;
 }
 
-Json load_recent_messages(Connection& db, std::string_view conversation) {
+Json load_recent_messages(Connection& db, std::string_view conversation,
+                          const std::optional<std::string>& end) {
     Json loaded = load_conversation(db, conversation);
     if (!is_plain_chat(loaded["header"])) return load_messages(db, conversation);
 
     std::vector<Json> newest;
     Rows rows = db.query(
         "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC", conversation);
-    while (newest.size() < recent_turns && rows.next()) {
+    std::optional<std::string> wanted =
+        end;  // what comes before on the way back, where the order doesn't tell
+    while (newest.size() < recent_turns && wanted != "" && rows.next()) {
         Json message = open_payload(rows.text(0));
+        if (wanted && !base::is_text(message, "id", *wanted)) continue;
+        wanted = base::optional_text(message, "parentId");
         if (is_turn(message)) newest.push_back(std::move(message));
     }
     std::reverse(newest.begin(), newest.end());

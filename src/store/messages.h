@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -7,18 +8,24 @@
 
 namespace store {
 
-// Adds a message at the end of the conversation and to the search; gives its id.
+// Adds a message at the end of the conversation and to the search; gives its id. It follows the one before
+// it, unless `parent` names another; an empty parent is the beginning.
 std::string append_message(Connection& db, std::string_view conversation, std::string_view role,
-                           std::string_view text, const Json& metadata);
+                           std::string_view text, const Json& metadata,
+                           const std::optional<std::string>& parent = std::nullopt);
 
 std::size_t count_messages(Connection& db, std::string_view conversation);
 
 // {header, organization, messages}, the messages in order. The conversation must exist.
 Json load_messages(Connection& db, std::string_view conversation);
 
-// The same with the newest 20 turns only, for a chat that began in the app. Imported histories can branch, so
-// they always come whole.
-Json load_recent_messages(Connection& db, std::string_view conversation);
+// A chat that began in the app. Others were imported and have a current node.
+bool is_plain_chat(const Json& header);
+
+// The same with the last 20 turns only that lead to the message `end`, or to the newest one, for a plain
+// chat. Imported histories always come whole, with all their ways.
+Json load_recent_messages(Connection& db, std::string_view conversation,
+                          const std::optional<std::string>& end = std::nullopt);
 
 // Whether the chat goes on right after what this task of an agent's session answered, so that the session
 // can be resumed for `task`.

@@ -90,6 +90,30 @@ TEST_F(Conversations, KeepTheirMessagesInOrder) {
     EXPECT_EQ(load_recent_messages(db, branched)["messages"].size(), 25);
 }
 
+TEST_F(Conversations, GoAnotherWayFromWhereAMessageWasWrittenAnew) {
+    const std::string id = chat();
+    const auto words = [&](const std::optional<std::string>& end) {
+        std::string all;
+        const Json loaded = load_recent_messages(db, id, end);
+        for (const Json& message : loaded["messages"])
+            all += base::text(message, "text");
+        return all;
+    };
+    const auto say = [&](const char* text, const std::optional<std::string>& parent = std::nullopt) {
+        return append_message(db, id, "user", text, nullptr, parent);
+    };
+    say("a");
+    const std::string first = say("b");
+    const std::string last = say("c");
+    say("d", first);
+    say("e");
+    EXPECT_EQ(words(std::nullopt), "abde");
+    EXPECT_EQ(words(last), "abc");
+    EXPECT_EQ(words(""), "");
+    say("f", "");
+    EXPECT_EQ(words(std::nullopt), "f");
+}
+
 TEST_F(Conversations, ContinueASessionOnlyRightAfterItsAnswer) {
     const auto continues = [&](const Json& answer, const char* last_task) {
         const std::string id = chat();

@@ -135,6 +135,8 @@ export interface Task {
   activity?: ActivityEntry[] | null;
   plan?: PlanStep[] | null;
   effort?: string | null;
+  /** The message after which it goes on, where that is not the last one. */
+  branch?: string | null;
   attachments?: StoredFile[] | null;
   generatedImages?: { path: string }[] | null;
   /** The next part of an answer that the agent could not finish in one go. */

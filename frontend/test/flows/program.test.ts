@@ -26,6 +26,15 @@ walk(
     await page.getByRole("list", { name: "Chats" }).waitFor();
     await page.getByText(answer).nth(1).waitFor();
 
+    await press("Write it anew");
+    await page.getByRole("textbox", { name: "Your message" }).fill("What is the second number?");
+    await page.keyboard.press("Enter");
+    await page.getByText("2 of 2").waitFor();
+    const fourth = page.getByRole("article").getByText("And the fourth?");
+    expect(await fourth.count()).toBe(0);
+    await press("Earlier version");
+    await fourth.waitFor();
+
     await open("agents/new");
     await page.getByRole("textbox", { name: "Name" }).fill("Ben");
     await page.getByRole("switch", { name: /^Works on a copy/ }).press("Space");

@@ -1,12 +1,14 @@
+import { Pencil } from "lucide-react";
 import { memo, useState } from "react";
 import type { Task } from "../../bridge/records";
 import { askedOf } from "../../bridge/runs";
 import { useWholeRun } from "../../bridge/wholeRuns";
-import { Button } from "../../parts/Button";
+import { Button, IconButton } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Markdown } from "../../parts/Markdown";
 import { t } from "../../texts";
 import { Files } from "./Files";
+import { Rewrite, type Rewritten } from "./Rewrite";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
 import type { Asked as Entry } from "./timeline";
@@ -17,15 +19,19 @@ const nobody = { id: "" } as Task;
 interface Props {
   entry: Entry;
   versions: VersionChoice | undefined;
+  /** Missing while an agent works on the chat. */
+  onRewrite: ((message: Rewritten) => Promise<unknown>) | undefined;
 }
 
 /** What the person wrote. */
-export const Asked = memo(function Asked({ entry, versions }: Props) {
+export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) {
   const { files, added, task } = entry;
   const run = useWholeRun(task ?? nobody);
   const text = task ? askedOf(run) : entry.text;
   const [whole, setWhole] = useState(false);
+  const [writing, setWriting] = useState(false);
   const cut = !whole && text.length > longest;
+  if (writing && onRewrite) return <Rewrite entry={entry} onSend={onRewrite} onClose={() => setWriting(false)} />;
   return (
     <article className={css.asked} aria-label={t("You wrote", "Napsali jste")}>
       <Files files={files} />
@@ -42,6 +48,14 @@ export const Asked = memo(function Asked({ entry, versions }: Props) {
       <footer>
         {added && <small>{t("added while the agent worked", "doplněno během práce")}</small>}
         {versions && <Versions {...versions} />}
+        {onRewrite && entry.message && !added && (
+          <IconButton
+            size="small"
+            icon={Pencil}
+            label={t("Write it anew", "Napsat znovu jinak")}
+            onPress={() => setWriting(true)}
+          />
+        )}
         <CopyButton text={text} label={t("Copy the message", "Kopírovat zprávu")} />
       </footer>
     </article>

@@ -16,6 +16,7 @@ import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Answer } from "./Answer";
 import { Asked } from "./Asked";
+import type { Rewritten } from "./Rewrite";
 import { Context } from "./Context";
 import { Find } from "./Find";
 import { Organize, type Organizing } from "./Organize";
@@ -121,10 +122,16 @@ export function Chat({ id }: { id: string }) {
   );
   useActions(actions);
   const choice = organization?.chatChoice ?? noChoice;
-  const latest = useRef({ header, choice });
-  latest.current = { header, choice };
+  const latest = useRef({ chat, header, choice });
+  latest.current = { chat, header, choice };
 
   const again = useCallback((task: Task) => retry(latest.current.header!, task, latest.current.choice), []);
+  const rewrite = useCallback(async ({ text, files, after }: Rewritten) => {
+    const { chat, header, choice } = latest.current;
+    const task = await send(header!, { text, files, choice, agentId: header!.agentId, branch: after });
+    if (task.conversationId !== header!.id) return go("chat", task.conversationId);
+    chat.showNewest();
+  }, []);
   const goOn = useCallback(
     (task: Task) =>
       send(latest.current.header!, {
@@ -167,6 +174,7 @@ export function Chat({ id }: { id: string }) {
     if (task.steered) await chat.reload();
     // A message in an imported chat opens a chat of its own.
     if (task.conversationId !== id) return go("chat", task.conversationId);
+    chat.showNewest();
     list.current?.showEnd();
   };
 
@@ -189,7 +197,11 @@ export function Chat({ id }: { id: string }) {
           handle={list}
           render={(entry, index) =>
             entry.kind === "asked" ? (
-              <Asked entry={entry} versions={chat.versions.get(entry.message?.id)} />
+              <Asked
+                entry={entry}
+                versions={chat.versions.get(entry.message?.id)}
+                onRewrite={waiting ? undefined : rewrite}
+              />
             ) : (
               <Answer
                 task={entry.task}

@@ -22,10 +22,15 @@ function byParent(all: readonly Node[]): Map<string, Node[]> {
   return children;
 }
 
+/** In a chat of the app a message follows the one before it, unless it was written anew from an earlier point. */
+export const inLine = (all: readonly Node[]): Node[] =>
+  all.map((node, index) => (node.parentId == null && index > 0 ? { ...node, parentId: all[index - 1]!.id } : node));
+
 /** The way from the first message to the chosen one. A chat without versions is one single way. */
 export function readBranch(all: readonly Node[], end: string | null | undefined): Branch {
   const nodes = new Map(all.map((node) => [node.sourceId ?? node.id, node]));
   const versions = new Map<string, Node[]>();
+  if (end === "") return { messages: [], versions };
   if (!end || !nodes.has(end)) return { messages: [...all], versions };
   const siblings = byParent(all);
   const messages: Node[] = [];

@@ -4,7 +4,7 @@ import { useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 import { loadRunsOf, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import type { VersionChoice } from "./Versions";
-import { type Node, endOf, readBranch } from "./branches";
+import { type Node, endOf, inLine, readBranch } from "./branches";
 import { organized } from "./organize";
 import { buildTimeline } from "./timeline";
 
@@ -29,8 +29,24 @@ function remember(id: string, loaded: Loaded) {
 
 async function load(id: string): Promise<Loaded> {
   const loaded: Loaded = await workspaceCall("conversation", { id });
+  if (loaded.header.type === "native") loaded.messages = inLine(loaded.messages);
   remember(id, loaded);
   return loaded;
+}
+
+const taskOf = ({ metadata }: Node) => (metadata as { taskId?: string } | null)?.taskId;
+
+/** Where the chat ends that is shown, and the runs that belong to what is left out. */
+function readWay(loaded: Loaded | undefined, tasks: readonly Task[], chosen: string | undefined) {
+  const all = loaded?.messages ?? [];
+  const said = new Set(all.map(taskOf));
+  // What is written anew stands at its place from the moment it is sent.
+  const anew = tasks.findLast((task) => task.branch != null && !said.has(task.id));
+  const newest = loaded?.header.type === "native" ? (anew?.branch ?? all.at(-1)?.id) : loaded?.header.currentNode;
+  const end = chosen ?? newest;
+  const branch = readBranch(all, end);
+  const shown = new Set(branch.messages.map(taskOf));
+  return { ...branch, end, newest, runs: tasks.filter(({ id }) => shown.has(id) || !said.has(id)) };
 }
 
 const statuses = (tasks: readonly Task[]) => tasks.map(({ id, status }) => id + status).join();
@@ -45,25 +61,26 @@ export function useChat(id: string) {
   );
   const loaded = answer.value ?? recent.get(id);
   const changed = useStore(organized, (all) => all[id]);
-  const [end, setEnd] = useState<string>();
-  const current = end ?? loaded?.header.currentNode;
-  const branch = useMemo(() => readBranch(loaded?.messages ?? [], current), [loaded, current]);
-  const entries = useMemo(() => buildTimeline(branch.messages, tasks), [branch, tasks]);
+  const [chosen, choose] = useState<string>();
+  const way = useMemo(() => readWay(loaded, tasks, chosen), [loaded, tasks, chosen]);
+  const entries = useMemo(() => buildTimeline(way.messages, way.runs), [way]);
 
   const versions = useMemo(() => {
-    const onChoose = (node: Node) => setEnd(endOf(loaded?.messages ?? [], node));
+    const onChoose = (node: Node) => choose(endOf(loaded?.messages ?? [], node));
     const choices = new Map<string | undefined, VersionChoice>();
-    for (const [id, versions] of branch.versions)
+    for (const [id, versions] of way.versions)
       choices.set(id, { versions, at: versions.findIndex((one) => one.id === id), onChoose });
     return choices;
-  }, [branch, loaded]);
+  }, [way, loaded]);
   return {
     header: loaded?.header,
     organization: changed ?? loaded?.organization,
     tasks,
     entries,
     versions,
-    branch: loaded?.header.type === "imported" ? (current ?? undefined) : undefined,
+    /** Where a message goes on, when that is not the end of the chat. */
+    branch: loaded?.header.type === "imported" || way.end !== way.newest ? (way.end ?? undefined) : undefined,
+    showNewest: () => choose(undefined),
     problem: loaded ? undefined : answer.problem,
     reload: answer.reload,
   };

@@ -1,0 +1,51 @@
+import { useState } from "react";
+import { Button } from "../../parts/Button";
+import { Composer } from "../../parts/Composer";
+import { Problem } from "../../parts/Page";
+import { t } from "../../texts";
+import type { Node } from "./branches";
+import css from "./chat.module.css";
+import type { Asked } from "./timeline";
+
+/** A message that takes the place of an earlier one. */
+export interface Rewritten {
+  text: string;
+  files: string[];
+  /** The message that it follows; empty at the beginning. */
+  after: string;
+}
+
+interface Props {
+  entry: Asked;
+  onSend: (message: Rewritten) => Promise<unknown>;
+  onClose: () => void;
+}
+
+/** The chat goes on from here with other words. What followed the old ones stays, as a version beside them. */
+export function Rewrite({ entry, onSend, onClose }: Props) {
+  const [text, write] = useState(entry.text);
+  const [sending, setSending] = useState(false);
+  const [problem, setProblem] = useState<unknown>();
+  const send = async () => {
+    setSending(true);
+    setProblem(undefined);
+    try {
+      const after = (entry.message as Node | undefined)?.parentId ?? "";
+      await onSend({ text, files: entry.files.map(({ path }) => path), after });
+      onClose();
+    } catch (failure) {
+      setProblem(failure);
+      setSending(false);
+    }
+  };
+  return (
+    <div className={css.rewrite} onKeyDown={(event) => event.key === "Escape" && onClose()}>
+      {problem !== undefined && <Problem problem={problem} />}
+      <Composer label={t("Your message", "Vaše zpráva")} text={text} onChange={write} onSend={send} sending={sending}>
+        <Button size="small" tone="quiet" onPress={onClose}>
+          {t("Cancel", "Zrušit")}
+        </Button>
+      </Composer>
+    </div>
+  );
+}
