@@ -102,6 +102,8 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
     const Case cases[] = {
         {"middle", [&](const fs::path& f) { write_at(f, middle(f), noise); },
          "The database check could not finish", refusal, 120},
+        {"the beginning", [&](const fs::path& f) { write_at(f, 0, std::string(100, 'x')); },
+         "Cannot check the database", "Cannot read the database version", 0},
         {"cut in half", [&](const fs::path& f) { fs::resize_file(f, middle(f)); },
          "Cannot check the database", "Cannot read the database version", tasks / 2},
         {"cut within a page", [&](const fs::path& f) { fs::resize_file(f, fs::file_size(f) - 100); },

@@ -7,6 +7,7 @@
 #include "store/health/backup_preview.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
+#include "store/health/file_header.h"
 #include "store/health/profile_files.h"
 #include "store/health/recovery.h"
 
@@ -31,9 +32,8 @@ Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<f
     Connection copy = base::or_say("Cannot create the repaired copy", [&] {
         return Connection{file, Connection::read_write};
     });
-    base::or_say("Cannot configure a standalone repaired copy", [&] {
-        copy.script("PRAGMA journal_mode=DELETE; PRAGMA synchronous=FULL");
-    });
+    base::or_say("Cannot configure a standalone repaired copy",
+                 [&] { copy.script("PRAGMA journal_mode=DELETE; PRAGMA synchronous=FULL"); });
     Json report = rebuild(damaged, copy, backups, unreadable);
     const std::vector<std::string> found = base::or_say(
         "The repaired copy cannot be checked", [&] { return findings(copy, "PRAGMA integrity_check(1)"); });
@@ -47,7 +47,8 @@ Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<f
 
 Json repair_workspace(const fs::path& profile, Unreadable unreadable, Use use) {
     const Json source = identity_of_files(profile, use);
-    Connection damaged = open_for_check(profile / workspace_file);
+    const auto headed = unreadable == Unreadable::leave_out ? copy_with_new_header(profile) : nullptr;
+    Connection damaged = open_for_check(headed ? headed->path() : profile / workspace_file);
     const fs::path copy = profile / repaired_file;
     std::error_code ignored;
     fs::remove(profile / manifest_file, ignored);
