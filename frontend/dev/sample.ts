@@ -39,6 +39,14 @@ const conversation = (index: number) => ({
   },
 });
 
+/** An account came to its limit in the middle of an answer. */
+const attempts = [
+  {
+    said: "I have read both offers. The first one",
+    next: { kind: "switch", text: "", at: now, from: { alias: "Claude" }, to: { alias: "ChatGPT" }, reason: "limit" },
+  },
+];
+
 const messages = (conversationId: string, count: number) =>
   Array.from({ length: count }, (_, index) => ({
     id: `${conversationId}-${index}`,
@@ -49,7 +57,7 @@ const messages = (conversationId: string, count: number) =>
         ? `${reply}\n\n${"And so on, in more detail. ".repeat((index * 7) % 40)}`
         : `${question} (${index / 2 + 1})`,
     timestamp: now - (count - index) * 600,
-    metadata: {},
+    metadata: index === 5 ? { attempts } : {},
   }));
 
 /** A chat from elsewhere, in which one question was asked in two versions. */
@@ -128,7 +136,7 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
       permission: "read-only",
       autoApprove: true,
     },
-    { id: "ben", name: "Ben", role: "Code", accountId: "claude", permission: "ask" },
+    { id: "ben", name: "Ben", role: "Code", accountId: "claude", permission: "ask", fallbackAccounts: ["gpt"] },
     { id: "cleo", name: "Cleo", role: "The shop, from the first photo to the parcel", permission: "full" },
   ],
   projects: [{ id: "shop", name: "Tea shop", icon: "shop", folder: "/home/me/shop" }],

@@ -1,5 +1,5 @@
 import { inWindow } from "./call";
-import type { ActivityEntry, PlanStep } from "./records";
+import type { ActivityEntry, Attempt, PlanStep } from "./records";
 
 /** The events of the back end. A view adds its own through declaration merging. */
 export interface Events {
@@ -18,6 +18,7 @@ export interface TaskProgress {
   partialOutput?: string;
   activity?: ActivityEntry[];
   plan?: PlanStep[];
+  attempts?: Attempt[];
   status?: string;
   error?: string;
 }

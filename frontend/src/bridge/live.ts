@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { listen, type TaskProgress } from "./events";
-import type { ActivityEntry, PlanStep, Task } from "./records";
+import type { ActivityEntry, Attempt, PlanStep, Task } from "./records";
 import { createStore, useStore } from "./store";
 import { loadWholeRun } from "./wholeRuns";
 import { refreshWorkspace, workspace } from "./workspace";
@@ -13,6 +13,7 @@ export interface Live {
   whole?: boolean;
   activity: ActivityEntry[];
   plan?: PlanStep[];
+  attempts?: Attempt[];
   /** The answer has come, but could not be saved yet. */
   problem?: string;
 }
@@ -44,13 +45,15 @@ function change(id: string, next: (current: Live) => Live) {
   drawn ||= requestAnimationFrame(draw);
 }
 
-export function withProgress(current: Live, { delta, partialOutput, activity, plan, error }: TaskProgress): Live {
+export function withProgress(current: Live, progress: TaskProgress): Live {
+  const { delta, partialOutput, activity, plan, attempts, error } = progress;
   const text = partialOutput ?? current.text;
   return {
     text: delta === undefined ? text : (text ?? "") + delta,
     whole: partialOutput !== undefined || current.whole,
     activity: activity ? [...current.activity, ...activity] : current.activity,
     plan: plan ?? current.plan,
+    attempts: attempts ?? current.attempts,
     problem: error ?? current.problem,
   };
 }
@@ -134,6 +137,12 @@ export function useSteps(task: Pick<Task, "id" | "activity" | "plan">): {
   const stored = task.activity ?? none;
   const all = useMemo(() => joinEntries(stored, activity), [stored, activity]);
   return { activity: all, plan: plan ?? task.plan ?? [] };
+}
+
+/** What other accounts did of a task before the present one went on. */
+export function useAttempts(task: Pick<Task, "id" | "attempts">): Attempt[] {
+  const { attempts } = useLive(task.id);
+  return attempts ?? task.attempts ?? [];
 }
 
 export const useLive = (id: string): Live => useStore(live, (all) => all[id] ?? nothing);

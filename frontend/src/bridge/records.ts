@@ -36,6 +36,8 @@ export interface Agent {
   isolated?: boolean;
   personalSetup?: boolean | null;
   historyAccess?: "project" | "all" | "off";
+  /** Accounts that go on with its work when its own can't, in this order. */
+  fallbackAccounts?: string[];
   allowedCommands?: string[];
   /** Tools that the person has allowed for good. */
   alwaysAllow?: string[];
@@ -87,10 +89,23 @@ export type TaskStatus =
 
 /** One thing that an agent did: `text` is short, `kind` says what it was. */
 export interface ActivityEntry {
-  /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool" */
+  /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool", "switch" */
   kind: string;
   text: string;
   at: number;
+}
+
+/** Another account or model goes on with the work. */
+export interface Switch extends ActivityEntry {
+  from: { alias?: string | null; model?: string | null };
+  to: { alias?: string | null; model?: string | null };
+  reason: "limit" | "sign-in" | "overloaded" | "credits";
+}
+
+/** What an account did of a run before it could not go on. */
+export interface Attempt {
+  said?: string | null;
+  next: Switch;
 }
 
 export interface PlanStep {
@@ -134,6 +149,7 @@ export interface Task {
   usage: Usage | null;
   activity?: ActivityEntry[] | null;
   plan?: PlanStep[] | null;
+  attempts?: Attempt[] | null;
   effort?: string | null;
   /** The message after which it goes on, where that is not the last one. */
   branch?: string | null;

@@ -16,13 +16,14 @@ export async function loadWholeRun(id: string): Promise<Task> {
   return task;
 }
 
-const wordsOf = ({ prompt, chatPrompt, output, partialOutput, error, activity }: Task) => ({
+const wordsOf = ({ prompt, chatPrompt, output, partialOutput, error, activity, attempts }: Task) => ({
   prompt,
   chatPrompt,
   output,
   partialOutput,
   error,
   activity,
+  attempts,
 });
 
 /** The run with all that lists leave out of it. It comes when `shown`; until then the beginnings stand there. */

@@ -5,7 +5,7 @@ import { counted, t } from "../texts";
 import css from "./Activity.module.css";
 import { Button } from "./Button";
 import { Markdown } from "./Markdown";
-import { readStep } from "./steps";
+import { readStep, sinceSwitch } from "./steps";
 
 const shownAtOnce = 60;
 
@@ -62,7 +62,7 @@ interface Doing {
 
 /** What a running agent does at this moment, in one line. */
 export function DoingNow({ entries, name, writing }: Doing) {
-  const latest = entries.findLast(({ kind }) => kind !== "say");
+  const latest = sinceSwitch(entries).findLast(({ kind }) => kind !== "say");
   const thought = () => (name ? t("{0} is thinking…", "{0} přemýšlí…", name) : t("Thinking…", "Přemýšlí…"));
   return (
     <div className={css.now} role="status">

@@ -1,5 +1,6 @@
 import {
   AppWindow,
+  ArrowRightLeft,
   BookOpen,
   Bot,
   FilePen,
@@ -14,7 +15,7 @@ import {
   Wrench,
 } from "lucide-react";
 import { withoutMarks } from "../bridge/live";
-import type { ActivityEntry } from "../bridge/records";
+import type { ActivityEntry, Switch } from "../bridge/records";
 import { t } from "../texts";
 
 /** One step of an agent in words: what it does, and with what. */
@@ -67,8 +68,45 @@ function usedTool(text: string): Step {
   return { icon: Wrench, doing: "", subject: text.replace(/^mcp__/, "").replaceAll("_", " ") };
 }
 
-export function readStep({ kind, text }: ActivityEntry): Step {
+/** Why another account goes on, and which one. */
+export function whoGoesOn({ from, to, reason }: Switch): string {
+  const before = from.alias || t("The account", "Účet");
+  const next = to.alias || t("another account", "jiný účet");
+  switch (reason) {
+    case "credits":
+      return t(
+        "{0} needs extra credits on this plan. Sonnet goes on.",
+        "{0} v tomto tarifu vyžaduje kredity navíc. Pokračuje Sonnet.",
+        from.model || t("The usual model", "Obvyklý model"),
+      );
+    case "sign-in":
+      return t(
+        "{0} needs a new sign-in. {1} goes on.",
+        "{0}: je potřeba nové přihlášení. Pokračuje {1}.",
+        before,
+        next,
+      );
+    case "overloaded":
+      return t(
+        "{0}: the service is overloaded. {1} goes on.",
+        "{0}: služba je přetížená. Pokračuje {1}.",
+        before,
+        next,
+      );
+    default:
+      return t("{0} has reached its limit. {1} goes on.", "{0}: limit je vyčerpaný. Pokračuje {1}.", before, next);
+  }
+}
+
+/** What was done since the present account took over. */
+export const sinceSwitch = (entries: readonly ActivityEntry[]) =>
+  entries.slice(entries.findLastIndex(({ kind }) => kind === "switch") + 1);
+
+export function readStep(entry: ActivityEntry): Step {
+  const { kind, text } = entry;
   switch (kind) {
+    case "switch":
+      return { icon: ArrowRightLeft, doing: "", subject: whoGoesOn(entry as Switch) };
     case "say":
       return { icon: MessageSquareText, doing: "", subject: withoutMarks(text) };
     case "terminal":

@@ -11,6 +11,7 @@ import { coverOf } from "../../parts/toolInput";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
+import { NextAccounts } from "./NextAccounts";
 import { Portrait } from "./Portrait";
 import { Programs } from "./Programs";
 import css from "./agents.module.css";
@@ -83,6 +84,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             onChange={(effort) => change({ effort })}
           />
         </div>
+        <NextAccounts agent={draft} accounts={accounts} onChange={(fallbackAccounts) => change({ fallbackAccounts })} />
         <TextField
           label={t("How it calls you", "Jak vás oslovuje")}
           value={draft.addressAs ?? ""}

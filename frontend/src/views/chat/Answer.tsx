@@ -1,8 +1,8 @@
 import { ChevronRight, EyeOff, Play, RotateCcw } from "lucide-react";
 import { memo, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
-import { useAnswerText, useLive, useSteps } from "../../bridge/live";
-import { type Agent, type Message, type Task, secondsOf } from "../../bridge/records";
+import { useAnswerText, useAttempts, useLive, useSteps } from "../../bridge/live";
+import { type Agent, type Attempt, type Message, type Task, secondsOf } from "../../bridge/records";
 import { answerer, beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWholeRun } from "../../bridge/wholeRuns";
@@ -22,9 +22,10 @@ import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
-import { besideAnswer } from "../../parts/steps";
+import { besideAnswer, sinceSwitch } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
+import { Attempts } from "./Attempts";
 import { Face } from "./Face";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
@@ -100,7 +101,7 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
   // Words that grow show by themselves that something happens. Some programs send their answer only when it is whole;
   // until then their remarks tell how far they are.
   if (started && activity.length === 0) return null;
-  const said = started ? undefined : activity.findLast(({ kind }) => kind === "say");
+  const said = started ? undefined : sinceSwitch(activity).findLast(({ kind }) => kind === "say");
   return (
     <>
       {said && <Markdown text={said.text} />}
@@ -184,7 +185,9 @@ export const Answer = memo(function Answer(props: AnswerProps) {
     accounts.find(({ id }) => id === (task?.accountId ?? (message?.metadata as Task | null)?.accountId)),
   );
   const grown = useAnswerText(run);
-  const { notes, tavrelNote } = (message?.metadata ?? {}) as { notes?: string; tavrelNote?: boolean };
+  const attempts = useAttempts(run);
+  const told = (message?.metadata ?? {}) as { notes?: string; tavrelNote?: boolean; attempts?: Attempt[] };
+  const { notes, tavrelNote } = told;
   const text = tavrelNote ? explain(message!.text) : (message?.text ?? grown);
   const name = answerer(agent, account);
   const unsaved = useLive(task?.id ?? "").problem;
@@ -200,6 +203,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         {versions && <Versions {...versions} />}
       </header>
       {task && <Steps task={task} notes={notes} answer={text} />}
+      <Attempts attempts={told.attempts ?? attempts} />
       {text && (
         <MadeFiles value={findFile}>
           <Markdown text={text} growing={running} />

@@ -1,0 +1,19 @@
+import { ArrowRightLeft } from "lucide-react";
+import { withoutMarks } from "../../bridge/live";
+import type { Attempt } from "../../bridge/records";
+import { Markdown } from "../../parts/Markdown";
+import { whoGoesOn } from "../../parts/steps";
+import css from "./chat.module.css";
+
+/** What other accounts said before they could not go on, and who took over. */
+export function Attempts({ attempts }: { attempts: readonly Attempt[] }) {
+  return attempts.map(({ said, next }, index) => (
+    <div key={index} className={css.attempt}>
+      {said && <Markdown text={withoutMarks(said)} />}
+      <p role="status">
+        <ArrowRightLeft aria-hidden />
+        {whoGoesOn(next)}
+      </p>
+    </div>
+  ));
+}
