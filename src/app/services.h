@@ -5,6 +5,7 @@
 #include "accounts/check.h"
 #include "app/lock.h"
 #include "base/background.h"
+#include "import/jobs.h"
 #include "providers/sign_in.h"
 #include "runs/queue.h"
 #include "store/health/automatic_backups.h"
@@ -31,6 +32,7 @@ struct Services {
     providers::SignIns sign_ins;
     store::SearchIndexer search;
     runs::Queue queue;
+    imports::Jobs imports{profile};
     health::AutomaticBackups backups{*workspace};
     health::Previews previews;
     Lock lock;

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -17,8 +19,22 @@ struct Listed {
     std::uint64_t size = 0;  // unpacked, as the archive claims
 };
 
+// Bytes that come piece by piece; 0 at their end. Fails where they are damaged.
+using Stream = std::function<std::size_t(char* bytes, std::size_t most)>;
+
+// An archive whose members are read one after the other, or in turns. It closes when nothing of it is left.
+struct Reading {
+    std::vector<Listed> members;
+    std::function<Stream(std::size_t member)> open;  // fails for a damaged or encrypted one
+};
+
 struct Functions {
     std::vector<Listed> (*list)(int archive);  // fails when it is no archive
+
+    // Nothing when it has more members; their number is known before the list is read.
+    std::optional<Reading> (*read)(int archive, std::uint64_t most_members);
+
+    Stream (*unpack_zstd)(Stream packed);
 
     // Writes the member to `to`, at most one byte more than `most`, and gives how many there were.
     std::uint64_t (*unpack)(int archive, std::size_t member, int to, std::uint64_t most,

@@ -62,9 +62,15 @@ class Merge {
     }
 
     void file(const ReadyConversation& conversation) {
-        if (!conversation.project && project_.empty()) return;
-        if (!base::text(*load_organization(db_, conversation.id), "projectId").empty()) return;
-        set_project(db_, conversation.id, conversation.project.value_or(std::string{project_}));
+        Json organization = *load_organization(db_, conversation.id);
+        const std::string project = conversation.project.value_or(std::string{project_});
+        const bool needs_project = !project.empty() && base::text(organization, "projectId").empty();
+        const bool needs_title = conversation.is_new && !conversation.shown_title.empty();
+        if (!needs_project && !needs_title) return;
+        if (!organization.is_object()) organization = Json::object();
+        if (needs_project) organization["projectId"] = project;
+        if (needs_title) organization["title"] = conversation.shown_title;
+        save_organization(db_, conversation.id, organization);
     }
 
     Connection& db_;

@@ -65,7 +65,8 @@ struct Sealed {
                  .account = header["accountId"],
                  .provider = header["provider"],
                  .header = seal_payload(header),
-                 .project = base::optional_text(staged, "destinationProject")};
+                 .project = base::optional_text(staged, "destinationProject"),
+                 .shown_title = std::string{base::text(staged, "shownTitle")}};
         const Json& raw = base::member(staged, "raw");
         source_hash = base::sha256_hex(ready.id + ':' + base::write_json(raw));
         source = seal_payload(raw);

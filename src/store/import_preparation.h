@@ -23,6 +23,7 @@ struct ReadyConversation {
     std::string provider;
     std::string header;                  // sealed
     std::optional<std::string> project;  // its own goes before that of the import
+    std::string shown_title;             // for one that came without a title
     bool is_new = true;
     std::uint64_t new_messages = 0;
     std::vector<Json> differing;  // messages that the workspace has with another text

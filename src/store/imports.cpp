@@ -10,34 +10,40 @@ namespace store {
 
 namespace {
 
-Json or_null(const std::optional<std::string>& text) {
-    return text ? Json(*text) : Json();
+Json or_null(std::optional<std::string>&& text) {
+    return text ? Json(std::move(*text)) : Json();
 }
 
-Json to_json(const ImportedMessage& message) {
-    return {{"id", message.id},
-            {"sourceId", message.source_id},
-            {"parentId", or_null(message.parent_id)},
-            {"role", message.role},
-            {"text", message.text},
-            {"timestamp", message.timestamp},
-            {"metadata", message.metadata}};
+// An initializer list would copy every text and tree.
+Json to_json(ImportedMessage&& message) {
+    Json json;
+    json["id"] = std::move(message.id);
+    json["sourceId"] = std::move(message.source_id);
+    json["parentId"] = or_null(std::move(message.parent_id));
+    json["role"] = std::move(message.role);
+    json["text"] = std::move(message.text);
+    json["timestamp"] = std::move(message.timestamp);
+    json["metadata"] = std::move(message.metadata);
+    return json;
 }
 
-Json to_json(const ImportedConversation& conversation) {
+Json to_json(ImportedConversation&& conversation) {
     Json messages = Json::array();
-    for (const ImportedMessage& message : conversation.messages)
-        messages.push_back(to_json(message));
-    return {{"id", conversation.id},
-            {"sourceId", conversation.source_id},
-            {"provider", conversation.provider},
-            {"accountId", conversation.account_id},
-            {"title", conversation.title},
-            {"timestamp", conversation.timestamp},
-            {"currentNode", or_null(conversation.current_node)},
-            {"messages", std::move(messages)},
-            {"raw", conversation.raw},
-            {"warnings", conversation.warnings}};
+    for (ImportedMessage& message : conversation.messages)
+        messages.push_back(to_json(std::move(message)));
+    Json json;
+    json["id"] = std::move(conversation.id);
+    json["sourceId"] = std::move(conversation.source_id);
+    json["provider"] = std::move(conversation.provider);
+    json["accountId"] = std::move(conversation.account_id);
+    json["title"] = std::move(conversation.title);
+    if (conversation.shown_title) json["shownTitle"] = std::move(*conversation.shown_title);
+    json["timestamp"] = std::move(conversation.timestamp);
+    json["currentNode"] = or_null(std::move(conversation.current_node));
+    json["messages"] = std::move(messages);
+    json["raw"] = std::move(conversation.raw);
+    json["warnings"] = std::move(conversation.warnings);
+    return json;
 }
 
 Json exported_message(const Json& message) {
@@ -51,14 +57,14 @@ Json exported_message(const Json& message) {
 
 }  // namespace
 
-void stage_conversation(Workspace& workspace, std::string_view job,
-                        const ImportedConversation& conversation) {
-    const std::string payload = seal_payload(to_json(conversation));
+void stage_conversation(Workspace& workspace, std::string_view job, ImportedConversation conversation) {
+    const std::string id = conversation.id;
+    const std::string payload = seal_payload(to_json(std::move(conversation)));
     ImportStep step{workspace};
     (*step).run(
         "INSERT INTO staged(job_id,id,payload) VALUES(?1,?2,?3) "
         "ON CONFLICT(job_id,id) DO UPDATE SET payload=excluded.payload",
-        job, conversation.id, Blob{payload});
+        job, id, Blob{payload});
     step.commit();
 }
 

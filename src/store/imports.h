@@ -31,6 +31,7 @@ struct ImportedConversation {
     std::string provider;
     std::string account_id;
     std::string title;
+    std::optional<std::string> shown_title;  // for one that came without a title
     Json timestamp;
     std::optional<std::string> current_node;
     std::vector<ImportedMessage> messages;
@@ -40,7 +41,7 @@ struct ImportedConversation {
 
 // Until the person confirms an import, its conversations wait beside the workspace. They do not outlive the
 // next start. What takes the whole workspace takes its lock too, a few milliseconds at a time.
-void stage_conversation(Workspace& workspace, std::string_view job, const ImportedConversation& conversation);
+void stage_conversation(Workspace& workspace, std::string_view job, ImportedConversation conversation);
 void delete_staged(Workspace& workspace, std::string_view job);
 Json staged_samples(Connection& db, std::string_view job,
                     std::uint32_t offset);  // {samples, total}, 20 at most

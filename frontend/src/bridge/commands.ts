@@ -45,7 +45,7 @@ export const commands = {
   files_action: { action: "text", payload: "json" },
   stats_action: { days: "whole_number" },
   update_check: {},
-  begin_import: { path: "text", provider: "text", accountId: "text", sessionEntries: "texts" },
+  begin_import: { path: "text", provider: "text", accountId: "text", sessionEntries: "texts?" },
   save_api_key: { id: "text", key: "text" },
   usage_report: { since: "whole_number" },
   login_action: { action: "text", id: "text", code: "text?" },

@@ -208,10 +208,17 @@ Json activity_overview(Services& services, const Json&) {
 
 // Imports
 
-Json preview(Connection& db, const Json& payload) {
+// With `titles` not the chats themselves, which can be long.
+Json preview(Services& services, const Json& payload) {
     constexpr std::int64_t most = std::numeric_limits<std::uint32_t>::max();
     const std::int64_t offset = std::clamp<std::int64_t>(base::integer(payload, "offset"), 0, most);
-    return store::staged_samples(db, id_of(payload), static_cast<std::uint32_t>(offset));
+    Connection reader = reader_of(services);
+    Json page = store::staged_samples(reader, id_of(payload), static_cast<std::uint32_t>(offset));
+    if (!base::flag(payload, "titles")) return page;
+    for (Json& sample : page["samples"])
+        sample = {{"id", sample["id"]},
+                  {"title", base::text(sample, "shownTitle", base::text(sample, "title"))}};
+    return page;
 }
 
 Json map_import(Connection& db, const Json& payload) {

@@ -6,9 +6,13 @@
 #include <string>
 #include <string_view>
 
+#include "archives/archives.h"
+
 // What the module's table offers; archives.h tells what each does.
 namespace archives {
 
+std::optional<Reading> read(int archive, std::uint64_t most_members);
+Stream unpack_zstd(Stream packed);
 void pack(int from, const char* name, int level, int archive, const std::stop_token& stop);
 std::string sha256(int file);
 std::string encipher(std::string_view key, std::string_view nonce, std::string_view text);

@@ -50,6 +50,8 @@ std::uint64_t unpack(int file, std::size_t index, int to, std::uint64_t most, co
 
 extern "C" const archives::Functions tavrel_archives{
     .list = archives::list,
+    .read = archives::read,
+    .unpack_zstd = archives::unpack_zstd,
     .unpack = archives::unpack,
     .pack = archives::pack,
     .sha256 = archives::sha256,

@@ -1,0 +1,202 @@
+import { Check, FileArchive, FileText } from "lucide-react";
+import { useState } from "react";
+import { useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Select } from "../../parts/Menu";
+import { Entry, Problem } from "../../parts/Page";
+import { Progress } from "../../parts/Progress";
+import { formatBytes, t } from "../../texts";
+import css from "./import.module.css";
+import { type Item, type Source, bringIn, change, goOn, isSessions, leaveOut } from "./importing";
+import { chatsText, messagesText, reportText, sources } from "./words";
+
+function SourceChoice({ item }: { item: Item }) {
+  const offered = (Object.keys(sources) as Source[]).filter(
+    (source) => !isSessions(item) || source === "codex" || source === "claude-code",
+  );
+  return (
+    <Select
+      showLabel
+      label={t("From", "Z")}
+      value={item.source ?? ""}
+      options={[
+        ...(item.source ? [] : [{ value: "", label: t("Choose", "Vyberte") }]),
+        ...offered.map((value) => ({ value, label: sources[value]() })),
+      ]}
+      onChange={(source) => change(item.facts.path, { source: (source || undefined) as Source | undefined })}
+    />
+  );
+}
+
+function AccountChoice({ item }: { item: Item }) {
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  return (
+    <Select
+      showLabel
+      label={t("Account", "Účet")}
+      value={item.account ?? ""}
+      options={[
+        { value: "", label: t("Choose", "Vyberte") },
+        ...accounts.map(({ id, alias }) => ({ value: id, label: alias })),
+      ]}
+      onChange={(account) => change(item.facts.path, { account: account || undefined })}
+    />
+  );
+}
+
+function SessionList({ item }: { item: Item }) {
+  const { path, sessions = [] } = item.facts;
+  const chosen = new Set(item.sessions);
+  const choose = (name: string, take: boolean) =>
+    change(path, { sessions: take ? [...item.sessions, name] : item.sessions.filter((one) => one !== name) });
+  return (
+    <div className={css.sessions} role="group" aria-label={t("Sessions", "Relace")}>
+      {sessions.map(({ name, size, eligible }) => (
+        <Toggle
+          key={name}
+          label={name}
+          hint={formatBytes(size)}
+          disabled={!eligible}
+          checked={chosen.has(name)}
+          onChange={(take) => choose(name, take)}
+        />
+      ))}
+    </div>
+  );
+}
+
+function Choosing({ item }: { item: Item }) {
+  const isWhole =
+    item.source && (item.source !== "tavrel" || item.account) && (!isSessions(item) || item.sessions.length);
+  const look = () => {
+    change(item.facts.path, { stage: "waiting" });
+    void goOn();
+  };
+  return (
+    <div className={css.more}>
+      {isSessions(item) && <SessionList item={item} />}
+      <div className={css.ways}>
+        <SourceChoice item={item} />
+        {item.source === "tavrel" && <AccountChoice item={item} />}
+        <Button tone="main" disabled={!isWhole} onPress={look}>
+          {t("Look into it", "Nahlédnout")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+/** The lines of the record that tell of something that did not come along. */
+const isLoss = (warning: string) => /^Record \d+ skipped: |Skipped session /.test(warning);
+
+function Ready({ item, last }: { item: Item; last: boolean }) {
+  const projects = useWorkspace(({ projects }) => projects);
+  const [open, setOpen] = useState(false);
+  const losses = (item.looked?.warnings ?? []).filter(isLoss);
+  return (
+    <div className={css.more}>
+      {item.titles.length > 0 && (
+        <ul className={css.titles}>
+          {item.titles.slice(0, 5).map((title, index) => (
+            <li key={index}>{title}</li>
+          ))}
+          {(item.looked?.count ?? 0) > 5 && <li>…</li>}
+        </ul>
+      )}
+      {losses.length > 0 && (
+        <div>
+          <Button size="small" tone="quiet" aria-expanded={open} onPress={() => setOpen(!open)}>
+            {t("Something could not be read", "Něco nešlo přečíst")}
+          </Button>
+          {open && (
+            <ul className={css.titles}>
+              {losses.map((line) => (
+                <li key={line}>{line}</li>
+              ))}
+            </ul>
+          )}
+        </div>
+      )}
+      <div className={css.ways}>
+        {projects.length > 0 && (
+          <Select
+            showLabel
+            label={t("Project", "Projekt")}
+            value={item.project}
+            options={[
+              { value: "", label: t("None", "Žádný") },
+              ...projects.map(({ id, name }) => ({ value: id, label: name })),
+            ]}
+            onChange={(project) => change(item.facts.path, { project })}
+          />
+        )}
+        <Button tone={last ? "main" : "normal"} onPress={() => bringIn(item, false)}>
+          {t("Bring in", "Převzít")}
+        </Button>
+        {!last && (
+          <Button tone="main" onPress={() => bringIn(item, true)}>
+            {t("Bring in all files", "Převzít všechny soubory")}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function detailOf({ facts, stage, source, count, looked, report }: Item): string {
+  const from = source && sources[source]();
+  const size = facts.size === undefined ? undefined : formatBytes(facts.size);
+  const now = {
+    choosing: undefined,
+    waiting: t("comes next", "je na řadě"),
+    looking: count > 0 ? t("{0} so far", "zatím {0}", chatsText(count)) : t("being looked through", "prohlíží se"),
+    ready: looked && `${chatsText(looked.count ?? 0)} · ${messagesText(looked.messages ?? 0)}`,
+    bringing: t("being brought in", "přebírá se"),
+    done: report && reportText(report),
+    failed: undefined,
+  }[stage];
+  return [from, size, now].filter(Boolean).join(" · ");
+}
+
+function Refused({ item: { facts, problem } }: { item: Item }) {
+  if (problem !== undefined) return <Problem problem={problem} />;
+  const [inner] = facts.archives ?? [];
+  return (
+    <Problem
+      problem={
+        inner
+          ? t(
+              "The export is a ZIP inside this one. Unpack it and choose {0}.",
+              "Export je ZIP uvnitř tohoto. Rozbalte ho a vyberte {0}.",
+              inner.split("/").at(-1)!,
+            )
+          : t("There are no conversations in it.", "Nejsou v něm žádné konverzace.")
+      }
+    />
+  );
+}
+
+/** A file on its way: what is in it, what the person decides about it, and what came of it. */
+export function ChosenFile({ item, last }: { item: Item; last: boolean }) {
+  const { facts, stage } = item;
+  const works = stage === "looking" || stage === "bringing";
+  const Icon = stage === "done" ? Check : facts.filename.toLowerCase().endsWith(".zip") ? FileArchive : FileText;
+  return (
+    <div className={css.file}>
+      <Entry title={facts.filename} detail={detailOf(item)} leading={<Icon aria-hidden />}>
+        {stage === "done" && <Button onPress={() => go("chat")}>{t("To the chats", "K chatům")}</Button>}
+        {stage !== "done" && (
+          <Button tone="quiet" onPress={() => leaveOut(item)}>
+            {works ? t("Cancel", "Zrušit") : t("Leave out", "Vynechat")}
+          </Button>
+        )}
+      </Entry>
+      {works && <Progress label={facts.filename} />}
+      {stage === "choosing" && <Choosing item={item} />}
+      {stage === "ready" && <Ready item={item} last={last} />}
+      {stage === "failed" && <Refused item={item} />}
+    </div>
+  );
+}

@@ -1,0 +1,235 @@
+import { call } from "../../bridge/call";
+import { listen } from "../../bridge/events";
+import type { ImportJob } from "../../bridge/records";
+import { createStore } from "../../bridge/store";
+import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
+
+/** Who wrote the conversations, as the back end calls them. */
+export type Source = "openai" | "anthropic" | "gemini" | "codex" | "claude-code" | "tavrel";
+
+export interface Session {
+  name: string;
+  size: number;
+  eligible: boolean;
+}
+
+/** What the back end knows of a file without reading it. */
+export interface Facts {
+  path: string;
+  filename: string;
+  size?: number;
+  supported: boolean;
+  conversationData?: boolean;
+  source?: Source | null;
+  sessions?: Session[];
+  categories: string[];
+  /** ZIP files inside the ZIP: one of them can be the export itself. */
+  archives?: string[];
+  /** Pictures and files that messages of ChatGPT name. */
+  chatFiles?: number;
+  error?: string;
+}
+
+export interface Report {
+  newConversations: number;
+  newMessages: number;
+  updatedMessages: number;
+}
+
+/** What came of the pictures and files of an export. */
+export interface FilesReport {
+  conversations: number;
+  stored: number;
+  already: number;
+  missing: number;
+  tooLarge: number;
+}
+
+/** The record of an import, once its file has been looked through. */
+export interface Looked extends ImportJob {
+  filename?: string;
+  count?: number;
+  messages?: number;
+  skipped?: number;
+  error?: string;
+  createdAt?: number;
+  report?: Report;
+}
+
+declare module "../../bridge/commands" {
+  interface Results {
+    inspect_import_files: Facts[];
+    choose_import_files: string[];
+    import_account: string;
+    begin_import: string;
+    finish_import: Report;
+    import_chat_files: FilesReport;
+  }
+}
+declare module "../../bridge/events" {
+  interface Events {
+    "quarn:import-progress": { id: string; count?: number; status?: string };
+  }
+}
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    preview: {
+      payload: { id: string; offset: number; titles: true };
+      result: { samples: { title: string }[]; total: number };
+    };
+  }
+}
+
+export interface Item {
+  facts: Facts;
+  /** Unknown until the person says it, where the file does not tell. */
+  source?: Source;
+  /** Only for an export of Tavrel's own; the other sources have theirs. */
+  account?: string;
+  /** The chosen ones of an archive of sessions. */
+  sessions: string[];
+  project: string;
+  withFiles: boolean;
+  /** `choosing`: the person has to say more. One file at a time is past `waiting`. */
+  stage: "choosing" | "waiting" | "looking" | "ready" | "bringing" | "done" | "failed";
+  job?: string;
+  count: number;
+  looked?: Looked;
+  titles: string[];
+  report?: Report;
+  files?: FilesReport;
+  problem?: unknown;
+}
+
+export const importing = createStore<Item[]>([]);
+
+const find = (path: string) => importing.get().find(({ facts }) => facts.path === path);
+
+export function change(path: string, part: Partial<Item>) {
+  importing.set((all) => all.map((item) => (item.facts.path === path ? { ...item, ...part } : item)));
+}
+
+export const isSessions = ({ facts }: Item) => !facts.conversationData && (facts.sessions?.length ?? 0) > 0;
+
+/** What a helper has said is part of another session. */
+const isHelper = (name: string) => name.includes("subagents/");
+
+const accountOf: Record<Exclude<Source, "tavrel">, string> = {
+  openai: "openai",
+  codex: "openai",
+  anthropic: "anthropic",
+  "claude-code": "anthropic",
+  gemini: "gemini",
+};
+
+function begin(facts: Facts): Item {
+  const item: Item = {
+    facts,
+    source: facts.source ?? undefined,
+    sessions: (facts.sessions ?? [])
+      .filter(({ name, eligible }) => eligible && !isHelper(name))
+      .map(({ name }) => name),
+    project: "",
+    withFiles: (facts.chatFiles ?? 0) > 0,
+    stage: "waiting",
+    count: 0,
+    titles: [],
+  };
+  if (facts.error) return { ...item, stage: "failed", problem: facts.error };
+  if (!facts.supported) return { ...item, stage: item.withFiles ? "ready" : "failed" };
+  const knows = item.source && item.source !== "tavrel" && !isSessions(item);
+  return { ...item, stage: knows ? "waiting" : "choosing" };
+}
+
+const endings = new Map<string, (status: string) => void>();
+const ended = new Map<string, string>();
+
+listen("quarn:import-progress", ({ id, count, status }) => {
+  if (status) {
+    ended.set(id, status);
+    endings.get(id)?.(status);
+  } else if (count !== undefined) {
+    const item = importing.get().find(({ job }) => job === id);
+    if (item) change(item.facts.path, { count });
+  }
+});
+
+const endOf = (id: string) =>
+  ended.has(id) ? Promise.resolve() : new Promise<void>((resolve) => endings.set(id, () => resolve()));
+
+/** Set by "bring in all": what comes next needs no further word. */
+let all = false;
+
+async function lookThrough({ facts: { path }, source, account, sessions }: Item) {
+  change(path, { stage: "looking", count: 0, problem: undefined });
+  const accountId = account ?? (await call("import_account", { provider: accountOf[source as "openai"] }));
+  const job = await call("begin_import", {
+    path,
+    provider: source!,
+    accountId,
+    sessionEntries: sessions.length > 0 ? sessions : null,
+  });
+  change(path, { job });
+  await endOf(job);
+  await refreshWorkspace();
+  const looked = workspace.get().imports.find(({ id }) => id === job) as Looked | undefined;
+  if (looked?.status === "cancelled") return;
+  if (looked?.status !== "ready") throw looked?.error ?? "Import is not ready; analyze it again";
+  const { samples } = await workspaceCall("preview", { id: job, offset: 0, titles: true });
+  change(path, { stage: "ready", looked, titles: samples.map(({ title }) => title) });
+}
+
+async function attempt(item: Item, work: (item: Item) => Promise<void>) {
+  try {
+    await work(item);
+  } catch (problem) {
+    if (find(item.facts.path)) change(item.facts.path, { stage: "failed", problem });
+  }
+}
+
+const isBusy = ({ stage }: Item) => stage === "looking" || stage === "ready" || stage === "bringing";
+
+/** The files come one after the other: what is ready waits for the person's word first. */
+export async function goOn(): Promise<void> {
+  const next = importing.get().find(({ stage }) => stage === "waiting");
+  if (!next || importing.get().some(isBusy)) return;
+  await attempt(next, lookThrough);
+  const item = find(next.facts.path);
+  if (item?.stage === "ready" && all) return bringIn(item);
+  return goOn();
+}
+
+export async function bringIn(item: Item, andTheRest = all): Promise<void> {
+  all = andTheRest;
+  await attempt(item, async ({ facts: { path }, job, project, withFiles }) => {
+    change(path, { stage: "bringing" });
+    const report = job ? await call("finish_import", { id: job, projectId: project || null }) : undefined;
+    change(path, { job: undefined, report });
+    const files = withFiles ? await call("import_chat_files", { path }) : undefined;
+    change(path, { stage: "done", files });
+    await refreshWorkspace();
+  });
+  return goOn();
+}
+
+export async function leaveOut({ facts: { path }, job, stage }: Item): Promise<void> {
+  importing.set((items) => items.filter(({ facts }) => facts.path !== path));
+  if (job && (stage === "looking" || stage === "ready" || stage === "bringing"))
+    await call("cancel_import", { id: job });
+  return goOn();
+}
+
+export async function addFiles(paths: string[]): Promise<void> {
+  if (paths.length === 0) return;
+  const described = await call("inspect_import_files", { paths });
+  const isOver = (path: string) => ["done", "failed", undefined].includes(find(path)?.stage);
+  const fresh = described.filter(({ path }) => isOver(path)).map(begin);
+  const chosen = new Set(fresh.map(({ facts }) => facts.path));
+  all = false;
+  importing.set((items) => [...items.filter(({ facts }) => !chosen.has(facts.path)), ...fresh]);
+  void goOn();
+}
+
+/** An import that an earlier page has begun. */
+export const isOpen = ({ id, status }: ImportJob, items: readonly Item[]) =>
+  (status === "ready" || status === "analyzing" || status === "committing") && !items.some(({ job }) => job === id);

@@ -1,0 +1,106 @@
+#include <algorithm>
+#include <fcntl.h>
+#include <limits>
+#include <memory>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <zstd.h>
+
+#include "archives/module/archive.h"
+#include "archives/module/functions.h"
+#include "base/failure.h"
+
+namespace archives {
+
+namespace {
+
+std::uint64_t number_at(std::string_view bytes, std::size_t place, int size) {
+    std::uint64_t number = 0;
+    for (int i = size; i-- > 0;)
+        number = number << 8 | static_cast<unsigned char>(bytes[place + static_cast<std::size_t>(i)]);
+    return number;
+}
+
+std::string bytes_at(int file, off_t place, std::size_t count) {
+    std::string bytes(count, '\0');
+    const ssize_t read = ::pread(file, bytes.data(), count, place);
+    bytes.resize(static_cast<std::size_t>(std::max<ssize_t>(read, 0)));
+    return bytes;
+}
+
+// As the record at the archive's end tells it; 0 where there is none. Libzip would read the whole list first.
+std::uint64_t member_count(int file) {
+    constexpr std::size_t record = 22;
+    constexpr std::size_t locator = 20;
+    constexpr std::size_t large_record = 56;
+    constexpr std::size_t longest_comment = 0xFFFF;
+    constexpr std::uint64_t elsewhere = 0xFFFF;  // the archive is a large one, with a record of its own
+    struct stat status {};
+    if (::fstat(file, &status) != 0) return 0;
+    const off_t begin =
+        std::max<off_t>(0, status.st_size - static_cast<off_t>(record + longest_comment + locator));
+    const std::string end = bytes_at(file, begin, static_cast<std::size_t>(status.st_size - begin));
+    const std::size_t found = end.rfind(std::string_view{"PK\5\6", 4});
+    if (found == std::string::npos || found + record > end.size()) return 0;
+    const std::uint64_t count = number_at(end, found + 10, 2);
+    if (count != elsewhere || found < locator || !end.substr(found - locator).starts_with("PK\6\7"))
+        return count;
+    const std::string large =
+        bytes_at(file, static_cast<off_t>(number_at(end, found - locator + 8, 8)), large_record);
+    return large.size() == large_record ? number_at(large, 32, 8) : 0;
+}
+
+struct Unpacking {
+    Stream packed;
+    std::unique_ptr<ZSTD_DCtx, std::size_t (*)(ZSTD_DCtx*)> context{::ZSTD_createDCtx(), &::ZSTD_freeDCtx};
+    std::string piece = std::string(::ZSTD_DStreamInSize(), '\0');
+    ZSTD_inBuffer input{piece.data(), 0, 0};
+    bool is_whole = true;        // no frame is under way
+    bool may_hold_more = false;  // the last piece had no room for all that was unpacked
+
+    std::size_t read(char* bytes, std::size_t most) {
+        ZSTD_outBuffer output{bytes, most, 0};
+        while (output.pos == 0 && most > 0) {
+            if (input.pos == input.size && !may_hold_more) {
+                input = {piece.data(), packed(piece.data(), piece.size()), 0};
+                if (input.size == 0) {
+                    if (!is_whole) throw Failure{"Damaged archive"};
+                    break;
+                }
+            }
+            const std::size_t left = ::ZSTD_decompressStream(context.get(), &output, &input);
+            if (::ZSTD_isError(left) != 0U) throw Failure{"Damaged archive"};
+            is_whole = left == 0;
+            may_hold_more = !is_whole && output.pos == output.size;
+        }
+        return output.pos;
+    }
+};
+
+}  // namespace
+
+std::optional<Reading> read(int file, std::uint64_t most_members) {
+    if (member_count(file) > most_members) return std::nullopt;
+    const auto archive =
+        std::make_shared<const Archive>(base::Descriptor{::fcntl(file, F_DUPFD_CLOEXEC, 0)});
+    if (archive->size() > most_members) return std::nullopt;
+    Reading reading;
+    reading.members.reserve(archive->size());
+    for (std::uint64_t i = 0; i < archive->size(); ++i)
+        reading.members.push_back({archive->name(i), archive->size_of(i)});
+    reading.open = [archive](std::size_t member) -> Stream {
+        const auto opened = std::make_shared<Member>(archive->open(member));
+        return [archive, opened](char* bytes, std::size_t most) { return opened->read(bytes, most); };
+    };
+    return reading;
+}
+
+Stream unpack_zstd(Stream packed) {
+    auto unpacking = std::make_shared<Unpacking>();
+    unpacking->packed = std::move(packed);
+    return [unpacking = std::move(unpacking)](char* bytes, std::size_t most) {
+        return unpacking->read(bytes, most);
+    };
+}
+
+}  // namespace archives

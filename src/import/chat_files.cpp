@@ -1,0 +1,304 @@
+#include "import/chat_files.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <unistd.h>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/open_files.h"
+#include "base/text.h"
+#include "import/chat_record.h"
+#include "import/export_reader.h"
+#include "import/names.h"
+#include "import/streams.h"
+#include "store/conversations.h"
+#include "store/import_steps.h"
+#include "store/imports.h"
+
+namespace imports {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::uint64_t largest_file = gibibyte;
+constexpr std::uint64_t most_bytes = 16 * gibibyte;
+constexpr const char* not_stored = "Cannot store attachments";
+constexpr std::string_view unfinished = ".part";
+
+// What the messages name
+
+struct Reference {
+    std::string id;
+    std::string name;
+};
+
+std::string id_in(const Json& pointer) {
+    const std::string_view address = base::text(pointer, "asset_pointer");
+    const std::size_t scheme = address.rfind("://");
+    return std::string{scheme == std::string_view::npos ? address : address.substr(scheme + 3)};
+}
+
+std::vector<Reference> references_of(const Json& message) {
+    std::vector<Reference> found;
+    const auto add = [&](std::string id, std::string_view name) {
+        if (!id.empty() && std::ranges::find(found, id, &Reference::id) == found.end())
+            found.push_back({std::move(id), std::string{name}});
+    };
+    for (const Json& file : base::array(base::member(message, "metadata"), "attachments"))
+        add(std::string{base::text(file, "id")}, base::text(file, "name"));
+    for (const Json& part : base::array(base::member(message, "content"), "parts")) {
+        add(id_in(part), {});
+        add(id_in(base::member(part, "audio_asset_pointer")), {});  // what a person has said
+    }
+    return found;
+}
+
+// Names
+
+std::string name_part(std::string_view text, std::size_t most) {
+    std::string kept;
+    for (std::size_t count = 0; !text.empty() && count < most;) {
+        const char32_t c = base::next_character(text);
+        if (!base::is_alphanumeric(c) && std::u32string_view{U" -_()"}.find(c) == std::u32string_view::npos)
+            continue;
+        base::append_character(kept, c);
+        ++count;
+    }
+    return std::string{base::trim(kept)};
+}
+
+std::string safe_id(std::string_view id) {
+    constexpr std::size_t most = 48;
+    std::string kept;
+    std::ranges::copy_if(id, std::back_inserter(kept), [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' ||
+               c == '_';
+    });
+    return kept.substr(0, most);
+}
+
+// By the signature with which the file begins; empty when it is no picture.
+std::string picture_ending(const fs::path& file) {
+    struct Kind {
+        std::size_t place;
+        std::string_view signature;
+        const char* ending;
+    };
+    using namespace std::string_view_literals;
+    static constexpr Kind kinds[] = {
+        {0, "\x89PNG\r\n\x1a\n"sv, "png"}, {0, "\xFF\xD8\xFF"sv, "jpg"},   {0, "GIF8"sv, "gif"},
+        {8, "WEBP"sv, "webp"},             {4, "ftypavif"sv, "avif"},      {0, "BM"sv, "bmp"},
+        {0, "II*\0"sv, "tiff"},            {0, "MM\0*"sv, "tiff"},         {0, "\0\0\1\0"sv, "ico"},
+        {0, "qoif"sv, "qoi"},              {0, "\x76\x2f\x31\x01"sv, "exr"}, {0, "#?RADIANCE"sv, "hdr"},
+    };
+    const base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW)};
+    char begin[16] = {};
+    const ssize_t count = ::read(opened.get(), begin, sizeof begin);
+    if (count <= 0) return {};
+    const std::string_view bytes{begin, static_cast<std::size_t>(count)};
+    for (const auto& [place, signature, ending] : kinds)
+        if (bytes.size() > place && bytes.substr(place).starts_with(signature)) return ending;
+    return {};
+}
+
+std::string file_name(std::string_view name, const fs::path& copied) {
+    constexpr std::size_t longest_stem = 60;
+    constexpr std::size_t longest_ending = 8;
+    const std::string_view last = name.substr(name.find_last_of("/\\") + 1);
+    const std::size_t dot = last.rfind('.');
+    const bool has_ending = dot != std::string_view::npos && dot > 0;
+    std::string stem = name_part(has_ending ? last.substr(0, dot) : last, longest_stem);
+    std::string ending = has_ending ? name_part(last.substr(dot + 1), longest_ending) : "";
+    if (stem.empty()) stem = "file";
+    if (ending.empty()) ending = picture_ending(copied);
+    return ending.empty() ? stem : stem + '.' + ending;
+}
+
+// One export
+
+class ChatFiles {
+  public:
+    ChatFiles(const store::Profile& profile, archives::Reading archive)
+        : profile_(profile),
+          archive_(std::move(archive)),
+          accounts_(accounts_with_conversations(*profile.workspace.lock(), "openai")) {
+        for (std::size_t i = 0; i < archive_.members.size(); ++i) {
+            const std::string& name = archive_.members[i].name;
+            if (name == "conversation_asset_file_names.json") read_names(i);
+            if (name.ends_with('/') || name.ends_with('\\')) continue;
+            if (auto id = chat_file_id(name)) members_.try_emplace(std::move(*id), i);
+        }
+    }
+
+    void add(const Json& chat) {
+        const std::string_view source = base::text(chat, "id", base::text(chat, "conversation_id"));
+        const Json& mapping = base::member(chat, "mapping");
+        if (source.empty() || !mapping.is_object()) return;
+        std::vector<std::pair<std::string, std::vector<Reference>>> nodes;
+        for (const auto& [id, node] : mapping.items()) {
+            auto references = references_of(base::member(node, "message"));
+            if (!references.empty()) nodes.emplace_back(id, std::move(references));
+        }
+        if (nodes.empty()) return;
+        for (const std::string& account : accounts_) {
+            const std::string conversation = conversation_id("openai", account, source);
+            if (!conversation_exists(*profile_.workspace.lock(), conversation)) continue;
+            for (const auto& [id, references] : nodes)
+                list(conversation, id, references);
+        }
+    }
+
+    // For an archive without chats: those that came earlier say what belongs to them. False when none does.
+    bool add_to_earlier() {
+        store::Connection reader{profile_.workspace.file(), store::Connection::read_only};
+        store::Rows rows = reader.query(
+            "SELECT payload FROM source_records WHERE conversation_id IN "
+            "(SELECT id FROM conversations WHERE provider='openai')");
+        while (!members_.empty() && rows.next())
+            add(store::open_payload(rows.text(0)));
+        return stored_ + already_ + too_large_ > 0;
+    }
+
+    Json report() const {
+        return {{"conversations", touched_.size()}, {"stored", stored_},       {"already", already_},
+                {"missing", missing_},              {"tooLarge", too_large_}, {"bytes", bytes_}};
+    }
+
+  private:
+    void read_names(std::size_t member) {
+        constexpr std::size_t most = 64 << 20;
+        const auto text = base::or_say("Unreadable file list in the ZIP",
+                                       [&] { return read_whole(archive_.open(member), most); });
+        const std::optional<Json> names = text ? base::read_json(*text) : std::nullopt;
+        if (!names || !names->is_object()) return;
+        for (const auto& [file, name] : names->items()) {
+            const auto id = chat_file_id(file);
+            if (id && name.is_string()) names_[*id] = name;
+        }
+    }
+
+    void list(const std::string& conversation, const std::string& node,
+              const std::vector<Reference>& references) {
+        Json files = Json::array();
+        for (const Reference& reference : references) {
+            const auto member = members_.find(reference.id);
+            if (member == members_.end()) {
+                ++missing_;
+                continue;
+            }
+            std::string name = reference.name;
+            if (const auto known = names_.find(reference.id); name.empty() && known != names_.end())
+                name = last_part(known->second);
+            const fs::path stored = find_or_copy(conversation, reference.id, name, member->second);
+            if (stored.empty()) continue;
+            files.push_back({{"name", name.empty() ? stored.filename().string() : name},
+                             {"path", stored.string()}});
+        }
+        if (!files.empty()) write_list(conversation, message_id(conversation, node), files);
+    }
+
+    // Nothing when it is too large.
+    fs::path find_or_copy(const std::string& conversation, const std::string& id, const std::string& name,
+                          std::size_t member) {
+        const fs::path folder = profile_.folder / "attachments" / "imported" / conversation;
+        const std::string beginning = safe_id(id) + ' ';
+        for (const fs::path& there : base::entries_of(folder)) {
+            const std::string own = there.filename().string();
+            if (!own.starts_with(beginning) || own.ends_with(unfinished)) continue;
+            ++already_;
+            return there;
+        }
+        const std::uint64_t claimed = archive_.members[member].size;
+        if (claimed > largest_file || bytes_ + claimed > most_bytes) {
+            ++too_large_;
+            return {};
+        }
+        base::or_say(not_stored, [&] { base::make_private_folder(folder); });
+        const fs::path part = folder / (safe_id(id) + std::string{unfinished});
+        const std::uint64_t copied = copy(member, part);
+        std::error_code error;
+        if (copied > largest_file) {
+            fs::remove(part, error);
+            ++too_large_;
+            return {};
+        }
+        const fs::path whole = folder / (beginning + file_name(name, part));
+        fs::rename(part, whole, error);
+        if (error) throw Failure{not_stored};
+        ++stored_;
+        bytes_ += copied;
+        return whole;
+    }
+
+    std::uint64_t copy(std::size_t member, const fs::path& to) const {
+        const base::Descriptor file{
+            ::open(to.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0600)};
+        if (!file) throw Failure{not_stored};
+        const Stream stream = open_member(archive_, member, largest_file + 1);
+        return base::or_say("Cannot copy a file from the ZIP", [&] {
+            std::uint64_t copied = 0;
+            std::string piece(256 * 1024, '\0');
+            while (const std::size_t count = stream(piece.data(), piece.size())) {
+                base::write_all(file.get(), {piece.data(), count});
+                copied += count;
+            }
+            // Else an empty file could stand there for good after a power cut.
+            if (::fdatasync(file.get()) != 0) throw Failure{not_stored};
+            return copied;
+        });
+    }
+
+    void write_list(const std::string& conversation, const std::string& message, const Json& files) {
+        store::ImportStep step{profile_.workspace};
+        Json stored;
+        {
+            store::Rows rows = (*step).query("SELECT payload FROM messages WHERE id=?1", message);
+            if (!rows.next()) return;
+            stored = store::open_payload(rows.text(0));
+        }
+        touched_.insert(conversation);
+        Json& metadata = stored["metadata"];
+        if (metadata.is_null()) metadata = Json::object();
+        if (!metadata.is_object() || base::member(metadata, "attachments") == files) return;
+        metadata["attachments"] = files;
+        (*step).run("UPDATE messages SET payload=?2 WHERE id=?1", message,
+                    store::Blob{store::seal_payload(stored)});
+        step.commit();
+    }
+
+    const store::Profile& profile_;
+    const archives::Reading archive_;
+    const std::vector<std::string> accounts_;
+    std::unordered_map<std::string, std::size_t> members_;  // by the file's id
+    std::unordered_map<std::string, std::string> names_;    // as the person knows the file
+    std::unordered_set<std::string> touched_;
+    std::uint64_t stored_ = 0;
+    std::uint64_t already_ = 0;
+    std::uint64_t missing_ = 0;
+    std::uint64_t too_large_ = 0;
+    std::uint64_t bytes_ = 0;
+};
+
+}  // namespace
+
+Json import_chat_files(const store::Profile& profile, const fs::path& chosen) {
+    const fs::path path =
+        base::or_say("The selected file no longer exists", [&] { return fs::canonical(chosen); });
+    if (lower_extension(path.native()) != "zip") throw Failure{"Choose the ZIP of a ChatGPT export"};
+    constexpr const char* not_opened = "Cannot open the selected ZIP";
+    const OpenFile opened = open_file(path, not_opened, not_opened);
+    archives::Reading archive = open_archive(opened.file.get());
+    const bool has_chats = std::ranges::any_of(archive.members, [](const archives::Listed& member) {
+        return is_conversations_file(lower_last_part(member.name));
+    });
+    ChatFiles files{profile, std::move(archive)};
+    if (has_chats || !files.add_to_earlier())
+        read_chats(path, [&](const FoundRecord& chat) { files.add(chat.read()); });
+    return files.report();
+}
+
+}  // namespace imports

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "import/staging.h"
+
+namespace imports {
+
+inline constexpr const char* gemini_as_page =
+    "This export is in HTML. In Google Takeout choose JSON as the format of My Activity and export again";
+
+// What people asked Gemini, as Google Takeout gives it under "My Activity": one conversation for each day.
+void read_gemini_activity(const std::filesystem::path& path, const Consumer& take);
+
+std::vector<Json> gemini_conversations(const std::vector<Json>& activity);
+
+std::string plain_text(std::string_view html);
+
+}  // namespace imports

@@ -1,0 +1,202 @@
+#include "import/inspection.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "import/gemini.h"
+#include "import/names.h"
+#include "import/streams.h"
+
+namespace imports {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* chats_only =
+    "Only conversation data can be imported. Other parts remain in the original archive.";
+constexpr const char* sessions_only =
+    "Select Codex or Claude Code source, then explicitly choose sessions. Only user/assistant text is "
+    "imported; tool outputs, attachments and configuration are excluded. ZIP: 8 GiB; session: 2 GiB; "
+    "selected data: 16 GiB; retained text per session: 64 MiB.";
+constexpr const char* nothing_found =
+    "Not imported: this part has no supported conversations.json. Keep the original archive.";
+constexpr const char* not_supported = "Unsupported file or authentication/configuration data";
+
+constexpr std::string_view never_read[] = {"auth.json",     "users.json",       "config.json",
+                                           "settings.json", "credentials.json", "login_history.json"};
+
+struct Contents {
+    std::set<std::string> categories;
+    bool has_chats = false;
+    bool has_activity = false;
+    std::uint64_t chat_bytes = 0;
+    Json sessions = Json::array();
+    std::uint64_t session_count = 0;
+    Json archives = Json::array();  // the ZIP files in it: one of them can be the export itself
+    std::uint64_t chat_files = 0;   // that messages of ChatGPT name
+    bool has_page = false;          // Gemini's activity in the format that it has when nobody chooses one
+};
+
+void add_session(Contents& contents, const archives::Listed& member) {
+    constexpr std::size_t most_listed = 1000;
+    contents.categories.insert("CLI sessions (explicit selection required)");
+    ++contents.session_count;
+    if (contents.sessions.size() < most_listed)
+        contents.sessions.push_back(
+            {{"name", member.name}, {"size", member.size}, {"eligible", member.size <= 2 * gibibyte}});
+}
+
+void add_member(Contents& contents, const archives::Listed& member) {
+    const std::string& name = member.name;
+    if (name.ends_with('/') || name.ends_with('\\')) return;
+    if (is_session_member(name)) return add_session(contents, member);
+    const bool is_activity = is_gemini_activity(name);
+    if (is_conversations_file(lower_last_part(name)) || is_activity) {
+        contents.categories.insert("conversations");
+        contents.has_chats = true;
+        contents.has_activity = contents.has_activity || is_activity;
+        if (member.size > gibibyte || (contents.chat_bytes += member.size) > gibibyte)
+            throw Failure{"Conversation data exceeds 1 GiB decompressed limit"};
+        return;
+    }
+    const std::optional<std::string_view> part = export_part(name);
+    if (!part) {
+        contents.categories.insert("other files / attachments");
+        if (lower_extension(name) == "zip") contents.archives.push_back(name);
+        if (chat_file_id(name)) ++contents.chat_files;
+        contents.has_page = contents.has_page || is_gemini_page(name);
+    } else if (*part == "users" || *part == "login_history") {
+        contents.categories.insert("account metadata");
+    } else {
+        contents.categories.insert(std::string{*part});
+    }
+}
+
+// Whose export it is, as far as names tell: only ChatGPT puts other files beside the chats.
+Json source_of(const Contents& contents, const std::string& file) {
+    if (contents.has_activity) return "gemini";
+    if (contents.has_chats)
+        return contents.categories.contains("other files / attachments") ? "openai" : "anthropic";
+    if (contents.session_count == 0) return nullptr;
+    const std::string first{last_part(base::text(contents.sessions[0], "name"))};
+    return first.starts_with("rollout-") || file.find("codex") != std::string::npos ? "codex" : "claude-code";
+}
+
+// A lone file tells by how it begins.
+Json source_of_text(const fs::path& path, const std::string& name, bool is_session) {
+    if (is_session) return name.starts_with("rollout-") ? "codex" : "claude-code";
+    std::string begin(16 * 1024, '\0');
+    std::ifstream file{path, std::ios::binary};
+    file.read(begin.data(), static_cast<std::streamsize>(begin.size()));
+    begin.resize(static_cast<std::size_t>(file.gcount()));
+    constexpr std::pair<const char*, const char*> signs[] = {{"\"tavrelExportVersion\"", "tavrel"},
+                                                             {"\"tavrel-conversations\"", "tavrel"},
+                                                             {"\"mapping\"", "openai"},
+                                                             {"\"chat_messages\"", "anthropic"},
+                                                             {"\"safeHtmlItem\"", "gemini"},
+                                                             {"\"titleUrl\"", "gemini"}};
+    for (const auto& [sign, source] : signs)
+        if (begin.find(sign) != std::string::npos) return source;
+    return nullptr;
+}
+
+void describe_archive(const fs::path& path, Json& description) {
+    const OpenFile opened = open_file(path, "Cannot open selected ZIP", "Cannot open selected ZIP");
+    Contents contents;
+    for (const archives::Listed& member : open_archive(opened.file.get()).members)
+        add_member(contents, member);
+    const bool has_sessions = !contents.sessions.empty();
+    if (contents.has_page && !contents.has_chats) throw Failure{gemini_as_page};
+    description.update({{"conversationData", contents.has_chats},
+                        {"supported", contents.has_chats || has_sessions},
+                        {"source", source_of(contents, base::ascii_lower(path.filename().native()))},
+                        {"sessions", std::move(contents.sessions)},
+                        {"sessionTotal", contents.session_count},
+                        {"categories", contents.categories},
+                        {"archives", std::move(contents.archives)},
+                        {"chatFiles", contents.chat_files},
+                        {"notice", contents.has_chats ? chats_only
+                                   : has_sessions     ? sessions_only
+                                                      : nothing_found}});
+}
+
+std::uint64_t size_limit(const std::string& extension) {
+    if (extension == "zip") return 8 * gibibyte;
+    return extension == "jsonl" || extension == "zst" ? 2 * gibibyte : gibibyte;
+}
+
+bool is_claude_manifest(const std::string& name) {
+    return name.starts_with("manifest-") && name.ends_with(".json");
+}
+
+Json describe(const fs::path& path) {
+    const std::string name = path.filename().string();
+    const std::string lower = base::ascii_lower(name);
+    const std::string extension = lower_extension(name);
+    std::error_code error;
+    const std::uint64_t size = fs::file_size(path, error);
+    if (error) throw Failure{"Cannot inspect file"};
+    if (size > size_limit(extension))
+        throw Failure{"File exceeds the format limit: ZIP 8 GiB, JSONL 2 GiB, JSON 1 GiB"};
+    Json description{{"path", path.string()}, {"filename", name}, {"size", size}};
+    if (extension == "zip") {
+        describe_archive(path, description);
+        return description;
+    }
+    const bool is_session = extension == "jsonl" || lower.ends_with(".jsonl.zst");
+    if ((extension != "json" && !is_session) || lower.starts_with('.') ||
+        std::ranges::count(never_read, lower) > 0)
+        throw Failure{not_supported};
+    if (is_claude_manifest(lower))
+        throw Failure{"This file lists the parts of a Claude export. Open its links, then choose the files"};
+    description.update({{"conversationData", true},
+                        {"supported", true},
+                        {"source", source_of_text(path, lower, is_session)},
+                        {"sessions", Json::array()},
+                        {"sessionTotal", 0},
+                        {"categories", {"conversation data (schema checked during analysis)"}},
+                        {"notice", chats_only}});
+    return description;
+}
+
+// Nothing when it was described already.
+std::optional<Json> describe_chosen(const std::string& chosen, std::set<fs::path>& described) {
+    std::error_code error;
+    const fs::path path = fs::canonical(chosen, error);
+    if (error) throw Failure{"File no longer exists"};
+    if (!fs::is_regular_file(path, error)) throw Failure{"Choose a file, not a folder"};
+    if (!described.insert(path).second) return std::nullopt;
+    if (!base::is_utf8(path.native())) throw Failure{"Cannot inspect file"};
+    return describe(path);
+}
+
+}  // namespace
+
+Json inspect_files(const std::vector<std::string>& paths) {
+    constexpr std::size_t most = 32;
+    if (paths.empty() || paths.size() > most) throw Failure{"Choose 1–32 export files"};
+    Json descriptions = Json::array();
+    std::set<fs::path> described;
+    for (const std::string& path : paths) {
+        try {
+            if (auto description = describe_chosen(path, described))
+                descriptions.push_back(std::move(*description));
+        } catch (const Failure& failure) {
+            const std::string name = fs::path{path}.filename().string();
+            descriptions.push_back({{"path", path},
+                                    {"filename", name.empty() ? "File" : name},
+                                    {"supported", false},
+                                    {"categories", Json::array()},
+                                    {"error", failure.what()}});
+        }
+    }
+    return descriptions;
+}
+
+}  // namespace imports

@@ -1,0 +1,325 @@
+#include "import/jobs.h"
+
+#include <algorithm>
+
+#include "accounts/import_account.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "import/chat_record.h"
+#include "import/local_work.h"
+#include "import/sessions.h"
+#include "store/health/backup_reader.h"
+#include "store/health/copies.h"
+#include "store/import_steps.h"
+#include "store/records.h"
+#include "store/settings.h"
+
+namespace imports {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Table;
+
+constexpr const char* not_ready = "Import is not ready for confirmation";
+
+// Whose account each source belongs to. An export of Tavrel's own names its provider in each conversation.
+std::string_view account_provider(std::string_view source) {
+    static constexpr std::pair<std::string_view, std::string_view> sources[] = {
+        {"codex", "openai"},        {"openai", "openai"},         {"gemini", "gemini"},
+        {"anthropic", "anthropic"}, {"claude-code", "anthropic"}, {own_exports, {}},
+    };
+    const auto* const found =
+        std::ranges::find(sources, source, &std::pair<std::string_view, std::string_view>::first);
+    if (found == std::end(sources)) throw Failure{"Choose a supported export provider"};
+    return found->second;
+}
+
+fs::path check_file(const fs::path& chosen) {
+    static constexpr std::string_view secrets[] = {"auth.json", "config.json", "settings.json",
+                                                   "credentials.json", ".credentials.json"};
+    const fs::path path =
+        base::or_say("The selected file no longer exists", [&] { return fs::canonical(chosen); });
+    std::error_code error;
+    if (!fs::is_regular_file(path, error)) throw Failure{"Select an export file"};
+    if (std::ranges::count(secrets, base::lower(path.filename().native())) > 0)
+        throw Failure{"Authentication and configuration files cannot be imported"};
+    return path;
+}
+
+Json new_record(std::string_view provider, const std::string& account, const std::string& file) {
+    return {{"id", base::new_uuid()},
+            {"accountId", account},
+            {"provider", provider},
+            {"filename", base::is_utf8(file) ? file : "export"},
+            {"status", "analyzing"},
+            {"count", 0},
+            {"messages", 0},
+            {"skipped", 0},
+            {"warnings", Json::array()},
+            {"createdAt", base::now_seconds()}};
+}
+
+void note(Json& record, const Progress& progress) {
+    record["count"] = progress.count;
+    record["messages"] = progress.messages;
+    record["skipped"] = progress.skipped;
+}
+
+// A copy that could not be restored is no help, and a workspace of that size must still take imports: they
+// come whole or not at all.
+std::optional<std::string> copy_before(const fs::path& workspace) {
+    try {
+        return health::make_safety_copy(workspace).string();
+    } catch (const Failure&) {
+        std::error_code error;
+        if (fs::file_size(workspace, error) <= health::largest_backup) throw;
+        return std::nullopt;
+    }
+}
+
+}  // namespace
+
+Jobs::~Jobs() {
+    const std::lock_guard held{mutex_};
+    if (current_) current_->is_cancelled = true;
+}
+
+// The caller holds the workspace, so that nothing is restored meanwhile.
+Jobs::Job Jobs::start(store::Connection& db, const Json& record) {
+    const std::lock_guard held{mutex_};
+    if (current_) throw Failure{"Finish or cancel the current import first"};
+    auto job = std::make_shared<Running>();
+    job->id = base::text(record, "id");
+    save_record(db, Table::import_jobs, record);
+    job->entry.emplace(profile_.active.begin("import:" + job->id));
+    return current_ = std::move(job);
+}
+
+Jobs::Job Jobs::find(const std::string& id) {
+    const std::lock_guard held{mutex_};
+    return current_ && current_->id == id ? current_ : nullptr;
+}
+
+void Jobs::end(Running& job) {
+    const std::lock_guard held{mutex_};
+    job.entry.reset();
+    if (current_.get() == &job) current_.reset();
+}
+
+std::string Jobs::begin(const Source& source, const std::string& account) {
+    const std::string_view needed = account_provider(source.provider);
+    Source checked = source;
+    checked.path = check_file(source.path);
+    Json record = new_record(source.provider, account, checked.path.filename().string());
+    Origin origin{source.provider, account};
+    Job job;
+    {
+        const auto db = profile_.workspace.lock();
+        const store::Record found = load_record(*db, Table::accounts, account);
+        if (!found) throw Failure{"Choose a source account"};
+        origin.account_provider = base::text(*found, "provider");
+        if (source.provider != own_exports && origin.account_provider != needed)
+            throw Failure{"The source account belongs to a different provider"};
+        job = start(*db, record);
+    }
+    thread_ = std::jthread{[this, job, checked = std::move(checked), origin = std::move(origin),
+                            record = std::move(record)] { look_through(*job, checked, origin, record); }};
+    return job->id;
+}
+
+// Lays aside what `read` finds, and keeps the record up to date.
+void Jobs::read_into(Running& job, const Origin& origin, Json& record,
+                     const std::function<void(const Consumer&)>& read) {
+    const Json before = record;
+    const auto total = [&](Progress progress) {
+        progress.count += static_cast<std::uint64_t>(base::integer(before, "count"));
+        progress.messages += static_cast<std::uint64_t>(base::integer(before, "messages"));
+        progress.skipped += static_cast<std::uint64_t>(base::integer(before, "skipped"));
+        return progress;
+    };
+    const auto tell = [&](const Progress& progress) {
+        Json now = before;
+        note(now, total(progress));
+        {
+            store::ImportStep step{profile_.workspace};
+            save_record(*step, Table::import_jobs, now);
+            step.commit();
+        }
+        profile_.events("quarn:import-progress", {{"id", job.id}, {"count", now["count"]}});
+    };
+    Staging staging{profile_.workspace, job.id, origin, job.is_cancelled, tell};
+    read([&](FoundRecord found) { staging.take(std::move(found)); });
+    staging.finish();
+    note(record, total(staging.progress()));
+    for (std::string& warning : staging.warnings())
+        record["warnings"].push_back(std::move(warning));
+}
+
+void Jobs::look_through(Running& job, const Source& source, const Origin& origin, Json record) {
+    std::optional<std::string> error;
+    try {
+        read_into(job, origin, record,
+                  [&](const Consumer& take) { read_source(source, job.is_cancelled, take); });
+        if (record["count"] == 0) error = "No compatible conversations found; no data was imported";
+    } catch (const std::exception& failure) {
+        error = failure.what();
+    }
+    if (error) record["error"] = *error;
+    std::string status = "failed";
+    try {
+        const auto db = profile_.workspace.lock();
+        status = job.is_cancelled ? "cancelled" : error ? "failed" : "ready";
+        record["status"] = status;
+        save_record(*db, Table::import_jobs, record);
+    } catch (const std::exception&) {
+        status = "failed";  // nobody could finish what is not written down
+    }
+    if (status != "ready") {
+        let_go(job.id);
+        end(job);
+    }
+    profile_.events("quarn:import-progress", {{"id", job.id}, {"status", status}});
+}
+
+// What cannot be removed now goes at the next start.
+void Jobs::let_go(const std::string& id) {
+    try {
+        delete_staged(profile_.workspace, id);
+    } catch (const std::exception&) {
+    }
+}
+
+void Jobs::cancel(const std::string& id) {
+    const Job job = find(id);
+    if (job) job->is_cancelled = true;
+    {
+        const auto db = profile_.workspace.lock();
+        const store::Record record = load_record(*db, Table::import_jobs, id);
+        // What is under way stops by itself.
+        if (!record || !base::is_text(*record, "status", "ready")) return;
+        Json cancelled = *record;
+        cancelled["status"] = "cancelled";
+        save_record(*db, Table::import_jobs, cancelled);
+    }
+    let_go(id);
+    if (job) end(*job);
+}
+
+Json Jobs::finish(const std::string& id, const std::string& project) {
+    const Job job = find(id);
+    if (!job) throw Failure{"Import is not ready; analyze it again"};
+    const auto ready_record = [&](store::Connection& db) {
+        const store::Record record = load_record(db, Table::import_jobs, id);
+        if (!record) throw Failure{"Unknown import"};
+        if (!base::is_text(*record, "status", "ready")) throw Failure{not_ready};
+        return Json(*record);
+    };
+    {
+        const auto db = profile_.workspace.lock();
+        ready_record(*db);
+        if (!project.empty() && !load_record(*db, Table::projects, project))
+            throw Failure{"Destination project does not exist"};
+        store::keep_local_state(*db);
+    }
+    if (job->is_finishing.exchange(true)) throw Failure{not_ready};
+    try {
+        const std::optional<std::string> copy = copy_before(profile_.workspace.file());
+        const auto db = profile_.workspace.lock();
+        Json record = ready_record(*db);  // it may have been cancelled meanwhile
+        record["status"] = "committing";
+        if (copy) record["backup"] = *copy;
+        save_record(*db, Table::import_jobs, record);
+    } catch (...) {
+        job->is_finishing = false;
+        throw;
+    }
+    return commit(*job, project);
+}
+
+Json Jobs::commit(Running& job, const std::string& project) {
+    try {
+        Json report = commit_import(profile_.workspace, job.id, project, job.is_cancelled);
+        end(job);
+        return report;
+    } catch (const std::exception& failure) {
+        note_failure(job, failure.what());
+        end(job);
+        throw;
+    }
+}
+
+void Jobs::note_failure(const Running& job, const std::string& error) {
+    try {
+        const auto db = profile_.workspace.lock();
+        const store::Record record = load_record(*db, Table::import_jobs, job.id);
+        if (!record) return;
+        Json failed = *record;
+        failed["status"] = job.is_cancelled ? "cancelled" : "failed";
+        failed["error"] = error;
+        save_record(*db, Table::import_jobs, failed);
+    } catch (const std::exception&) {
+        // The next start calls it interrupted.
+    }
+}
+
+// The logs of one program. One that cannot be read is named and keeps back none of the others.
+void Jobs::read_logs(Running& job, const std::string& provider, const std::vector<fs::path>& logs,
+                     Json& record) {
+    const std::string account =
+        accounts::account_for_import(*profile_.workspace.lock(), account_provider(provider));
+    std::vector<std::string> unreadable;
+    read_into(job, {provider, account}, record, [&](const Consumer& take) {
+        for (const fs::path& log : logs) {
+            Json session;
+            try {
+                session = read_session_log(log, provider, job.is_cancelled);
+            } catch (const Failure& failure) {
+                if (job.is_cancelled) throw;
+                unreadable.push_back("Skipped session " + log.filename().string() + ": " + failure.what());
+                continue;
+            }
+            take(found(std::move(session)));
+        }
+    });
+    record["skipped"] = record["skipped"].get<std::uint64_t>() + unreadable.size();
+    for (std::string& line : unreadable)
+        record["warnings"].push_back(std::move(line));
+}
+
+Json Jobs::adopt(const LocalWork& work, const std::string& name) {
+    Json record = new_record("local", "", work.name());
+    Job job;
+    {
+        const auto db = profile_.workspace.lock();
+        store::keep_local_state(*db);
+        job = start(*db, record);
+    }
+    try {
+        for (const auto& [provider, logs] : work.logs)
+            read_logs(*job, provider, logs, record);
+        if (record["count"] == 0)
+            throw Failure{"No compatible conversations found; no data was imported"};
+        if (const auto copy = copy_before(profile_.workspace.file())) record["backup"] = *copy;
+        record["status"] = "committing";
+        save_record(*profile_.workspace.lock(), Table::import_jobs, record);
+        const auto [project, is_new] = project_for(profile_.workspace, work, name);
+        const Json report = commit(*job, project);
+        return {{"projectId", project},
+                {"created", is_new},
+                {"skipped", record["skipped"]},
+                {"newConversations", report["newConversations"]},
+                {"newMessages", report["newMessages"]}};
+    } catch (const std::exception& failure) {
+        const std::string said =
+            job->is_cancelled ? "Import cancelled; no history changes committed" : failure.what();
+        let_go(job->id);
+        note_failure(*job, said);
+        end(*job);
+        throw Failure{said};
+    }
+}
+
+}  // namespace imports

@@ -1,0 +1,186 @@
+#include "import/local_work.h"
+
+#include <algorithm>
+#include <sys/stat.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "import/names.h"
+#include "import/streams.h"
+#include "platform/folders.h"
+#include "store/records.h"
+
+namespace imports {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+using store::Table;
+
+constexpr std::string_view codex = "codex";
+constexpr std::string_view claude = "claude-code";
+
+fs::path home() {
+    if (const char* const other = std::getenv("QUARN_LOCAL_WORK_HOME")) return other;
+    const fs::path home = platform::home_folder();
+    if (home.empty()) throw Failure{"Cannot find the user folder"};
+    return home;
+}
+
+// Codex packs sessions that are older than a week.
+bool is_log(const fs::path& path) {
+    const std::string extension = lower_extension(path.native());
+    return extension == "jsonl" ||
+           (extension == "zst" && lower_extension(path.stem().native()) == "jsonl");
+}
+
+void collect_logs(const fs::path& folder, int depth, std::vector<fs::path>& logs) {
+    for (const fs::path& path : base::entries_of(folder)) {
+        struct stat status {};
+        if (::lstat(path.c_str(), &status) != 0) continue;
+        if (S_ISDIR(status.st_mode)) {
+            if (depth > 0) collect_logs(path, depth - 1, logs);
+        } else if (S_ISREG(status.st_mode) && is_log(path)) {
+            logs.push_back(path);
+        }
+    }
+}
+
+std::string without_last_slashes(std::string folder) {
+    while (folder.size() > 1 && folder.ends_with('/'))
+        folder.pop_back();
+    return folder;
+}
+
+std::string folder_in(std::string_view line, std::string_view source) {
+    const std::optional<Json> value = base::read_json(line);
+    if (!value) return {};
+    return std::string{base::text(source == codex ? base::member(*value, "payload") : *value, "cwd")};
+}
+
+// Where the agent worked, as one of the first lines says it. Reads no more of the log than that takes.
+std::string folder_of(const fs::path& log, std::string_view source) {
+    constexpr std::size_t most_bytes = 4 << 20;
+    constexpr int most_lines = 20;
+    Stream stream = file_stream(open_file(log, "", "").file);
+    if (lower_extension(log.native()) == "zst") stream = archives::module().unpack_zstd(std::move(stream));
+    std::string text;
+    std::size_t begin = 0;
+    std::string piece(64 * 1024, '\0');
+    for (int lines = 0; lines < most_lines;) {
+        const std::size_t end = text.find('\n', begin);
+        if (end == std::string::npos && text.size() < most_bytes) {
+            const std::size_t count = stream(piece.data(), piece.size());
+            text.append(piece, 0, count);
+            if (count > 0) continue;
+        }
+        std::string folder = folder_in(std::string_view{text}.substr(begin, end - begin), source);
+        if (!folder.empty()) return without_last_slashes(std::move(folder));
+        if (end == std::string::npos) break;
+        begin = end + 1;
+        ++lines;
+    }
+    return {};
+}
+
+void sort_in(std::map<std::string, LocalWork>& work, const std::vector<fs::path>& logs,
+             std::string_view source) {
+    for (const fs::path& log : logs) {
+        try {
+            const std::string folder = folder_of(log, source);
+            if (folder.empty()) continue;
+            LocalWork& here = work[folder];
+            here.folder = folder;
+            here.logs[std::string{source}].push_back(log);
+            struct stat status {};
+            if (::stat(log.c_str(), &status) == 0)
+                here.last = std::max<std::int64_t>(here.last, status.st_mtim.tv_sec);
+        } catch (const Failure&) {
+            // The others can still be taken over.
+        }
+    }
+}
+
+store::Record project_in(Connection& db, const std::string& folder) {
+    for (const store::Record& project : load_records(db, Table::projects)) {
+        const std::string own = without_last_slashes(std::string{base::text(*project, "folder")});
+        if (!own.empty() && own == folder) return project;
+    }
+    return nullptr;
+}
+
+std::size_t count_of(const LocalWork& work, std::string_view source) {
+    const auto found = work.logs.find(std::string{source});
+    return found == work.logs.end() ? 0 : found->second.size();
+}
+
+}  // namespace
+
+std::string LocalWork::name() const {
+    const std::string own = fs::path{folder}.filename().string();
+    return own.empty() ? folder : own;
+}
+
+std::vector<LocalWork> find_local_work() {
+    const fs::path person = home();
+    std::vector<fs::path> codex_logs;
+    collect_logs(person / ".codex/sessions", 6, codex_logs);
+    collect_logs(person / ".codex/archived_sessions", 6, codex_logs);
+    std::vector<fs::path> claude_logs;
+    collect_logs(person / ".claude/projects", 1, claude_logs);
+    std::map<std::string, LocalWork> work;
+    sort_in(work, codex_logs, codex);
+    sort_in(work, claude_logs, claude);
+    std::vector<LocalWork> found;
+    for (auto& [folder, here] : work)
+        found.push_back(std::move(here));
+    std::ranges::stable_sort(found, std::greater{}, &LocalWork::last);
+    return found;
+}
+
+LocalWork local_work_in(const std::string& folder) {
+    std::vector<LocalWork> all = find_local_work();
+    const auto found = std::ranges::find(all, folder, &LocalWork::folder);
+    if (found == all.end()) throw Failure{"This folder has no sessions any more"};
+    return std::move(*found);
+}
+
+Json list_local_work(store::Workspace& workspace) {
+    const std::vector<LocalWork> all = find_local_work();
+    Json list = Json::array();
+    const auto db = workspace.lock();
+    for (const LocalWork& work : all) {
+        std::error_code error;
+        const store::Record project = project_in(*db, work.folder);
+        list.push_back(
+            {{"folder", work.folder},
+             {"name", work.name()},
+             {"exists", fs::symlink_status(work.folder, error).type() == fs::file_type::directory},
+             {"codex", count_of(work, codex)},
+             {"claude", count_of(work, claude)},
+             {"last", work.last},
+             {"project", project ? base::member(*project, "name") : Json()}});
+    }
+    return list;
+}
+
+std::pair<std::string, bool> project_for(store::Workspace& workspace, const LocalWork& work,
+                                         const std::string& name) {
+    const auto db = workspace.lock();
+    if (const store::Record known = project_in(*db, work.folder))
+        return {std::string{base::text(*known, "id")}, false};
+    const std::string_view wanted = base::trim(name);
+    const std::string id = base::new_uuid();
+    save_record(*db, Table::projects,
+                {{"id", id},
+                 {"name", wanted.empty() ? work.name() : std::string{wanted}},
+                 {"description", ""},
+                 {"folder", work.folder},
+                 {"instructions", ""}});
+    return {id, true};
+}
+
+}  // namespace imports

@@ -1,0 +1,165 @@
+#include "import/chat_files.h"
+#include "imports/someone.h"
+#include "store/failure_of.h"
+
+using namespace testing;
+
+namespace {
+
+struct Exports : Test {
+    Someone ann;
+};
+
+Json report(int conversations, int messages) {
+    return {{"newConversations", conversations},
+            {"newMessages", messages},
+            {"updatedMessages", 0},
+            {"conflicts", 0},
+            {"deduplicated", true}};
+}
+
+TEST_F(Exports, OfChatGptComeWithAllTheirBranchesAndOnlyOnce) {
+    EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(5, 23));
+    auto chats = ann.chats();
+    EXPECT_THAT(said(chats.at("Watering a cactus")),
+                AllOf(Contains("user: How often do I water a cactus?"), Contains("assistant: Every two weeks."),
+                      Contains("user: How often do I water a cactus **in winter**?"),
+                      Contains(StartsWith("assistant: Once a month is enough"))));
+    EXPECT_EQ(chats.at("Watering a cactus")["header"]["currentNode"], "answer-again-0001");
+    // One that never got a title goes by what was asked.
+    EXPECT_THAT(said(chats.at("When does the market open tomorrow?")), SizeIs(2));
+
+    EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(0, 0));
+    EXPECT_THAT(ann.chats(), SizeIs(5));
+}
+
+TEST_F(Exports, OfClaudeComeIntoTheChosenProject) {
+    save_record(*ann.lock(), store::Table::projects, {{"id", "shop"}, {"name", "Shop"}});
+    EXPECT_EQ(ann.import(files / "claude-2025.zip", "anthropic", "shop"), report(2, 10));
+    auto chats = ann.chats();
+    EXPECT_EQ(chats.at("A small till")["messages"][1]["parentId"], "0198c0de-2222-7aaa-8bbb-000000000001");
+    EXPECT_EQ(chats.at("What does this list say?")["organization"]["projectId"], "shop");
+}
+
+TEST_F(Exports, OfGeminiKeepPromptsOfTheSameMomentApart) {
+    EXPECT_EQ(ann.import(files / "gemini-takeout.zip", "gemini"), report(3, 8));
+    auto chats = ann.chats();
+    EXPECT_THAT(said(chats.at("2026-11-01 What is in this picture?")),
+                ElementsAre("user: What is in this picture?", "assistant: A rose.", "user: Draw a rose"));
+    EXPECT_THAT(said(chats.at("2026-11-02 Which flour is best?")),
+                ElementsAre("user: Which flour is best?", "assistant: Rye & wheat:\nrye\nwheat\nratio = 0.3\nwater = 70",
+                            "user: Created Gemini Canvas titled Bread plan",
+                            "assistant: # Bread plan\n\nFeed the sourdough at six."));
+}
+
+TEST_F(Exports, ThatAreLaterAddWhatIsNew) {
+    const auto chat = [](const char* messages) {
+        return std::string{R"([{"uuid":"c","name":"Trip","chat_messages":[)"} + messages + "]}]";
+    };
+    const std::string first = R"({"uuid":"1","sender":"human","text":"Where to?"})";
+    const std::string second = R"({"uuid":"2","sender":"assistant","text":"To the sea"})";
+    EXPECT_EQ(ann.import(ann.file("a.json", chat(first.c_str())), "anthropic"), report(1, 1));
+    EXPECT_EQ(ann.import(ann.file("b.json", chat((first + "," + second).c_str())), "anthropic"), report(0, 1));
+    EXPECT_THAT(said(ann.chats().at("Trip")), ElementsAre("user: Where to?", "assistant: To the sea"));
+}
+
+TEST_F(Exports, LoseNoMessageToAnIdThatCameTwice) {
+    const char* const text = R"({"chats":[{"id":"c","title":"Twins","messages":[
+        {"id":"m","role":"user","text":"one"},{"id":"m","role":"user","text":"two"}]}]})";
+    EXPECT_EQ(ann.import(ann.file("twins.json", text), "openai"), report(1, 2));
+    EXPECT_EQ(ann.import(ann.file("twins.json", text), "openai"), report(0, 0));
+    EXPECT_THAT(said(ann.chats().at("Twins")), ElementsAre("user: one", "user: two"));
+}
+
+TEST_F(Exports, OfTavrelKeepTheirOwnProvider) {
+    const std::string text = R"({"format":"tavrel-conversations","version":1,"conversations":[
+        {"tavrelExportVersion":1,"id":"c","title":"Own","source":{"provider":"anthropic"},"messages":[]}]})";
+    const auto file = ann.file("own.json", text);
+    save_record(*ann.lock(), store::Table::accounts, {{"id", "mine"}, {"provider", "anthropic"}});
+    save_record(*ann.lock(), store::Table::accounts, {{"id", "other"}, {"provider", "openai"}});
+    EXPECT_EQ(ann.look_through(file, "tavrel", "other")["error"],
+              "Choose an account matching the provider recorded in this Tavrel export");
+    EXPECT_EQ(ann.jobs.finish(ann.look_through(file, "tavrel", "mine")["id"], ""), report(1, 0));
+}
+
+TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
+    const auto bring_files = [&] { return imports::import_chat_files(ann.profile, files / "chatgpt-2026.zip"); };
+    Json none{{"conversations", 0}, {"stored", 0}, {"already", 0}, {"missing", 0}, {"tooLarge", 0}, {"bytes", 0}};
+    EXPECT_EQ(bring_files(), none);
+
+    ann.import(files / "chatgpt-2026.zip", "openai");
+    Json taken = bring_files();
+    EXPECT_EQ(taken["conversations"], 3);
+    EXPECT_EQ(taken["stored"], 5);
+    EXPECT_EQ(taken["missing"], 0);
+    auto chats = ann.chats();
+    std::vector<std::string> names;
+    for (const Json& message : chats.at("Poster for the roses")["messages"])
+        for (const Json& file : base::array(message["metadata"], "attachments")) {
+            names.push_back(file["name"]);
+            EXPECT_GT(std::filesystem::file_size(file["path"].get<std::string>()), 2000);
+        }
+    EXPECT_THAT(names, ElementsAre("rose.png", "6f0c1a52-77aa-4c0e-9d3e-0a1b2c3d4e5f.png"));
+    taken = bring_files();
+    EXPECT_EQ(taken["stored"], 0);
+    EXPECT_EQ(taken["already"], 5);
+}
+
+// What is wrong with a file, and what the person reads.
+TEST_F(Exports, ThatCannotBeReadSayWhyAndLeaveNothing) {
+    const std::string whole = base::read_file(files / "chatgpt-2026.zip", 1 << 20);
+    constexpr const char* malformed =
+        "Import JSON is malformed, unsupported, or cancelled; nothing was committed";
+    const std::string chat = R"({"id":"a","messages":[{"text":"said"}]})";
+    const struct {
+        const char* name;
+        std::string text;
+        const char* source;
+        const char* said;
+    } cases[] = {
+        {"cut.json", "[" + chat + ",{\"id\":\"b\",\"mess", "openai", malformed},
+        {"broken.json", "[" + chat + ",{\"id\":tru]]", "openai", malformed},
+        {"more.json", "[" + chat + "] 1", "openai", "Unexpected trailing import content"},
+        {"deep.json", std::string(200, '[') + std::string(200, ']'), "openai", malformed},
+        {"other.json", R"({"data":[1]})", "openai", malformed},
+        {"empty.json", "[]", "openai", "No compatible conversations found; no data was imported"},
+        {"strange.json", "[{}]", "openai", "No compatible conversations found; no data was imported"},
+        {"cut.zip", whole.substr(0, 9000), "openai", "Invalid or encrypted ZIP"},
+        {"text.txt", "hello", "openai", "Choose an official ZIP/JSON export or a compatible JSONL session"},
+        {"list.json", "{}", "gemini", "This file is not a Gemini activity list in JSON"},
+    };
+    for (const auto& [name, text, source, said] : cases) {
+        EXPECT_EQ(ann.import(ann.file(name, text), source), said) << name;
+        EXPECT_EQ(staged_samples(*ann.lock(), "", 0)["total"], 0);
+    }
+    EXPECT_THAT(ann.chats(), IsEmpty());
+
+    const auto refusal = [&](const char* name, const char* source, const char* account) {
+        return failure_of([&] { ann.jobs.begin({.path = ann.folder.path / name, .provider = source}, account); });
+    };
+    const std::string account = ann.account_for("openai");
+    ann.file("Settings.JSON", "{}");
+    EXPECT_EQ(refusal("cut.json", "Codex", ""), "Choose a supported export provider");
+    EXPECT_EQ(refusal("gone.json", "openai", ""), "The selected file no longer exists");
+    EXPECT_EQ(refusal(".", "openai", ""), "Select an export file");
+    EXPECT_EQ(refusal("Settings.JSON", "openai", ""), "Authentication and configuration files cannot be imported");
+    EXPECT_EQ(refusal("cut.json", "openai", "none"), "Choose a source account");
+    EXPECT_EQ(refusal("cut.json", "anthropic", account.c_str()),
+              "The source account belongs to a different provider");
+}
+
+TEST_F(Exports, AreTakenOneAtATimeAndLetGo) {
+    const Json job = ann.look_through(files / "claude-2025.zip", "anthropic");
+    EXPECT_EQ(job["count"], 2);
+    EXPECT_EQ(failure_of([&] { ann.look_through(files / "claude-2025.zip", "anthropic"); }),
+              "Finish or cancel the current import first");
+    EXPECT_FALSE(ann.active.begin_alone("restore"));
+    EXPECT_EQ(failure_of([&] { ann.jobs.finish(job["id"], "gone"); }), "Destination project does not exist");
+    ann.jobs.cancel(job["id"]);
+    EXPECT_EQ(failure_of([&] { ann.jobs.finish(job["id"], ""); }), "Import is not ready; analyze it again");
+    EXPECT_EQ(staged_samples(*ann.lock(), job["id"].get<std::string>(), 0)["total"], 0);
+    EXPECT_THAT(ann.chats(), IsEmpty());
+    EXPECT_EQ(ann.import(files / "claude-2025.zip", "anthropic"), report(2, 10));
+}
+
+}  // namespace

@@ -1,0 +1,56 @@
+#include "import/json_pieces.h"
+
+#include <gmock/gmock.h>
+
+#include "store/failure_of.h"
+
+using namespace imports;
+using namespace testing;
+
+namespace {
+
+// As they come from a slow disk.
+Stream in_pieces(std::string text, std::size_t size) {
+    return [text = std::move(text), size, at = std::size_t{0}](char* bytes, std::size_t most) mutable {
+        const std::size_t count = text.copy(bytes, std::min(size, most), at);
+        at += count;
+        return count;
+    };
+}
+
+TEST(JsonPieces, CutAListWhereverTheStreamIsCut) {
+    const std::vector<std::string> values = {
+        R"({"a":"]\"}\\","b":[1,{"c":"\\\""}]})", R"("\\\\")", "-1.5e3", "null", "[]", R"("a, b")"};
+    std::string text = "\xEF\xBB\xBF [";
+    for (const std::string& value : values)
+        text += (text.ends_with('[') ? " " : "\n,\t") + value;
+    text += " ] ";
+    for (const std::size_t size : {1, 2, 3, 7, 1000}) {
+        JsonPieces json{in_pieces(text, size), "bad"};
+        std::vector<std::string> found;
+        read_list(json, [&](std::string value) { found.push_back(std::move(value)); });
+        EXPECT_EQ(found, values) << size;
+        EXPECT_EQ(json.next(), '\0');
+    }
+    for (const char* const broken : {"", "{}", "[1", "[1 2]", "[,]", "[1,]", "[\"a]"}) {
+        JsonPieces json{in_pieces(broken, 2), "bad"};
+        EXPECT_EQ(failure_of([&] { read_list(json, [](const std::string&) {}); }), "bad") << broken;
+    }
+}
+
+TEST(JsonPieces, JoinHalvesOfEmojiAndReplaceSingleOnes) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"("plain \\ud83d")", "plain \\ud83d"},
+        {R"("\ud83d\ude00!")", "😀!"},
+        {R"("\ud83d!")", "\uFFFD!"},
+        {R"("\ude00\ud83d")", "\uFFFD\uFFFD"},
+        {"\"\xED\xA0\xBD\xED\xB8\x80\"", "😀"},
+        {"\"\xED\xA0\xBD\"", "\uFFFD"},
+        {"\"한국\"", "한국"},
+    };
+    for (const auto& [text, expected] : cases)
+        EXPECT_EQ(parse(text), Json(expected)) << text;
+    EXPECT_FALSE(parse("\"\xFF\""));
+}
+
+}  // namespace

@@ -1,0 +1,103 @@
+#include "import/sessions.h"
+
+#include <fstream>
+
+#include "import/local_work.h"
+#include "imports/someone.h"
+#include "store/failure_of.h"
+
+using namespace testing;
+
+namespace {
+
+constexpr const char* hello = R"({"type":"user","uuid":"1","message":{"role":"user","content":"Hello"}})";
+
+Json read(const std::string& provider, const std::vector<std::string>& lines) {
+    const std::string text = base::join(lines, "\n");
+    const imports::Stream stream = [text, at = std::size_t{0}](char* bytes, std::size_t most) mutable {
+        const std::size_t count = text.copy(bytes, most, at);
+        at += count;
+        return count;
+    };
+    return imports::read_session(stream, provider, false, "by-name");
+}
+
+TEST(Sessions, AreWhatThePersonAndTheAgentSaid) {
+    const Json session = read(
+        "claude-code",
+        {R"({"type":"summary","cwd":"/shop"})",
+         hello,
+         R"({"type":"assistant","uuid":"2","message":{"role":"assistant","content":[{"type":"text","text":"Hi"},{"type":"tool_use"},{"type":"text","text":"there"}]}})",
+         R"({"type":"user","uuid":"3","message":{"role":"user","content":[{"type":"tool_result","content":"long"}]}})",
+         R"({"type":"user","uuid":"1","timestamp":"later","message":{"role":"user","content":"Hello \ud83d"}})"});
+    EXPECT_EQ(session["id"], "by-name");
+    EXPECT_EQ(session["title"], "Hello \uFFFD");
+    EXPECT_EQ(session["sessionImport"]["omittedNonTextBlocks"], 2);
+    ASSERT_THAT(session["messages"], SizeIs(2));
+    EXPECT_EQ(session["messages"][0],
+              (Json{{"id", "1"}, {"role", "user"}, {"content", "Hello \uFFFD"}, {"timestamp", "later"}}));
+    EXPECT_EQ(session["messages"][1]["content"], "Hi\nthere");
+}
+
+TEST(Sessions, ThatCannotBeReadSayWhy) {
+    const auto said = [](const std::string& provider, const std::vector<std::string>& lines) {
+        return failure_of([&] { read(provider, lines); });
+    };
+    constexpr const char* malformed = "Malformed JSONL session; nothing was committed";
+    const auto nested = [](int levels) {
+        return R"({"a":)" + std::string(levels - 1, '[') + std::string(levels - 1, ']') + "}";
+    };
+    EXPECT_EQ(said("claude-code", {hello, "", hello}), malformed);
+    EXPECT_EQ(said("claude-code", {hello, R"({"type":"us)"}), malformed);
+    EXPECT_EQ(said("claude-code", {hello, nested(127)}), "");
+    EXPECT_EQ(said("claude-code", {hello, nested(128)}), malformed);
+    EXPECT_EQ(said("codex", {hello}),
+              "No compatible user/assistant text in selected session; check the CLI source provider");
+}
+
+// Agents' logs of a person who has worked in one folder.
+struct LocalWork : Test {
+    LocalWork() {
+        ::setenv("QUARN_LOCAL_WORK_HOME", home.path.c_str(), 1);
+        const std::filesystem::path claude = home.path / ".claude/projects/shop";
+        std::filesystem::create_directories(claude);
+        std::filesystem::copy(files / "home", home.path, std::filesystem::copy_options::recursive);
+        std::ofstream{claude / "one.jsonl"}
+            << R"({"type":"user","uuid":"1","cwd":"/home/ann/shop/","message":{"role":"user","content":"Prices?"}})";
+        std::ofstream{claude / "cut.jsonl"} << R"({"cwd":"/home/ann/shop"})" << '\n' << "{\"type\":";
+    }
+    ~LocalWork() override { ::unsetenv("QUARN_LOCAL_WORK_HOME"); }
+
+    TestFolder home;
+    Someone ann;
+};
+
+TEST_F(LocalWork, BecomesAProjectWithItsSessions) {
+    Json found = imports::list_local_work(*ann.workspace);
+    ASSERT_THAT(found, SizeIs(1));
+    found[0].erase("last");
+    EXPECT_EQ(found[0], (Json{{"folder", "/home/ann/shop"},
+                              {"name", "shop"},
+                              {"exists", false},
+                              {"codex", 2},
+                              {"claude", 2},
+                              {"project", nullptr}}));
+
+    const Json taken = ann.jobs.adopt(imports::local_work_in("/home/ann/shop"), "Flowers");
+    EXPECT_EQ(taken["created"], true);
+    EXPECT_EQ(taken["newConversations"], 3);
+    EXPECT_EQ(taken["skipped"], 1);
+    auto chats = ann.chats();
+    EXPECT_EQ(chats.at("Prices?")["organization"]["projectId"], taken["projectId"]);
+    // A helper's log goes on with that of its parent; its own name is the first.
+    EXPECT_EQ(chats.at("SLOW question")["header"]["sourceId"], "01a0c0de-1111-7222-8333-444455556666");
+    EXPECT_THAT(said(chats.at("How do I water a cactus in winter?")), SizeIs(3));
+
+    const Json again = ann.jobs.adopt(imports::local_work_in("/home/ann/shop"), "");
+    EXPECT_EQ(again["created"], false);
+    EXPECT_EQ(again["newConversations"], 0);
+    EXPECT_EQ(again["newMessages"], 0);
+    EXPECT_EQ(failure_of([] { imports::local_work_in("/gone"); }), "This folder has no sessions any more");
+}
+
+}  // namespace
