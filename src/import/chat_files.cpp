@@ -90,10 +90,18 @@ std::string picture_ending(const fs::path& file) {
     };
     using namespace std::string_view_literals;
     static constexpr Kind kinds[] = {
-        {0, "\x89PNG\r\n\x1a\n"sv, "png"}, {0, "\xFF\xD8\xFF"sv, "jpg"},   {0, "GIF8"sv, "gif"},
-        {8, "WEBP"sv, "webp"},             {4, "ftypavif"sv, "avif"},      {0, "BM"sv, "bmp"},
-        {0, "II*\0"sv, "tiff"},            {0, "MM\0*"sv, "tiff"},         {0, "\0\0\1\0"sv, "ico"},
-        {0, "qoif"sv, "qoi"},              {0, "\x76\x2f\x31\x01"sv, "exr"}, {0, "#?RADIANCE"sv, "hdr"},
+        {0, "\x89PNG\r\n\x1a\n"sv, "png"},
+        {0, "\xFF\xD8\xFF"sv, "jpg"},
+        {0, "GIF8"sv, "gif"},
+        {8, "WEBP"sv, "webp"},
+        {4, "ftypavif"sv, "avif"},
+        {0, "BM"sv, "bmp"},
+        {0, "II*\0"sv, "tiff"},
+        {0, "MM\0*"sv, "tiff"},
+        {0, "\0\0\1\0"sv, "ico"},
+        {0, "qoif"sv, "qoi"},
+        {0, "\x76\x2f\x31\x01"sv, "exr"},
+        {0, "#?RADIANCE"sv, "hdr"},
     };
     const base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW)};
     char begin[16] = {};
@@ -164,8 +172,12 @@ class ChatFiles {
     }
 
     Json report() const {
-        return {{"conversations", touched_.size()}, {"stored", stored_},       {"already", already_},
-                {"missing", missing_},              {"tooLarge", too_large_}, {"bytes", bytes_}};
+        return {{"conversations", touched_.size()},
+                {"stored", stored_},
+                {"already", already_},
+                {"missing", missing_},
+                {"tooLarge", too_large_},
+                {"bytes", bytes_}};
     }
 
   private:
@@ -195,8 +207,8 @@ class ChatFiles {
                 name = last_part(known->second);
             const fs::path stored = find_or_copy(conversation, reference.id, name, member->second);
             if (stored.empty()) continue;
-            files.push_back({{"name", name.empty() ? stored.filename().string() : name},
-                             {"path", stored.string()}});
+            files.push_back(
+                {{"name", name.empty() ? stored.filename().string() : name}, {"path", stored.string()}});
         }
         if (!files.empty()) write_list(conversation, message_id(conversation, node), files);
     }

@@ -17,11 +17,10 @@ using store::ImportedConversation;
 using store::ImportedMessage;
 
 constexpr std::string_view known_providers[] = {
-    "xai",         "zai",         "groq",         "qwen",          "local",     "codex",      "openai",
-    "google",      "ollama",      "zozeva",       "custom",        "gemini",    "vercel",     "mistral",
-    "minimax",     "deepseek",    "moonshot",     "together",      "cerebras",  "anthropic",  "fireworks",
-    "deepinfra",   "openai-api",  "openrouter",   "perplexity",    "claude-code", "ollama-cloud",
-    "anthropic-api"};
+    "xai",       "zai",        "groq",       "qwen",       "local",       "codex",        "openai",
+    "google",    "ollama",     "zozeva",     "custom",     "gemini",      "vercel",       "mistral",
+    "minimax",   "deepseek",   "moonshot",   "together",   "cerebras",    "anthropic",    "fireworks",
+    "deepinfra", "openai-api", "openrouter", "perplexity", "claude-code", "ollama-cloud", "anthropic-api"};
 
 const Json* find(const Json& object, const char* key) {
     if (!object.is_object()) return nullptr;
@@ -133,14 +132,14 @@ class Tree {
         std::optional<std::string> parent = base::optional_text(node, "parent");
         if (parent && !mapping_.contains(*parent))
             chat_.warnings.push_back("Missing parent for node " + std::string{id});
-        chat_.messages.push_back({.id = message_id(chat_.id, id),
-                                  .source_id = std::string{id},
-                                  .parent_id = std::move(parent),
-                                  .role = std::string{base::text(base::member(message, "author"), "role",
-                                                                 "unknown")},
-                                  .text = text_of(base::member(message, "content")),
-                                  .timestamp = base::member(message, "create_time"),
-                                  .metadata = without_text(message)});
+        chat_.messages.push_back(
+            {.id = message_id(chat_.id, id),
+             .source_id = std::string{id},
+             .parent_id = std::move(parent),
+             .role = std::string{base::text(base::member(message, "author"), "role", "unknown")},
+             .text = text_of(base::member(message, "content")),
+             .timestamp = base::member(message, "create_time"),
+             .metadata = without_text(message)});
     }
 
     const Json& mapping_;
@@ -167,15 +166,15 @@ void read_list_of_messages(const Json& entries, ImportedConversation& chat) {
         std::string role = text_or(first_of(entry, {"sender", "role"}), "unknown");
         if (role == "human") role = "user";
         const Json* const parent = first_of(entry, {"parent_message_uuid", "parent_uuid"});
-        chat.messages.push_back(
-            {.id = message_id(chat.id, source),
-             .source_id = source,
-             .parent_id = parent && parent->is_string() ? std::optional{parent->get<std::string>()}
-                                                        : std::nullopt,
-             .role = std::move(role),
-             .text = text_of(copy_or_null(first_of(entry, {"text", "content"}))),
-             .timestamp = copy_or_null(first_of(entry, {"created_at", "timestamp"})),
-             .metadata = without_text(entry)});
+        chat.messages.push_back({.id = message_id(chat.id, source),
+                                 .source_id = source,
+                                 .parent_id = parent && parent->is_string()
+                                                  ? std::optional{parent->get<std::string>()}
+                                                  : std::nullopt,
+                                 .role = std::move(role),
+                                 .text = text_of(copy_or_null(first_of(entry, {"text", "content"}))),
+                                 .timestamp = copy_or_null(first_of(entry, {"created_at", "timestamp"})),
+                                 .metadata = without_text(entry)});
     }
 }
 

@@ -9,9 +9,9 @@ namespace imports {
 
 inline constexpr std::string_view own_exports = "tavrel";
 
-// One conversation of an export, whoever wrote it: ChatGPT's tree, Claude's list, the plain list that sessions
-// and Gemini's activity are made into, or Tavrel's own. Fails with the sentence that says why it can't be
-// read. The same record gives the same ids again.
+// One conversation of an export, whoever wrote it: ChatGPT's tree, Claude's list, the plain list that
+// sessions and Gemini's activity are made into, or Tavrel's own. Fails with the sentence that says why it
+// can't be read. The same record gives the same ids again.
 store::ImportedConversation read_chat_record(std::string_view provider, std::string_view account,
                                              Json record);
 

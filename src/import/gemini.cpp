@@ -56,7 +56,7 @@ void read_archive(int file, Activity& activity) {
         const std::string& name = archive.members[i].name;
         if (is_gemini_activity(name)) {
             activity.add_list(open_member(archive, i, gibibyte),
-                          "The Gemini file in the ZIP is not a list of activity");
+                              "The Gemini file in the ZIP is not a list of activity");
         } else if (is_gemini_page(name)) {
             has_page = true;
         }
@@ -148,8 +148,8 @@ std::string plain_text(std::string_view html) {
         if (std::ranges::count(lines, base::ascii_lower(name)) > 0 && !text.ends_with('\n')) text += '\n';
         html.remove_prefix(end + 1);
     }
-    constexpr std::pair<const char*, const char*> signs[] = {{"&lt;", "<"},  {"&gt;", ">"},   {"&quot;", "\""},
-                                                             {"&#39;", "'"}, {"&nbsp;", " "}, {"&amp;", "&"}};
+    constexpr std::pair<const char*, const char*> signs[] = {
+        {"&lt;", "<"}, {"&gt;", ">"}, {"&quot;", "\""}, {"&#39;", "'"}, {"&nbsp;", " "}, {"&amp;", "&"}};
     for (const auto& [written, meant] : signs)
         text = base::replace_all(std::move(text), written, meant);
     return std::string{base::trim(text)};
@@ -169,14 +169,13 @@ std::vector<Json> gemini_conversations(const std::vector<Json>& activity) {
 }
 
 void read_gemini_activity(const std::filesystem::path& path, const Consumer& take) {
-    OpenFile opened =
-        open_file(path, "Cannot open the selected export", "Cannot open the selected export");
+    OpenFile opened = open_file(path, "Cannot open the selected export", "Cannot open the selected export");
     Activity activity;
     if (lower_extension(path.native()) == "zip") {
         read_archive(opened.file.get(), activity);
     } else {
         activity.add_list(bounded(file_stream(std::move(opened.file)), gibibyte),
-                      "This file is not a Gemini activity list in JSON");
+                          "This file is not a Gemini activity list in JSON");
     }
     std::vector<Json> conversations = gemini_conversations(activity.entries);
     if (conversations.empty()) throw Failure{"No Gemini activity found in this export"};

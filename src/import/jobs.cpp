@@ -300,8 +300,7 @@ Json Jobs::adopt(const LocalWork& work, const std::string& name) {
     try {
         for (const auto& [provider, logs] : work.logs)
             read_logs(*job, provider, logs, record);
-        if (record["count"] == 0)
-            throw Failure{"No compatible conversations found; no data was imported"};
+        if (record["count"] == 0) throw Failure{"No compatible conversations found; no data was imported"};
         if (const auto copy = copy_before(profile_.workspace.file())) record["backup"] = *copy;
         record["status"] = "committing";
         save_record(*profile_.workspace.lock(), Table::import_jobs, record);

@@ -17,9 +17,9 @@ class JsonPieces {
     // Every failure of the stream or the text is told with `malformed`.
     JsonPieces(Stream stream, const char* malformed);
 
-    char next();                    // the next character that is no white space, left where it is; 0 at the end
-    bool take(char expected);       // the same, taken when it is the expected one
-    void demand(char expected);     // fails when it is another one
+    char next();                 // the next character that is no white space, left where it is; 0 at the end
+    bool take(char expected);    // the same, taken when it is the expected one
+    void demand(char expected);  // fails when it is another one
     std::string value(int levels);  // the whole next value as it is written, below that many levels
     void skip_value(int levels);
 
@@ -41,8 +41,8 @@ class JsonPieces {
 // The values of the one array that the stream holds.
 void read_list(JsonPieces& json, const std::function<void(std::string value)>& take);
 
-// Exports can hold halves of emoji, each alone or both written apart. Parsers refuse the whole text for one of
-// them, so pairs are joined and single halves become U+FFFD.
+// Exports can hold halves of emoji, each alone or both written apart. Parsers refuse the whole text for one
+// of them, so pairs are joined and single halves become U+FFFD.
 void mend_halves(std::string& text);
 
 // A value that was cut out; nothing when it is not valid.

@@ -33,8 +33,7 @@ fs::path home() {
 // Codex packs sessions that are older than a week.
 bool is_log(const fs::path& path) {
     const std::string extension = lower_extension(path.native());
-    return extension == "jsonl" ||
-           (extension == "zst" && lower_extension(path.stem().native()) == "jsonl");
+    return extension == "jsonl" || (extension == "zst" && lower_extension(path.stem().native()) == "jsonl");
 }
 
 void collect_logs(const fs::path& folder, int depth, std::vector<fs::path>& logs) {
@@ -155,14 +154,13 @@ Json list_local_work(store::Workspace& workspace) {
     for (const LocalWork& work : all) {
         std::error_code error;
         const store::Record project = project_in(*db, work.folder);
-        list.push_back(
-            {{"folder", work.folder},
-             {"name", work.name()},
-             {"exists", fs::symlink_status(work.folder, error).type() == fs::file_type::directory},
-             {"codex", count_of(work, codex)},
-             {"claude", count_of(work, claude)},
-             {"last", work.last},
-             {"project", project ? base::member(*project, "name") : Json()}});
+        list.push_back({{"folder", work.folder},
+                        {"name", work.name()},
+                        {"exists", fs::symlink_status(work.folder, error).type() == fs::file_type::directory},
+                        {"codex", count_of(work, codex)},
+                        {"claude", count_of(work, claude)},
+                        {"last", work.last},
+                        {"project", project ? base::member(*project, "name") : Json()}});
     }
     return list;
 }

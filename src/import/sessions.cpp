@@ -51,8 +51,7 @@ class Lines {
             const std::size_t feed = piece.find('\n');
             const std::size_t count = feed == std::string_view::npos ? piece.size() : feed + 1;
             if (line.size() + count > longest_line)
-                throw Failure{
-                    "A session line exceeds 16 MiB; deselect this session. Nothing was committed."};
+                throw Failure{"A session line exceeds 16 MiB; deselect this session. Nothing was committed."};
             line += piece.substr(0, count);
             at_ += count;
             if (feed != std::string_view::npos) break;
@@ -65,8 +64,8 @@ class Lines {
   private:
     bool fill() {
         at_ = 0;
-        end_ = base::or_say("Unreadable session line",
-                            [&] { return stream_(buffer_.data(), buffer_.size()); });
+        end_ =
+            base::or_say("Unreadable session line", [&] { return stream_(buffer_.data(), buffer_.size()); });
         return end_ > 0;
     }
     const Stream& stream_;
@@ -114,8 +113,7 @@ class Session {
   private:
     bool find_claude_message(element line, element& message) {
         if (!id_) id_ = id_by_name_ ? id_by_name_ : text_in(line, "sessionId");
-        return (is(line, "type", "user") || is(line, "type", "assistant")) &&
-               !line["message"].get(message);
+        return (is(line, "type", "user") || is(line, "type", "assistant")) && !line["message"].get(message);
     }
 
     // The first description is the file's own; those of the sessions that it came from can follow.
@@ -224,8 +222,7 @@ std::vector<std::size_t> find_chosen(const archives::Reading& archive,
             throw Failure{"Unsupported selected session or session exceeds 2 GiB"};
         if (!seen.insert(name).second) throw Failure{"Duplicate selected ZIP entry names"};
         bytes += size;
-        if (bytes > 16 * gibibyte)
-            throw Failure{"Selected session data exceeds 16 GiB decompressed limit"};
+        if (bytes > 16 * gibibyte) throw Failure{"Selected session data exceeds 16 GiB decompressed limit"};
         found.push_back(i);
     }
     if (seen.size() < chosen.size())
@@ -283,8 +280,7 @@ void read_session_archive(const Source& source, const std::atomic<bool>& cancell
         const Stream lines = open_member(archive, member, largest_session + 1);
         Json conversation;
         try {
-            conversation =
-                read_session(lines, source.provider, cancelled, as_id(name_without_ending(name)));
+            conversation = read_session(lines, source.provider, cancelled, as_id(name_without_ending(name)));
         } catch (const Failure& failure) {
             if (cancelled) throw;
             unreadable.push_back(name + ": " + failure.what());
@@ -294,8 +290,7 @@ void read_session_archive(const Source& source, const std::atomic<bool>& cancell
         if (last) take(found(std::move(*last)));
         last = std::move(conversation);
     }
-    if (!last)
-        throw Failure{"No selected session could be read. " + base::join(unreadable, "; ")};
+    if (!last) throw Failure{"No selected session could be read. " + base::join(unreadable, "; ")};
     if (!unreadable.empty()) (*last)["sessionImport"]["skipped"] = unreadable;
     take(found(std::move(*last)));
 }

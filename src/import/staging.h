@@ -18,8 +18,8 @@
 
 namespace imports {
 
-// A conversation that was cut out of its file. It is parsed where it is needed, on another thread than the one
-// that reads the file.
+// A conversation that was cut out of its file. It is parsed where it is needed, on another thread than the
+// one that reads the file.
 struct FoundRecord {
     std::function<Json()> read;  // a failure ends the import
     std::size_t bytes = 0;

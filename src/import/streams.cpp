@@ -55,8 +55,8 @@ OpenFile open_file(const std::filesystem::path& path, const char* not_opened, co
 
 archives::Reading open_archive(int file) {
     constexpr std::uint64_t most_members = 100'000;
-    auto archive = base::or_say("Invalid or encrypted ZIP",
-                                [&] { return archives::module().read(file, most_members); });
+    auto archive =
+        base::or_say("Invalid or encrypted ZIP", [&] { return archives::module().read(file, most_members); });
     if (!archive) throw Failure{"Archive contains too many entries"};
     return std::move(*archive);
 }

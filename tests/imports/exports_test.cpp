@@ -21,10 +21,11 @@ Json report(int conversations, int messages) {
 TEST_F(Exports, OfChatGptComeWithAllTheirBranchesAndOnlyOnce) {
     EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(5, 23));
     auto chats = ann.chats();
-    EXPECT_THAT(said(chats.at("Watering a cactus")),
-                AllOf(Contains("user: How often do I water a cactus?"), Contains("assistant: Every two weeks."),
-                      Contains("user: How often do I water a cactus **in winter**?"),
-                      Contains(StartsWith("assistant: Once a month is enough"))));
+    EXPECT_THAT(
+        said(chats.at("Watering a cactus")),
+        AllOf(Contains("user: How often do I water a cactus?"), Contains("assistant: Every two weeks."),
+              Contains("user: How often do I water a cactus **in winter**?"),
+              Contains(StartsWith("assistant: Once a month is enough"))));
     EXPECT_EQ(chats.at("Watering a cactus")["header"]["currentNode"], "answer-again-0001");
     // One that never got a title goes by what was asked.
     EXPECT_THAT(said(chats.at("When does the market open tomorrow?")), SizeIs(2));
@@ -47,7 +48,8 @@ TEST_F(Exports, OfGeminiKeepPromptsOfTheSameMomentApart) {
     EXPECT_THAT(said(chats.at("2026-11-01 What is in this picture?")),
                 ElementsAre("user: What is in this picture?", "assistant: A rose.", "user: Draw a rose"));
     EXPECT_THAT(said(chats.at("2026-11-02 Which flour is best?")),
-                ElementsAre("user: Which flour is best?", "assistant: Rye & wheat:\nrye\nwheat\nratio = 0.3\nwater = 70",
+                ElementsAre("user: Which flour is best?",
+                            "assistant: Rye & wheat:\nrye\nwheat\nratio = 0.3\nwater = 70",
                             "user: Created Gemini Canvas titled Bread plan",
                             "assistant: # Bread plan\n\nFeed the sourdough at six."));
 }
@@ -59,7 +61,8 @@ TEST_F(Exports, ThatAreLaterAddWhatIsNew) {
     const std::string first = R"({"uuid":"1","sender":"human","text":"Where to?"})";
     const std::string second = R"({"uuid":"2","sender":"assistant","text":"To the sea"})";
     EXPECT_EQ(ann.import(ann.file("a.json", chat(first.c_str())), "anthropic"), report(1, 1));
-    EXPECT_EQ(ann.import(ann.file("b.json", chat((first + "," + second).c_str())), "anthropic"), report(0, 1));
+    EXPECT_EQ(ann.import(ann.file("b.json", chat((first + "," + second).c_str())), "anthropic"),
+              report(0, 1));
     EXPECT_THAT(said(ann.chats().at("Trip")), ElementsAre("user: Where to?", "assistant: To the sea"));
 }
 
@@ -83,8 +86,11 @@ TEST_F(Exports, OfTavrelKeepTheirOwnProvider) {
 }
 
 TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
-    const auto bring_files = [&] { return imports::import_chat_files(ann.profile, files / "chatgpt-2026.zip"); };
-    Json none{{"conversations", 0}, {"stored", 0}, {"already", 0}, {"missing", 0}, {"tooLarge", 0}, {"bytes", 0}};
+    const auto bring_files = [&] {
+        return imports::import_chat_files(ann.profile, files / "chatgpt-2026.zip");
+    };
+    Json none{{"conversations", 0}, {"stored", 0},   {"already", 0},
+              {"missing", 0},       {"tooLarge", 0}, {"bytes", 0}};
     EXPECT_EQ(bring_files(), none);
 
     ann.import(files / "chatgpt-2026.zip", "openai");
@@ -135,14 +141,16 @@ TEST_F(Exports, ThatCannotBeReadSayWhyAndLeaveNothing) {
     EXPECT_THAT(ann.chats(), IsEmpty());
 
     const auto refusal = [&](const char* name, const char* source, const char* account) {
-        return failure_of([&] { ann.jobs.begin({.path = ann.folder.path / name, .provider = source}, account); });
+        return failure_of(
+            [&] { ann.jobs.begin({.path = ann.folder.path / name, .provider = source}, account); });
     };
     const std::string account = ann.account_for("openai");
     ann.file("Settings.JSON", "{}");
     EXPECT_EQ(refusal("cut.json", "Codex", ""), "Choose a supported export provider");
     EXPECT_EQ(refusal("gone.json", "openai", ""), "The selected file no longer exists");
     EXPECT_EQ(refusal(".", "openai", ""), "Select an export file");
-    EXPECT_EQ(refusal("Settings.JSON", "openai", ""), "Authentication and configuration files cannot be imported");
+    EXPECT_EQ(refusal("Settings.JSON", "openai", ""),
+              "Authentication and configuration files cannot be imported");
     EXPECT_EQ(refusal("cut.json", "openai", "none"), "Choose a source account");
     EXPECT_EQ(refusal("cut.json", "anthropic", account.c_str()),
               "The source account belongs to a different provider");

@@ -25,8 +25,7 @@ Json read(const std::string& provider, const std::vector<std::string>& lines) {
 TEST(Sessions, AreWhatThePersonAndTheAgentSaid) {
     const Json session = read(
         "claude-code",
-        {R"({"type":"summary","cwd":"/shop"})",
-         hello,
+        {R"({"type":"summary","cwd":"/shop"})", hello,
          R"({"type":"assistant","uuid":"2","message":{"role":"assistant","content":[{"type":"text","text":"Hi"},{"type":"tool_use"},{"type":"text","text":"there"}]}})",
          R"({"type":"user","uuid":"3","message":{"role":"user","content":[{"type":"tool_result","content":"long"}]}})",
          R"({"type":"user","uuid":"1","timestamp":"later","message":{"role":"user","content":"Hello \ud83d"}})"});

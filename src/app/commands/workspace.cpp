@@ -12,6 +12,8 @@
 #include "chat/record_checks.h"
 #include "folders/cloud_folders.h"
 #include "folders/source_folders.h"
+#include "import/chatgpt_projects.h"
+#include "import/export_parts.h"
 #include "platform/folders.h"
 #include "providers/agent_programs.h"
 #include "store/conversations.h"
@@ -227,6 +229,26 @@ Json map_import(Connection& db, const Json& payload) {
     return true;
 }
 
+std::string export_in(const Json& payload) {
+    return needed_text(payload, "path", "Choose the export");
+}
+
+Json preview_export_parts(Services& services, const Json& payload) {
+    return imports::preview_export_parts(*services.workspace, export_in(payload));
+}
+
+Json import_export_parts(Services& services, const Json& payload) {
+    return imports::import_export_parts(*services.workspace, export_in(payload));
+}
+
+Json chatgpt_projects(Services& services, const Json&) {
+    return imports::list_chatgpt_projects(*services.workspace);
+}
+
+Json file_chatgpt_project(Services& services, const Json& payload) {
+    return imports::file_chatgpt_project(*services.workspace, id_of(payload), text_of(payload, "name"));
+}
+
 // Programs
 
 // Where the program of that kind of account is installed; null when it is not.
@@ -290,6 +312,7 @@ std::vector<Command> workspace_commands() {
                      {"backupPolicy", backup_policy},
                      {"backups", list_backups},
                      {"bootstrap", bootstrap},
+                     {"chatgptProjects", chatgpt_projects},
                      {"cloudFolders", cloud_folders},
                      {"conversation", conversation},
                      {"deleteConversation", delete_conversation},
@@ -301,7 +324,9 @@ std::vector<Command> workspace_commands() {
                      {"documents", list_documents},
                      {"endedRuns", ended_runs},
                      {"exportPreview", export_preview},
+                     {"fileChatgptProject", file_chatgpt_project},
                      {"hideRun", hide_run},
+                     {"importExportParts", import_export_parts},
                      {"mapImport", map_import},
                      {"mendBackup", mend_backup},
                      {"moveDocument", move_document},
@@ -309,6 +334,7 @@ std::vector<Command> workspace_commands() {
                      {"organize", organize},
                      {"preview", preview},
                      {"previewBackup", preview_backup},
+                     {"previewExportParts", preview_export_parts},
                      {"remembered", list_remembered},
                      {"restoreBackup", restore_backup},
                      {"runsOfConversation", runs_of_conversation},

@@ -81,8 +81,7 @@ struct Unpacking {
 
 std::optional<Reading> read(int file, std::uint64_t most_members) {
     if (member_count(file) > most_members) return std::nullopt;
-    const auto archive =
-        std::make_shared<const Archive>(base::Descriptor{::fcntl(file, F_DUPFD_CLOEXEC, 0)});
+    const auto archive = std::make_shared<const Archive>(base::Descriptor{::fcntl(file, F_DUPFD_CLOEXEC, 0)});
     if (archive->size() > most_members) return std::nullopt;
     Reading reading;
     reading.members.reserve(archive->size());

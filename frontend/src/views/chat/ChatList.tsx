@@ -172,8 +172,12 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
     >
       {items.length === 0 ? (
         <Nothing
-          all={t("Show all chats", "Zobrazit všechny chaty")}
-          onAll={filtered ? () => (setQuery(""), filterChats({})) : undefined}
+          all={
+            filtered
+              ? t("Show all chats", "Zobrazit všechny chaty")
+              : t("Bring along earlier ones", "Přinést si dřívější")
+          }
+          onAll={filtered ? () => (setQuery(""), filterChats({})) : () => go("settings", "import")}
         >
           {filtered
             ? t("No chat fits.", "Žádný chat neodpovídá.")

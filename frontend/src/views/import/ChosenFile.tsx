@@ -10,7 +10,7 @@ import { Progress } from "../../parts/Progress";
 import { formatBytes, t } from "../../texts";
 import css from "./import.module.css";
 import { type Item, type Source, bringIn, change, goOn, isSessions, leaveOut } from "./importing";
-import { chatsText, messagesText, reportText, sources } from "./words";
+import { addedText, chatsText, filesText, messagesText, partsText, reportText, sources, storedText } from "./words";
 
 function SourceChoice({ item }: { item: Item }) {
   const offered = (Object.keys(sources) as Source[]).filter(
@@ -92,6 +92,7 @@ function Choosing({ item }: { item: Item }) {
 const isLoss = (warning: string) => /^Record \d+ skipped: |Skipped session /.test(warning);
 
 function Ready({ item, last }: { item: Item; last: boolean }) {
+  const { path, chatFiles } = item.facts;
   const projects = useWorkspace(({ projects }) => projects);
   const [open, setOpen] = useState(false);
   const losses = (item.looked?.warnings ?? []).filter(isLoss);
@@ -119,8 +120,24 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
           )}
         </div>
       )}
+      {item.parts && (
+        <Toggle
+          label={t("Projects and memories", "Projekty a vzpomínky")}
+          hint={partsText(item.parts)}
+          checked={item.withParts}
+          onChange={(withParts) => change(path, { withParts })}
+        />
+      )}
+      {(chatFiles ?? 0) > 0 && (
+        <Toggle
+          label={t("Pictures and files of the chats", "Obrázky a soubory k chatům")}
+          hint={filesText(chatFiles!)}
+          checked={item.withFiles}
+          onChange={(withFiles) => change(path, { withFiles })}
+        />
+      )}
       <div className={css.ways}>
-        {projects.length > 0 && (
+        {item.job && projects.length > 0 && (
           <Select
             showLabel
             label={t("Project", "Projekt")}
@@ -129,7 +146,7 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
               { value: "", label: t("None", "Žádný") },
               ...projects.map(({ id, name }) => ({ value: id, label: name })),
             ]}
-            onChange={(project) => change(item.facts.path, { project })}
+            onChange={(project) => change(path, { project })}
           />
         )}
         <Button tone={last ? "main" : "normal"} onPress={() => bringIn(item, false)}>
@@ -145,7 +162,13 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
   );
 }
 
-function detailOf({ facts, stage, source, count, looked, report }: Item): string {
+function outcomeOf({ report, added, files }: Item): string {
+  const texts = [report && reportText(report), added && addedText(added), files && storedText(files)];
+  return texts.filter(Boolean).join(" · ") || t("Everything in it was here already", "Všechno z něj už tu bylo");
+}
+
+function detailOf(item: Item): string {
+  const { facts, stage, source, count, looked } = item;
   const from = source && sources[source]();
   const size = facts.size === undefined ? undefined : formatBytes(facts.size);
   const now = {
@@ -154,7 +177,7 @@ function detailOf({ facts, stage, source, count, looked, report }: Item): string
     looking: count > 0 ? t("{0} so far", "zatím {0}", chatsText(count)) : t("being looked through", "prohlíží se"),
     ready: looked && `${chatsText(looked.count ?? 0)} · ${messagesText(looked.messages ?? 0)}`,
     bringing: t("being brought in", "přebírá se"),
-    done: report && reportText(report),
+    done: outcomeOf(item),
     failed: undefined,
   }[stage];
   return [from, size, now].filter(Boolean).join(" · ");
@@ -186,7 +209,7 @@ export function ChosenFile({ item, last }: { item: Item; last: boolean }) {
   return (
     <div className={css.file}>
       <Entry title={facts.filename} detail={detailOf(item)} leading={<Icon aria-hidden />}>
-        {stage === "done" && <Button onPress={() => go("chat")}>{t("To the chats", "K chatům")}</Button>}
+        {stage === "done" && item.report && <Button onPress={() => go("chat")}>{t("To the chats", "K chatům")}</Button>}
         {stage !== "done" && (
           <Button tone="quiet" onPress={() => leaveOut(item)}>
             {works ? t("Cancel", "Zrušit") : t("Leave out", "Vynechat")}

@@ -36,6 +36,19 @@ export interface Report {
   updatedMessages: number;
 }
 
+/** What a Claude export holds beside its conversations. */
+export interface Parts {
+  projects: { name: string; documents: number; exists: boolean }[];
+  globalMemories: number;
+  projectMemories: number;
+}
+
+export interface PartsReport {
+  projects: number;
+  documents: number;
+  notes: number;
+}
+
 /** What came of the pictures and files of an export. */
 export interface FilesReport {
   conversations: number;
@@ -73,6 +86,8 @@ declare module "../../bridge/events" {
 }
 declare module "../../bridge/workspace" {
   interface WorkspaceActions {
+    previewExportParts: { payload: { path: string }; result: Parts };
+    importExportParts: { payload: { path: string }; result: PartsReport };
     preview: {
       payload: { id: string; offset: number; titles: true };
       result: { samples: { title: string }[]; total: number };
@@ -90,6 +105,9 @@ export interface Item {
   sessions: string[];
   project: string;
   withFiles: boolean;
+  /** What it holds beside conversations, once it has been looked at. */
+  parts?: Parts;
+  withParts: boolean;
   /** `choosing`: the person has to say more. One file at a time is past `waiting`. */
   stage: "choosing" | "waiting" | "looking" | "ready" | "bringing" | "done" | "failed";
   job?: string;
@@ -98,6 +116,7 @@ export interface Item {
   titles: string[];
   report?: Report;
   files?: FilesReport;
+  added?: PartsReport;
   problem?: unknown;
 }
 
@@ -108,6 +127,14 @@ const find = (path: string) => importing.get().find(({ facts }) => facts.path ==
 export function change(path: string, part: Partial<Item>) {
   importing.set((all) => all.map((item) => (item.facts.path === path ? { ...item, ...part } : item)));
 }
+
+const isPart = /^(projects|memories)\b.*\.json$/i;
+
+export const hasChats = ({ facts }: Item) =>
+  !isPart.test(facts.filename) && (facts.conversationData || (facts.sessions?.length ?? 0) > 0);
+
+const hasParts = ({ categories, filename }: Facts) =>
+  isPart.test(filename) || categories.includes("projects") || categories.includes("memories");
 
 export const isSessions = ({ facts }: Item) => !facts.conversationData && (facts.sessions?.length ?? 0) > 0;
 
@@ -131,12 +158,13 @@ function begin(facts: Facts): Item {
       .map(({ name }) => name),
     project: "",
     withFiles: (facts.chatFiles ?? 0) > 0,
+    withParts: hasParts(facts),
     stage: "waiting",
     count: 0,
     titles: [],
   };
   if (facts.error) return { ...item, stage: "failed", problem: facts.error };
-  if (!facts.supported) return { ...item, stage: item.withFiles ? "ready" : "failed" };
+  if (!hasChats(item)) return { ...item, stage: item.withFiles || item.withParts ? "waiting" : "failed" };
   const knows = item.source && item.source !== "tavrel" && !isSessions(item);
   return { ...item, stage: knows ? "waiting" : "choosing" };
 }
@@ -160,8 +188,7 @@ const endOf = (id: string) =>
 /** Set by "bring in all": what comes next needs no further word. */
 let all = false;
 
-async function lookThrough({ facts: { path }, source, account, sessions }: Item) {
-  change(path, { stage: "looking", count: 0, problem: undefined });
+async function findChats({ facts: { path }, source, account, sessions }: Item) {
   const accountId = account ?? (await call("import_account", { provider: accountOf[source as "openai"] }));
   const job = await call("begin_import", {
     path,
@@ -176,7 +203,15 @@ async function lookThrough({ facts: { path }, source, account, sessions }: Item)
   if (looked?.status === "cancelled") return;
   if (looked?.status !== "ready") throw looked?.error ?? "Import is not ready; analyze it again";
   const { samples } = await workspaceCall("preview", { id: job, offset: 0, titles: true });
-  change(path, { stage: "ready", looked, titles: samples.map(({ title }) => title) });
+  change(path, { looked, titles: samples.map(({ title }) => title) });
+}
+
+async function lookThrough(item: Item) {
+  const { path } = item.facts;
+  change(path, { stage: "looking", count: 0, problem: undefined });
+  if (item.withParts) change(path, { parts: await workspaceCall("previewExportParts", { path }) });
+  if (hasChats(item)) await findChats(item);
+  change(path, { stage: "ready" });
 }
 
 async function attempt(item: Item, work: (item: Item) => Promise<void>) {
@@ -191,7 +226,9 @@ const isBusy = ({ stage }: Item) => stage === "looking" || stage === "ready" || 
 
 /** The files come one after the other: what is ready waits for the person's word first. */
 export async function goOn(): Promise<void> {
-  const next = importing.get().find(({ stage }) => stage === "waiting");
+  // What belongs to chats comes after them, in whatever order the files were chosen.
+  const waiting = importing.get().filter(({ stage }) => stage === "waiting");
+  const next = waiting.find(hasChats) ?? waiting[0];
   if (!next || importing.get().some(isBusy)) return;
   await attempt(next, lookThrough);
   const item = find(next.facts.path);
@@ -201,12 +238,13 @@ export async function goOn(): Promise<void> {
 
 export async function bringIn(item: Item, andTheRest = all): Promise<void> {
   all = andTheRest;
-  await attempt(item, async ({ facts: { path }, job, project, withFiles }) => {
+  await attempt(item, async ({ facts: { path }, job, project, withFiles, withParts, parts }) => {
     change(path, { stage: "bringing" });
     const report = job ? await call("finish_import", { id: job, projectId: project || null }) : undefined;
     change(path, { job: undefined, report });
+    const added = withParts && parts ? await workspaceCall("importExportParts", { path }) : undefined;
     const files = withFiles ? await call("import_chat_files", { path }) : undefined;
-    change(path, { stage: "done", files });
+    change(path, { stage: "done", added, files });
     await refreshWorkspace();
   });
   return goOn();

@@ -6,6 +6,7 @@ import { useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Card, Entry, Page, Section } from "../../parts/Page";
 import { formatAgo, t, useMinute } from "../../texts";
+import { ChatGptProjects } from "./ChatGptProjects";
 import { ChosenFile } from "./ChosenFile";
 import { LocalWork } from "./LocalWork";
 import css from "./import.module.css";
@@ -104,6 +105,7 @@ export default function Import() {
       )}
     >
       <Files />
+      <ChatGptProjects />
       <LocalWork />
       <Earlier />
     </Page>

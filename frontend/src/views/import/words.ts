@@ -1,5 +1,5 @@
 import { counted, t } from "../../texts";
-import type { Report, Source } from "./importing";
+import type { FilesReport, Parts, PartsReport, Report, Source } from "./importing";
 
 export const sources: Record<Source, () => string> = {
   openai: () => "ChatGPT",
@@ -32,3 +32,44 @@ export function reportText({ newConversations, newMessages, updatedMessages }: R
     ),
   ].join(" · ");
 }
+
+const projectsText = (count: number) =>
+  counted(count, ["{0} project", "{0} projects"], ["{0} projekt", "{0} projekty", "{0} projektů"]);
+
+const documentsText = (count: number) =>
+  counted(count, ["{0} document", "{0} documents"], ["{0} dokument", "{0} dokumenty", "{0} dokumentů"]);
+
+const memoriesText = (count: number) =>
+  counted(count, ["{0} memory", "{0} memories"], ["{0} vzpomínka", "{0} vzpomínky", "{0} vzpomínek"]);
+
+export const filesText = (count: number) =>
+  counted(
+    count,
+    ["{0} picture or file", "{0} pictures and files"],
+    ["{0} obrázek či soubor", "{0} obrázky a soubory", "{0} obrázků a souborů"],
+  );
+
+const those = (facts: [number, (count: number) => string][]) =>
+  facts.filter(([count]) => count > 0).map(([count, text]) => text(count));
+
+export const partsText = ({ projects, globalMemories, projectMemories }: Parts) =>
+  those([
+    [projects.length, projectsText],
+    [projects.reduce((sum, { documents }) => sum + documents, 0), documentsText],
+    [globalMemories + projectMemories, memoriesText],
+  ]).join(" · ");
+
+export const addedText = ({ projects, documents, notes }: PartsReport) =>
+  those([
+    [projects, projectsText],
+    [documents, documentsText],
+    [notes, memoriesText],
+  ]).join(" · ");
+
+export const storedText = ({ stored, tooLarge }: FilesReport) =>
+  [
+    ...those([[stored, filesText]]),
+    tooLarge > 0 && t("{0} were too large", "{0} bylo příliš velkých", filesText(tooLarge)),
+  ]
+    .filter(Boolean)
+    .join(" · ");

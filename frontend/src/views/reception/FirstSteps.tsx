@@ -1,3 +1,6 @@
+import { FolderInput } from "lucide-react";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
 import { Strands } from "../../parts/Empty";
 import { t } from "../../texts";
 import { Connect } from "../accounts/Connect";
@@ -16,6 +19,9 @@ export function FirstSteps() {
         )}
       </p>
       <Connect />
+      <Button tone="quiet" icon={FolderInput} onPress={() => go("settings", "import")}>
+        {t("Bring along your earlier conversations", "Přinést si své dřívější konverzace")}
+      </Button>
     </section>
   );
 }

@@ -1,0 +1,101 @@
+import { FolderKanban } from "lucide-react";
+import { useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { TextField } from "../../parts/Field";
+import { Card, Entry, Problem, Section } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import { chatsText } from "./words";
+
+interface Found {
+  id: string;
+  count: number;
+  titles: string[];
+}
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    chatgptProjects: { payload: object; result: Found[] };
+    fileChatgptProject: {
+      payload: { id: string; name: string };
+      result: { projectId: string; conversations: number };
+    };
+  }
+}
+
+function NameProject({ project, onClose }: { project: Found; onClose: (filed: boolean) => void }) {
+  const [name, setName] = useState("");
+  const [problem, setProblem] = useState<unknown>();
+  const file = async () => {
+    try {
+      const { projectId } = await workspaceCall("fileChatgptProject", { id: project.id, name });
+      await refreshWorkspace();
+      notify(t("The chats are in their project", "Chaty jsou ve svém projektu"), {
+        label: t("To the project", "K projektu"),
+        run: () => go("projects", projectId),
+      });
+      onClose(true);
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <Dialog
+      title={t("What is this project called?", "Jak se tento projekt jmenuje?")}
+      lead={project.titles.filter(Boolean).join(" · ")}
+      onClose={() => onClose(false)}
+      onSubmit={file}
+      footer={
+        <>
+          <Button onPress={() => onClose(false)}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="main" type="submit" disabled={!name.trim()}>
+            {t("Make the project", "Vytvořit projekt")}
+          </Button>
+        </>
+      }
+    >
+      <TextField label={t("Name", "Název")} value={name} onChange={setName} maxLength={120} />
+      {problem !== undefined && <Problem problem={problem} />}
+    </Dialog>
+  );
+}
+
+/** ChatGPT exports no names of projects, but its chats say which of them belong together. */
+export function ChatGptProjects() {
+  const done = useWorkspace(({ imports }) => imports.filter(({ status }) => status === "completed").length);
+  const projects = useAnswer(() => workspaceCall("chatgptProjects", {}), [done]);
+  const [chosen, setChosen] = useState<Found>();
+  if (projects.problem === undefined && !projects.value?.length) return null;
+  const close = (filed: boolean) => {
+    setChosen(undefined);
+    if (filed) void projects.reload();
+  };
+  return (
+    <Section
+      title={t("ChatGPT projects", "Projekty z ChatGPT")}
+      lead={t(
+        "ChatGPT does not export what your projects are called, only which chats belong together. Give them their names again.",
+        "ChatGPT neexportuje, jak se vaše projekty jmenují, jen které chaty k sobě patří. Dejte jim jejich názvy zpátky.",
+      )}
+    >
+      {projects.problem !== undefined && <Problem problem={projects.problem} onRetry={projects.reload} />}
+      <Card>
+        {(projects.value ?? []).map((project) => (
+          <Entry
+            key={project.id}
+            leading={<FolderKanban aria-hidden />}
+            title={chatsText(project.count)}
+            detail={project.titles.filter(Boolean).join(" · ")}
+          >
+            <Button onPress={() => setChosen(project)}>{t("Name it", "Pojmenovat")}…</Button>
+          </Entry>
+        ))}
+      </Card>
+      {chosen && <NameProject project={chosen} onClose={close} />}
+    </Section>
+  );
+}

@@ -1,0 +1,130 @@
+#include "import/chatgpt_projects.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/failure.h"
+#include "base/parallel.h"
+#include "base/text.h"
+#include "store/organization.h"
+#include "store/quick_record.h"
+#include "store/records.h"
+
+namespace imports {
+
+namespace {
+
+using store::Connection;
+using store::Table;
+
+constexpr std::string_view beginning = "g-p-";
+
+struct Chat {
+    std::string id;
+    std::string sealed;   // its record as it came, until it has been looked into
+    std::string project;  // ChatGPT's id; empty without one
+    std::string title;
+};
+
+void look_into(Chat& chat) {
+    try {
+        const store::QuickRecord record{chat.sealed};
+        const bool has_own = record.value("gizmo_id").is_string();
+        const std::string_view project = record.text(has_own ? "gizmo_id" : "conversation_template_id");
+        if (project.starts_with(beginning)) chat.project = project;
+        chat.title = base::trim(record.text("title"));
+    } catch (const Failure&) {
+        // What cannot be read names no project.
+    }
+    chat.sealed = {};
+}
+
+// Exports can be large, so nobody waits for this, and no more than a few chats are open at a time.
+std::vector<Chat> chats_of_projects(Connection& reader) {
+    constexpr std::size_t at_once = 64;
+    std::vector<Chat> found;
+    std::vector<Chat> some;
+    const auto look = [&] {
+        base::in_parallel(some.size(), [&](std::size_t i) { look_into(some[i]); });
+        std::ranges::copy_if(some, std::back_inserter(found),
+                             [](const Chat& chat) { return !chat.project.empty(); });
+        some.clear();
+    };
+    base::or_say("History search failed", [&] {
+        store::Rows rows = reader.query(
+            "SELECT conversation_id,payload FROM source_records WHERE conversation_id IN "
+            "(SELECT id FROM conversations)");
+        while (rows.next()) {
+            some.push_back({rows.text_copy(0), rows.text_copy(1)});
+            if (some.size() == at_once) look();
+        }
+        look();
+    });
+    return found;
+}
+
+std::string project_id(std::string_view chatgpt_id) {
+    constexpr std::size_t most = 40;
+    while (chatgpt_id.starts_with(beginning))
+        chatgpt_id.remove_prefix(beginning.size());
+    std::string id;
+    for (const char c : base::ascii_lower(chatgpt_id))
+        if (id.size() < most && ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'))) id += c;
+    return "chatgpt-" + id;
+}
+
+}  // namespace
+
+Json list_chatgpt_projects(store::Workspace& workspace) {
+    constexpr std::size_t most_titles = 5;
+    Connection reader{workspace.file(), Connection::read_only};
+    std::map<std::string, Json> projects;
+    std::set<std::pair<std::string, std::string>> seen;  // each later export brings its record anew
+    for (const Chat& chat : chats_of_projects(reader)) {
+        if (!seen.emplace(chat.project, chat.id).second ||
+            !base::text(*store::load_organization(reader, chat.id), "projectId").empty())
+            continue;
+        Json& project = projects[chat.project];
+        if (project.is_null())
+            project = {{"id", chat.project},
+                       {"count", 0},
+                       {"titles", Json::array()},
+                       {"conversations", Json::array()}};
+        project["conversations"].push_back(chat.id);
+        project["count"] = project["conversations"].size();
+        if (project["titles"].size() < most_titles) project["titles"].push_back(chat.title);
+    }
+    Json list = Json::array();
+    for (auto& [id, project] : projects)
+        list.push_back(std::move(project));
+    return list;
+}
+
+Json file_chatgpt_project(store::Workspace& workspace, std::string_view chatgpt_id, std::string_view name) {
+    const std::string_view title = base::first_characters(base::trim(name), 120);
+    if (title.empty()) throw Failure{"Name the project"};
+    const Json projects = list_chatgpt_projects(workspace);
+    const auto chosen = std::ranges::find_if(
+        projects, [&](const Json& project) { return base::is_text(project, "id", chatgpt_id); });
+    if (chosen == projects.end()) throw Failure{"This ChatGPT project has no unfiled conversations"};
+    const std::string id = project_id(chatgpt_id);
+    const auto db = workspace.lock();
+    store::Savepoint savepoint{*db, "chatgpt_project"};
+    if (!load_record(*db, Table::projects, id))
+        save_record(*db, Table::projects,
+                    {{"id", id},
+                     {"name", title},
+                     {"description", "Z projektu v ChatGPT"},
+                     {"folder", ""},
+                     {"instructions", ""},
+                     {"icon", ""},
+                     {"url", ""},
+                     {"source", {{"provider", "openai"}, {"gizmo", chatgpt_id}}}});
+    for (const Json& chat : (*chosen)["conversations"])
+        store::set_project(*db, chat.get<std::string>(), id);
+    savepoint.release();
+    return {{"projectId", id}, {"conversations", (*chosen)["conversations"].size()}};
+}
+
+}  // namespace imports

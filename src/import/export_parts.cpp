@@ -1,0 +1,240 @@
+#include "import/export_parts.h"
+
+#include <map>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "import/json_pieces.h"
+#include "import/names.h"
+#include "import/streams.h"
+#include "knowledge/documents.h"
+#include "store/records.h"
+
+namespace imports {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::size_t largest_part = 256 << 20;
+constexpr std::string_view provider = "anthropic";
+
+std::string trimmed(const Json& object, const char* key) {
+    return std::string{base::trim(base::text(object, key))};
+}
+
+std::string shortened(const Json& object, const char* key, std::size_t most) {
+    return std::string{base::first_characters(base::trim(base::text(object, key)), most)};
+}
+
+// Reading
+
+struct Memories {
+    std::vector<std::string> general;
+    std::map<std::string, std::string> of_projects;  // by the project's uuid
+};
+
+struct Parts {
+    std::vector<Json> projects;
+    Memories memories;
+};
+
+void add_project(const Json& project, Parts& parts) {
+    if (!trimmed(project, "uuid").empty() && !trimmed(project, "name").empty())
+        parts.projects.push_back(project);
+}
+
+// A list, an object that holds one, or a file of its own for each project.
+void add_projects(const Json& value, Parts& parts) {
+    const Json& list = value.is_array() ? value : base::array(value, "projects");
+    for (const Json& project : list)
+        add_project(project, parts);
+    if (value.is_object() && !value.contains("projects")) add_project(value, parts);
+}
+
+void add_memories(const Json& value, Memories& memories) {
+    if (value.is_array()) {
+        for (const Json& one : value)
+            if (one.is_object()) add_memories(one, memories);
+        return;
+    }
+    if (std::string text = trimmed(value, "conversations_memory"); !text.empty())
+        memories.general.push_back(std::move(text));
+    const Json& of_projects = base::member(value, "project_memories");
+    if (!of_projects.is_object()) return;
+    for (const auto& [project, text] : of_projects.items()) {
+        const std::string_view words =
+            text.is_string() ? base::trim(text.get_ref<const std::string&>()) : std::string_view{};
+        if (!words.empty()) memories.of_projects[project] = words;
+    }
+}
+
+void add(std::string text, bool is_memory, Parts& parts) {
+    const std::optional<Json> value = base::read_json(text);
+    if (!value) throw Failure{"This part is not valid JSON"};
+    if (is_memory) {
+        add_memories(*value, parts.memories);
+    } else {
+        add_projects(*value, parts);
+    }
+}
+
+Parts read_archive(const fs::path& path) {
+    const OpenFile opened = open_file(path, "Cannot open the ZIP", "Cannot open the ZIP");
+    const archives::Reading archive = open_archive(opened.file.get());
+    Parts parts;
+    std::map<std::string_view, std::size_t> bytes;
+    for (std::size_t i = 0; i < archive.members.size(); ++i) {
+        const std::optional<std::string_view> part = export_part(archive.members[i].name);
+        if (part != "projects" && part != "memories") continue;
+        const Stream stream = open_member(archive, i, largest_part + 1);
+        std::optional<std::string> text = base::or_say("Unreadable ZIP entry", [&] {
+            return read_whole(stream, largest_part - bytes[*part]);
+        });
+        if (!text) throw Failure{std::string{*part} + ".json is too large"};
+        bytes[*part] += text->size();
+        add(std::move(*text), part == "memories", parts);
+    }
+    return parts;
+}
+
+Parts read_parts(const fs::path& path) {
+    const std::string extension = lower_extension(path.native());
+    if (extension == "zip") return read_archive(path);
+    if (extension != "json") throw Failure{"Choose the export ZIP or its projects.json / memories.json"};
+    constexpr const char* not_read = "Cannot read the file";
+    OpenFile opened = open_file(path, not_read, not_read);
+    if (opened.size > largest_part) throw Failure{"The file is too large"};
+    const Stream stream = file_stream(std::move(opened.file));
+    std::optional<std::string> text =
+        base::or_say(not_read, [&] { return read_whole(stream, largest_part); });
+    if (!text) throw Failure{"The file is too large"};
+    const bool is_memory = base::ascii_lower(path.filename().native()).starts_with("memories") ||
+                           text->find("\"conversations_memory\"") != std::string::npos;
+    Parts parts;
+    add(std::move(*text), is_memory, parts);
+    return parts;
+}
+
+// Writing
+
+std::string project_id(const Json& project) {
+    constexpr std::size_t most = 60;
+    std::string id;
+    for (const char c : trimmed(project, "uuid"))
+        if (id.size() < most && c != '_' && base::is_plain_id({&c, 1})) id += c;
+    return "claude-" + id;
+}
+
+std::string document_id(const Json& project, const Json& document) {
+    const std::string uuid = trimmed(document, "uuid");
+    if (!uuid.empty()) return "claude-doc-" + uuid;
+    return "claude-doc-" + base::sha256_hex(trimmed(project, "uuid") + '\n' + trimmed(document, "filename") +
+                                            '\n' + trimmed(document, "content"));
+}
+
+std::vector<Json> documents_of(const Json& project) {
+    constexpr std::size_t longest = 2'000'000;
+    std::vector<Json> documents;
+    for (const Json& document : base::array(project, "docs")) {
+        const std::string text = shortened(document, "content", longest);
+        if (text.empty()) continue;
+        const std::string title = trimmed(document, "filename");
+        documents.push_back(knowledge::make_document(document_id(project, document),
+                                                     title.empty() ? "Document" : title, text));
+    }
+    return documents;
+}
+
+// True for a new project.
+bool save_project(Connection& db, const Json& project) {
+    const std::string id = project_id(project);
+    const Record known = load_record(db, Table::projects, id);
+    Json record = known ? *known : Json{{"id", id}, {"folder", ""}, {"icon", ""}, {"url", ""}};
+    record["name"] = shortened(project, "name", 120);
+    record["description"] = shortened(project, "description", 2000);
+    record["instructions"] = shortened(project, "prompt_template", 20'000);
+    record["source"] = {{"provider", provider}, {"uuid", trimmed(project, "uuid")}};
+    if (!known || *known != record) save_record(db, Table::projects, record);
+    return !known;
+}
+
+// What the person has done with it since it came stays: where it was moved, that it was confirmed.
+void save_document(Connection& db, Json document, const std::string& project) {
+    const Record known = load_record(db, Table::attachments, document["id"].get<std::string>());
+    if (known && base::member(*known, "passages") == document["passages"]) return;
+    knowledge::save_document(db, std::move(document), project);
+}
+
+void save_note(Connection& db, const std::string& id, const std::string& text, const std::string& project) {
+    const Record known = load_record(db, Table::memory, id);
+    if (known && base::is_text(*known, "text", text)) return;
+    save_record(db, Table::memory,
+                {{"id", id},
+                 {"text", text},
+                 {"projectId", project},
+                 {"scope", project.empty() ? "shared" : "project"},
+                 {"generated", false},
+                 {"sources", Json::array()},
+                 {"importedFrom", provider},
+                 {"createdAt", base::now_seconds()}});
+}
+
+}  // namespace
+
+Json preview_export_parts(store::Workspace& workspace, const fs::path& path) {
+    const Parts parts = read_parts(path);
+    const auto& [general, of_projects] = parts.memories;
+    if (parts.projects.empty() && general.empty() && of_projects.empty())
+        throw Failure{
+            "No projects.json or memories.json with content was found. ChatGPT exports have no project list; "
+            "use “ChatGPT projects” below for them."};
+    Json projects = Json::array();
+    const auto db = workspace.lock();
+    for (const Json& project : parts.projects) {
+        projects.push_back({{"name", trimmed(project, "name")},
+                            {"documents", base::array(project, "docs").size()},
+                            {"instructions", !trimmed(project, "prompt_template").empty()},
+                            {"memory", of_projects.contains(trimmed(project, "uuid"))},
+                            {"exists", load_record(*db, Table::projects, project_id(project)) != nullptr}});
+    }
+    return {{"projects", std::move(projects)},
+            {"globalMemories", general.size()},
+            {"projectMemories", of_projects.size()}};
+}
+
+Json import_export_parts(store::Workspace& workspace, const fs::path& path) {
+    const Parts parts = read_parts(path);
+    std::vector<std::vector<Json>> documents;  // made before anybody has to wait
+    for (const Json& project : parts.projects)
+        documents.push_back(documents_of(project));
+
+    int new_projects = 0;
+    std::size_t document_count = 0;
+    std::size_t notes = parts.memories.general.size();
+    const auto db = workspace.lock();
+    store::Savepoint savepoint{*db, "export_parts"};
+    for (std::size_t i = 0; i < parts.projects.size(); ++i) {
+        const Json& project = parts.projects[i];
+        const std::string id = project_id(project);
+        new_projects += save_project(*db, project) ? 1 : 0;
+        document_count += documents[i].size();
+        for (Json& document : documents[i])
+            save_document(*db, std::move(document), id);
+        const auto memory = parts.memories.of_projects.find(trimmed(project, "uuid"));
+        if (memory == parts.memories.of_projects.end()) continue;
+        save_note(*db, "claude-memory-" + memory->first, memory->second, id);
+        ++notes;
+    }
+    for (std::size_t i = 0; i < parts.memories.general.size(); ++i)
+        save_note(*db, "claude-memory-global-" + std::to_string(i), parts.memories.general[i], "");
+    savepoint.release();
+    return {{"projects", new_projects}, {"documents", document_count}, {"notes", notes}};
+}
+
+}  // namespace imports
