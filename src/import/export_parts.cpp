@@ -93,9 +93,8 @@ Parts read_archive(const fs::path& path) {
         const std::optional<std::string_view> part = export_part(archive.members[i].name);
         if (part != "projects" && part != "memories") continue;
         const Stream stream = open_member(archive, i, largest_part + 1);
-        std::optional<std::string> text = base::or_say("Unreadable ZIP entry", [&] {
-            return read_whole(stream, largest_part - bytes[*part]);
-        });
+        std::optional<std::string> text = base::or_say(
+            "Unreadable ZIP entry", [&] { return read_whole(stream, largest_part - bytes[*part]); });
         if (!text) throw Failure{std::string{*part} + ".json is too large"};
         bytes[*part] += text->size();
         add(std::move(*text), part == "memories", parts);
