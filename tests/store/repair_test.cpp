@@ -3,6 +3,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 
+#include "../ordinary_user.h"
 #include "failure_of.h"
 #include "store/conversations.h"
 #include "store/health/backup_preview.h"
@@ -254,6 +255,16 @@ TEST(Repair, IsRefusedWhereItCannotHelp) {
         EXPECT_EQ(health::examine_workspace(profile.profile),
                   (Json{{"cause", cause}, {"repair", cause == std::string{"damaged"}}, {"copies", 1}}));
     }
+}
+
+TEST(Repair, IsNotOfferedForAFileThatMayOnlyBeRead) {
+    const TestFolder profile;
+    const fs::path file = profile.path / "workspace.sqlite3";
+    run_sql(file, "CREATE TABLE notes(a)");
+    const OrdinaryUser user{profile.path};
+    fs::permissions(file, fs::perms::owner_read);
+    EXPECT_EQ(health::examine_workspace(profile.path),
+              (Json{{"cause", "read-only"}, {"repair", false}, {"copies", 0}}));
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ import css from "./Frame.module.css";
 
 /** What can help, as the back end found it. */
 interface Findings {
-  cause: "damaged" | "key" | "newer" | "foreign" | "missing" | "none";
+  cause: "damaged" | "key" | "newer" | "foreign" | "missing" | "read-only" | "none";
   repair: boolean;
   copies: number;
 }
@@ -155,7 +155,8 @@ export function StartProblem({ status }: { status: StartupStatus }) {
     [status],
   );
   const findings = health.value;
-  const hasWays = findings && findings.cause !== "newer";
+  // Neither a repair nor a backup helps a newer workspace, or a file that the person has to be allowed to write.
+  const hasWays = findings && findings.cause !== "newer" && findings.cause !== "read-only";
   const isAsked = !status.recoverable || findings !== undefined || health.problem !== undefined;
   return (
     <main className={css.frame}>

@@ -1,5 +1,8 @@
 #include "store/health/recovery.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
@@ -66,6 +69,7 @@ bool prepare_from(const fs::path& backup, const fs::path& profile) {
 std::string cause_of(const fs::path& file) {
     std::error_code error;
     if (fs::file_size(file, error) == 0 || error) return "missing";
+    if (::faccessat(AT_FDCWD, file.c_str(), W_OK, AT_EACCESS) != 0) return "read-only";
     try {
         Connection db = open_for_check(file);
         const std::int64_t version = store::schema_version(db);
