@@ -3,6 +3,7 @@
 
 #include "app/services.h"
 #include "app/sweep.h"
+#include "memory/document_index.h"
 #include "providers/agent_jobs.h"
 #include "runs/changes.h"
 #include "runs/kept_runs.h"
@@ -17,6 +18,11 @@ void start_background_work(Services& services) {
 
     background.every(10min, providers::job_sweep(folder));
     background.once(sweep(services.profile));
+    // The first request need not wait for what is known of documents.
+    background.once([&workspace = *services.workspace](const std::stop_token& stop) {
+        while (!stop.stop_requested() && memory::read_next_document(workspace)) {
+        }
+    });
     background.once([&profile = services.profile](const std::stop_token& stop) {
         runs::save_kept_runs(profile);
         runs::note_interrupted_changes(profile, stop);

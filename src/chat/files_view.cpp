@@ -198,6 +198,13 @@ fs::path folder_in(const fs::path& top, std::string_view below) {
     });
 }
 
+void keep_latest(std::vector<Item>& items, std::size_t most) {
+    if (items.size() <= most) return;
+    const auto end = items.begin() + static_cast<std::ptrdiff_t>(most);
+    std::ranges::partial_sort(items, end, std::greater{}, &Item::changed);
+    items.erase(end, items.end());
+}
+
 bool has_entries(const fs::path& folder) {
     std::error_code error;
     return !folder.empty() && !fs::is_empty(folder, error) && !error;
@@ -206,12 +213,16 @@ bool has_entries(const fs::path& folder) {
 Json list_folder(const store::Profile& profile, const Group& group, const Json& payload) {
     const std::string_view place = base::text(payload, "place");
     const std::string_view below = base::text(payload, "folder");
+    const std::int64_t latest = base::integer(payload, "latest");
     Json folders = Json::array();
     const auto add = [&](const char* name, const fs::path& way, const fs::path& folder,
                          std::string_view chat = {}) {
         std::vector<Item> items = read_folder(folder);
         std::erase_if(items, is_hidden);
+        const std::size_t count = items.size();
+        if (latest > 0) keep_latest(items, static_cast<std::size_t>(latest));
         folders.push_back(folder_row(name, way, folder, items, chat));
+        folders.back()["count"] = count;
     };
     if (place == chats_place && below.empty()) {
         for (const ChatFiles& chat : group.chats)

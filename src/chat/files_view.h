@@ -6,8 +6,8 @@
 // along with its chats. Files are read and copied while the workspace is free for others.
 namespace chat {
 
-// With a `projectId` and a `folder` all that this folder holds; with a `projectId` and `find` the files of
-// that name wherever they lie; with neither the first files of every project.
+// With a `projectId` all that one `folder` of it holds, or only so many of the `latest`; with `find` the
+// files of that name wherever they lie. Without a project the first files of each.
 Json list_files(const store::Profile& profile, const Json& payload);
 
 // Copies files into the project's folder, or one in it. What has a name that is taken gets a number. Gives

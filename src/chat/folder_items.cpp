@@ -53,6 +53,26 @@ std::string sort_key(const std::string& name) {
     return key;
 }
 
+// Calls work(0) … work(count - 1), on several processors when there are many.
+template <class Work>
+void in_shares(std::size_t count, Work&& work) {
+    constexpr std::size_t share = 1000;
+    base::in_parallel((count + share - 1) / share, [&](std::size_t part) {
+        for (std::size_t i = part * share; i < std::min(count, (part + 1) * share); ++i)
+            work(i);
+    });
+}
+
+// Takes away the name of what is no file or folder.
+void look_at(int folder, Item& item) {
+    struct stat status {};
+    const bool is_there = ::fstatat(folder, item.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
+    item.is_folder = is_there && S_ISDIR(status.st_mode);
+    item.bytes = static_cast<std::uint64_t>(status.st_size);
+    item.changed = status.st_mtim.tv_sec;
+    if (!item.is_folder && !S_ISREG(status.st_mode)) item.name.clear();
+}
+
 }  // namespace
 
 std::vector<Item> read_folder(const std::filesystem::path& folder) {
@@ -61,15 +81,11 @@ std::vector<Item> read_folder(const std::filesystem::path& folder) {
     if (!entries) return items;
     while (const dirent* const entry = ::readdir(entries.get())) {
         const std::string_view name = entry->d_name;
-        struct stat status {};
-        if (name == "." || name == ".." ||
-            ::fstatat(::dirfd(entries.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0)
-            continue;
-        const bool is_folder = S_ISDIR(status.st_mode);
-        if (!is_folder && !S_ISREG(status.st_mode)) continue;
-        items.push_back({std::string{name}, is_folder, static_cast<std::uint64_t>(status.st_size),
-                         status.st_mtim.tv_sec});
+        if (name != "." && name != "..") items.push_back({std::string{name}});
     }
+    // To ask for size and time of each takes far longer than to list the names.
+    in_shares(items.size(), [&](std::size_t i) { look_at(::dirfd(entries.get()), items[i]); });
+    std::erase_if(items, [](const Item& item) { return item.name.empty(); });
     return items;
 }
 
@@ -80,11 +96,9 @@ void sort_by_name(std::vector<Item>& items) {
         std::size_t item;
         auto operator<=>(const Place&) const = default;
     };
-    constexpr std::size_t share = 1000;
     std::vector<Place> places(items.size());
-    base::in_parallel((items.size() + share - 1) / share, [&](std::size_t part) {
-        for (std::size_t i = part * share; i < std::min(items.size(), (part + 1) * share); ++i)
-            places[i] = {!items[i].is_folder, sort_key(items[i].name), i};
+    in_shares(items.size(), [&](std::size_t i) {
+        places[i] = {!items[i].is_folder, sort_key(items[i].name), i};
     });
     std::ranges::sort(places);
     std::vector<Item> sorted;

@@ -3,13 +3,11 @@
 #include "attachments/text.h"
 #include "base/failure.h"
 #include "base/ids.h"
-#include "base/parallel.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "knowledge/passages.h"
-#include "store/quick_record.h"
+#include "memory/document_index.h"
 #include "store/records.h"
-#include "store/row_list.h"
 
 namespace knowledge {
 
@@ -19,46 +17,10 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-Json summarize(const Json& document, std::size_t passages) {
-    Json summary = {{"passages", passages}};
-    for (const char* const member : {"id", "title", "projectId", "scope", "bytes", "chars", "addedAt"})
-        summary[member] = base::member(document, member);
-    return summary;
-}
-
 Record load_document(Connection& db, std::string_view id) {
     Record document = store::load_record(db, Table::attachments, id);
     if (!document || !base::is_text(*document, "kind", "document")) throw Failure{"Document not found"};
     return document;
-}
-
-// Opened records would push everything else out of the memory that is kept for them.
-struct Listed {
-    std::int64_t row;
-    std::string sealed;
-    Json summary;
-};
-struct Kept {
-    std::shared_ptr<const store::RowList<Listed>> documents;
-    std::uint64_t version = 0;
-};
-
-void summarize(Listed& document) {
-    constexpr std::string_view passages[] = {"passages"};
-    const store::QuickRecord record{document.sealed};
-    document.summary = summarize(record.without(passages), record.count("passages"));
-    document.sealed = {};
-}
-
-store::RowList<Listed> read_documents(Connection& db, std::int64_t first, std::int64_t last) {
-    std::vector<std::shared_ptr<Listed>> documents;
-    for (const std::int64_t row : store::find_rows(db, Table::attachments, {.kind = "document"})) {
-        if (row < first || row > last) continue;
-        store::Rows found = db.query("SELECT payload FROM attachments WHERE rowid=?1", row);
-        if (found.next()) documents.push_back(std::make_shared<Listed>(row, found.text_copy(0)));
-    }
-    base::in_parallel(documents.size(), [&](std::size_t i) { summarize(*documents[i]); });
-    return {documents.begin(), documents.end()};
 }
 
 }  // namespace
@@ -90,23 +52,11 @@ Json save_document(Connection& db, Json document, std::string_view project) {
     document["scope"] = project.empty() ? "shared" : "project";
     document["projectId"] = project;
     store::save_record(db, Table::attachments, document);
-    return summarize(document, base::array(document, "passages").size());
+    return memory::summarize_document(document, base::array(document, "passages").size());
 }
 
 Json list_documents(Connection& db) {
-    Kept& kept = db.derived<Kept>();
-    if (const std::uint64_t version = db.version("attachments"); kept.version != version) {
-        const store::ChangedRows changed =
-            kept.version ? db.rows_written_since("attachments", kept.version) : std::nullopt;
-        kept.documents = store::updated(kept.documents, changed, [&](std::int64_t first, std::int64_t last) {
-            return read_documents(db, first, last);
-        });
-        kept.version = version;
-    }
-    Json summaries = Json::array();
-    for (const auto& document : *kept.documents)
-        summaries.push_back(document->summary);
-    return summaries;
+    return memory::document_summaries(db);
 }
 
 Json move_document(Connection& db, std::string_view id, std::string_view project) {

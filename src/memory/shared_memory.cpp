@@ -6,9 +6,10 @@
 #include <set>
 #include <unordered_map>
 
-#include "base/parallel.h"
 #include "base/text.h"
+#include "memory/document_index.h"
 #include "memory/memory_entries.h"
+#include "memory/words.h"
 #include "store/records.h"
 
 namespace memory {
@@ -106,6 +107,10 @@ class RequestWords {
     }
     bool empty() const { return numbers_.empty(); }
     std::size_t size() const { return numbers_.size(); }
+    std::vector<std::string_view> all() const {
+        const auto words = std::views::keys(numbers_);
+        return {words.begin(), words.end()};
+    }
 
     std::set<std::size_t> in(std::string_view text) const {  // each by its number
         std::set<std::size_t> found;
@@ -116,19 +121,6 @@ class RequestWords {
     }
 
   private:
-    template <class Take>
-    static void for_each_word(std::string_view text, Take&& take) {
-        const std::string lowered = base::lower(text);
-        for (std::string_view rest = lowered; !rest.empty();) {
-            const char* const start = rest.data();
-            std::size_t characters = 0;
-            for (std::string_view next = rest; !next.empty(); rest = next, ++characters) {
-                if (!base::is_alphanumeric(base::next_character(next))) break;
-            }
-            if (characters >= 4) take({start, static_cast<std::size_t>(rest.data() - start)});
-            if (!rest.empty()) base::next_character(rest);  // what ended the word
-        }
-    }
     struct Hash : std::hash<std::string_view> {
         using is_transparent = void;
     };
@@ -137,39 +129,12 @@ class RequestWords {
 
 std::string matching_passages(Connection& db, std::string_view project, const RequestWords& words) {
     if (words.empty()) return "";
-    Entries documents = store::find_records(db, Table::attachments, {.kind = "document"});
-    std::erase_if(documents, [&](const Record& document) {
-        return !base::is_text(*document, "scope", "shared") && base::text(*document, "projectId") != project;
-    });
-    struct Match {
-        std::size_t words;
-        std::size_t number;
-        const Json* document;
-        std::string_view text;
-    };
-    std::vector<std::vector<Match>> found(documents.size());
-    base::in_parallel(documents.size(), [&](std::size_t i) {
-        std::size_t number = 0;
-        for (const Json& passage : base::array(*documents[i], "passages")) {
-            ++number;
-            if (!passage.is_string()) continue;
-            const std::string_view text = passage.get_ref<const std::string&>();
-            if (const std::size_t count = words.in(text).size())
-                found[i].push_back({count, number, documents[i].get(), text});
-        }
-    });
-    std::vector<Match> matches;
-    for (const std::vector<Match>& of_document : found)
-        matches.insert(matches.end(), of_document.begin(), of_document.end());
-    std::ranges::stable_sort(matches, std::greater{}, &Match::words);
-
     std::vector<std::string> lines;
     std::size_t room = 5000;
-    for (const Match& match : matches | std::views::take(10)) {
-        if (lines.size() == 5 || match.text.size() > room) continue;
-        room -= match.text.size();
-        lines.push_back(fmt::format("- [{}, part {}] {}", base::text(*match.document, "title", "Document"),
-                                    match.number, match.text));
+    for (const Passage& passage : find_passages(db, project, words.all(), 10)) {
+        if (lines.size() == 5 || passage.text.size() > room) continue;
+        room -= passage.text.size();
+        lines.push_back(fmt::format("- [{}, part {}] {}", passage.title, passage.part, passage.text));
     }
     return base::join(lines, "\n");
 }

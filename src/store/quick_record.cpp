@@ -62,9 +62,16 @@ bool QuickRecord::has_items(std::string_view member) const {
     return is_object_ && !record_[member].get_array().get(items) && items.begin() != items.end();
 }
 
-std::size_t QuickRecord::count(std::string_view member) const {
+std::vector<std::string_view> QuickRecord::texts(std::string_view member) const {
+    std::vector<std::string_view> texts;
     simdjson::dom::array items;
-    return is_object_ && !record_[member].get_array().get(items) ? items.size() : 0;
+    if (!is_object_ || record_[member].get_array().get(items)) return texts;
+    for (const simdjson::dom::element item : items) {
+        std::string_view text;
+        if (item.get_string().get(text)) text = {};
+        texts.push_back(text);
+    }
+    return texts;
 }
 
 Json QuickRecord::without(std::span<const std::string_view> members) const {

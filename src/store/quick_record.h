@@ -21,7 +21,8 @@ class QuickRecord {
     Json value(std::string_view member) const;             // as a tree; null when it is missing
     bool flag(std::string_view member) const;              // false unless it is true
     bool has_items(std::string_view member) const;         // whether it is a list with something in it
-    std::size_t count(std::string_view member) const;      // the items of a list, 0 when it is none
+    // The items of a list in their places; what is no text is empty there.
+    std::vector<std::string_view> texts(std::string_view member) const;
     Json without(std::span<const std::string_view> members) const;  // the rest of the record, as a tree
 
   private:

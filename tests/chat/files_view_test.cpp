@@ -102,6 +102,10 @@ TEST_F(FilesView, ListsAFolderAndFindsFilesBelowIt) {
     EXPECT_THAT(names({{"projectId", "Plans"}, {"folder", "Letters/2025"}}), ElementsAre("scan.txt"));
     EXPECT_THAT(names({{"projectId", "Plans"}, {"find", "TXT scan"}}),
                 ElementsAre("scan 9.txt", "Scan 10.txt", "scan.txt"));
+    fs::last_write_time(root / "Plans/b.txt", fs::file_time_type::clock::now() + std::chrono::hours{1});
+    const Json latest = {{"projectId", "Plans"}, {"latest", 1}};
+    EXPECT_THAT(names(latest), ElementsAre("b.txt"));
+    EXPECT_EQ(files("list", latest)["folders"][0]["count"], 4);
     EXPECT_THAT(names({{"projectId", "plans"}}), IsEmpty());
     for (const char* const outside : {"..", "/etc", "link", "gone"})
         EXPECT_EQ(refusal("list", {{"projectId", "Plans"}, {"folder", outside}}),

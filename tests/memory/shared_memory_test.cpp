@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include "memory/document_index.h"
 #include "memory/memory_entries.h"
 #include "store/records.h"
 #include "store/test_workspace.h"
@@ -104,6 +105,36 @@ TEST_F(SharedMemory, QuotesDocumentsThatMatch) {
         told("Is there a secret tunnel?"),
         testing::EndsWith("\n- [Castle, part 4] A tunnel, secret\n- [Castle, part 3] The SECRET way"));
     EXPECT_EQ(told("to be or not"), plain);
+}
+
+TEST_F(SharedMemory, FollowsTheDocumentsAsTheyChange) {
+    const auto write = [&](const char* id, const char* passage, const char* project = "") {
+        store::save_record(
+            *db, Table::attachments,
+            {{"id", id}, {"kind", "document"}, {"projectId", project}, {"passages", {passage}}});
+    };
+    write("a", "The secret is green");
+    write("b", "Another secret");
+    EXPECT_THAT(told("secret"),
+                testing::EndsWith("part 1] The secret is green\n- [Document, part 1] Another secret"));
+    write("a", "It is no more");
+    EXPECT_THAT(told("secret"), Not(HasSubstr("green")));
+    write("b", "Another secret", "elsewhere");
+    EXPECT_EQ(told("secret"), plain);
+    EXPECT_THAT(told("secret", "elsewhere"), testing::EndsWith("Another secret"));
+    store::delete_record(*db, Table::attachments, "b");
+    EXPECT_EQ(told("secret", "elsewhere"), plain);
+}
+
+TEST(DocumentIndex, IsFilledBesideOtherWork) {
+    TestWorkspace test;
+    for (const char* const id : {"a", "b"})
+        store::save_record(*test.lock(), Table::attachments,
+                           {{"id", id}, {"kind", "document"}, {"passages", {"A secret"}}});
+    EXPECT_TRUE(memory::read_next_document(*test.workspace));
+    EXPECT_EQ(memory::document_summaries(*test.lock()).size(), 2)
+        << "whoever asks does not wait for the rest";
+    EXPECT_FALSE(memory::read_next_document(*test.workspace));
 }
 
 TEST_F(SharedMemory, RemembersTheLastRunsOfAProject) {

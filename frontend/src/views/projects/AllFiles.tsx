@@ -12,7 +12,7 @@ import { rove } from "../../parts/roving";
 import { t, useMinute } from "../../texts";
 import { isPicture } from "../chat/files";
 import { FileRow, FileTile, PlaceRow } from "./FileItem";
-import { useAdding } from "./Files";
+import { useAdding, useReturn } from "./Files";
 import { everybody } from "./documents";
 import { type Entry, type Order, type Place, entriesOf, filesAction, orders, pathOf, places } from "./files";
 import css from "./files.module.css";
@@ -94,6 +94,7 @@ export function AllFiles({ project, name, place, way }: Props) {
     () => filesAction("list", { projectId: project, place, folder, find }),
     [find],
   );
+  useReturn(reload);
   const entries = useMemo(() => value && entriesOf(value, order), [value, order]);
   const here = (...rest: string[]) => address("projects", project || everybody, ...rest);
   const { over, button } = useAdding(project, place === "own" ? folder : "", () =>

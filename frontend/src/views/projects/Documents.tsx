@@ -21,6 +21,8 @@ function Preview({ document, onClose }: { document: Document; onClose: () => voi
   const { id, projectId } = document;
   const projects = useWorkspace(({ projects }) => projects);
   const { value, problem, reload } = useAnswer(() => workspaceCall("documentPreview", { id }), [id]);
+  // Its project is gone, and nobody knows it any more.
+  const isLeft = projectId && !projects.some(({ id }) => id === projectId);
   const move = async (projectId: string) => {
     await workspaceCall("moveDocument", { id, projectId });
     documentsChanged();
@@ -45,8 +47,9 @@ function Preview({ document, onClose }: { document: Document; onClose: () => voi
           <Select
             showLabel
             label={t("Known in", "Znají ho v")}
-            value={projects.some(({ id }) => id === projectId) ? projectId! : ""}
+            value={projectId ?? ""}
             options={[
+              ...(isLeft ? [{ value: projectId, label: t("No project", "Žádný projekt") }] : []),
               { value: "", label: t("All projects", "Všechny projekty") },
               ...projects.map(({ id, name }) => ({ value: id, label: name })),
             ]}

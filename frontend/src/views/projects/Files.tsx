@@ -1,5 +1,5 @@
 import { FolderOpen, Plus } from "lucide-react";
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useFileDrop } from "../../bridge/useFileDrop";
@@ -35,15 +35,29 @@ export function useAdding(project: string, folder: string, onAdded: () => unknow
   };
 }
 
+/** Brings a list up to date when the person comes back from another window, such as the file manager. */
+export function useReturn(reload: () => unknown) {
+  useEffect(() => {
+    const look = () => void reload();
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
+  }, [reload]);
+}
+
 const shown = 6;
 
 /** The latest of a project's files, and the ways to all of them. */
 export function Files({ project }: { project: string }) {
-  const { value, problem, reload } = useAnswer(() => filesAction("list", { projectId: project }), [project]);
+  const { value, problem, reload } = useAnswer(
+    () => filesAction("list", { projectId: project, latest: shown }),
+    [project],
+  );
+  useReturn(reload);
   const entries = useMemo(() => value && entriesOf(value, "newest"), [value]);
   const { over, button } = useAdding(project, "", reload);
   useMinute();
-  const isEmpty = entries?.length === 0 && !value?.work && !value?.chats;
+  const count = value?.folders[0]?.count ?? 0;
+  const isEmpty = value && count === 0 && !value?.work && !value?.chats;
   return (
     <Section
       title={t("Files", "Soubory")}
@@ -71,7 +85,7 @@ export function Files({ project }: { project: string }) {
       )}
       {entries && !isEmpty && (
         <div className={css.rows}>
-          {entries.slice(0, shown).map((entry) => (
+          {entries.map((entry) => (
             <FileRow key={pathOf(entry)} project={project} entry={entry} />
           ))}
           {value?.work && <PlaceRow project={project} place="work" />}
@@ -80,7 +94,7 @@ export function Files({ project }: { project: string }) {
       )}
       {entries && !isEmpty && (
         <Button size="small" onPress={() => go("projects", project || everybody, "files")}>
-          {entries.length > shown ? allOf(entries.length) : t("Find a file", "Najít soubor")}
+          {count > shown ? allOf(count) : t("Find a file", "Najít soubor")}
         </Button>
       )}
     </Section>

@@ -23,6 +23,8 @@ interface Folder {
   items: string;
   /** Of the chat that the files went along with. */
   title: string;
+  /** How many there are, also when only the latest are listed. */
+  count?: number;
 }
 
 export interface Listing {
@@ -35,7 +37,10 @@ export interface Listing {
 }
 
 interface Actions {
-  list: { payload: { projectId: string; place?: Place; folder?: string; find?: string }; result: Listing };
+  list: {
+    payload: { projectId: string; place?: Place; folder?: string; find?: string; latest?: number };
+    result: Listing;
+  };
   add: { payload: { projectId: string; folder: string; paths: string[] }; result: string[] };
   open: { payload: { path: string }; result: true | { shown: true } };
   reveal: { payload: { path: string }; result: true };

@@ -1,0 +1,273 @@
+#include "memory/document_index.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <unordered_map>
+
+#include "base/parallel.h"
+#include "memory/words.h"
+#include "store/quick_record.h"
+
+namespace memory {
+
+namespace {
+
+using store::Connection;
+
+struct Hash : std::hash<std::string_view> {
+    using is_transparent = void;
+};
+using Places = std::vector<std::uint32_t>;
+using Words = std::unordered_map<std::string, Places, Hash, std::equal_to<>>;
+
+// A row of the table as it is stored.
+struct Sealed {
+    std::int64_t row;
+    std::string payload;
+};
+
+struct Read {
+    Json summary;  // null when it is no document
+    Words words;   // and the passages that they are in, counted from 0
+};
+
+Read read(const std::string& payload) {
+    constexpr const char* passages = "passages";
+    constexpr std::string_view left_out[] = {passages};
+    const store::QuickRecord record{payload};
+    if (record.text("kind") != "document") return {};
+    const std::vector<std::string_view> texts = record.texts(passages);
+    Read document{summarize_document(record.without(left_out), texts.size()), {}};
+    for (std::uint32_t place = 0; place < texts.size(); ++place) {
+        for_each_word(texts[place], [&](std::string_view word) {
+            auto found = document.words.find(word);
+            if (found == document.words.end()) found = document.words.emplace(word, Places{}).first;
+            if (found->second.empty() || found->second.back() != place) found->second.push_back(place);
+        });
+    }
+    return document;
+}
+
+struct Document {
+    std::uint32_t first = 0;  // the number of its first passage among all
+    std::uint32_t count = 0;
+    Json summary;
+
+    bool serves(std::string_view project) const {
+        return base::is_text(summary, "scope", "shared") || base::text(summary, "projectId") == project;
+    }
+};
+
+struct Match {
+    std::uint32_t words;
+    std::int64_t row;
+    std::uint32_t place;  // in its document
+    bool is_before(const Match& other) const {
+        return std::tie(other.words, row, place) < std::tie(words, other.row, other.place);
+    }
+};
+
+class Index {
+  public:
+    // Finds out what was written since the last look.
+    void look(Connection& db) {
+        const std::uint64_t version = db.version("attachments");
+        if (version == version_) return;
+        const auto changed = version_ ? db.rows_written_since("attachments", version_) : std::nullopt;
+        version_ = version;
+        if (changed) {
+            for (const std::int64_t row : *changed)
+                look_at(db, row);
+            return;
+        }
+        std::vector<std::int64_t> rows;
+        for (const auto& [row, known] : rows_)
+            rows.push_back(row);
+        store::Rows present = db.query("SELECT rowid FROM attachments");
+        while (present.next())
+            rows.push_back(present.integer(0));
+        std::ranges::sort(rows);
+        const auto twice = std::ranges::unique(rows);
+        rows.erase(twice.begin(), twice.end());
+        for (const std::int64_t row : rows)
+            look_at(db, row);
+    }
+
+    // The next row that is not read yet.
+    std::optional<Sealed> next(Connection& db) {
+        std::vector<Sealed> rows = next(db, 1);
+        return rows.empty() ? std::nullopt : std::optional{std::move(rows.front())};
+    }
+
+    // Unless another one was quicker, or it has been written anew.
+    void keep(const Sealed& sealed, Read read) {
+        const auto unread = unread_.find(sealed.row);
+        if (unread == unread_.end() || unread->second != store::payload_digest(sealed.payload)) return;
+        Row& known = rows_[sealed.row];
+        known.digest = unread->second;
+        unread_.erase(unread);
+        if (read.summary.is_null()) return;
+        const auto count = base::integer(read.summary, "passages");
+        known.document = Document{passages_, static_cast<std::uint32_t>(count), std::move(read.summary)};
+        for (auto& [word, places] : read.words) {
+            Places& all = words_[word];
+            for (const std::uint32_t place : places)
+                all.push_back(passages_ + place);
+        }
+        passages_ += known.document->count;
+    }
+
+    void read_all(Connection& db) {
+        look(db);
+        constexpr std::size_t most_bytes = 32 << 20;
+        while (!unread_.empty()) {
+            const std::vector<Sealed> rows = next(db, most_bytes);
+            std::vector<Read> all(rows.size());
+            base::in_parallel(rows.size(), [&](std::size_t i) { all[i] = read(rows[i].payload); });
+            for (std::size_t i = 0; i < rows.size(); ++i)
+                keep(rows[i], std::move(all[i]));
+        }
+    }
+
+    std::vector<Json> summaries() const {
+        std::vector<Json> all;
+        for (const auto& [row, known] : rows_) {
+            if (known.document) all.push_back(known.document->summary);
+        }
+        return all;
+    }
+
+    std::vector<Match> find(std::string_view project, const std::vector<std::string_view>& words,
+                            std::size_t most) const {
+        std::vector<std::uint32_t> counts(passages_);
+        for (const std::string_view word : words) {
+            if (const auto found = words_.find(word); found != words_.end()) {
+                for (const std::uint32_t passage : found->second)
+                    ++counts[passage];
+            }
+        }
+        std::vector<Match> matches;
+        for (const auto& [row, known] : rows_) {
+            if (!known.document || !known.document->serves(project)) continue;
+            for (std::uint32_t place = 0; place < known.document->count; ++place) {
+                if (const std::uint32_t count = counts[known.document->first + place])
+                    matches.push_back({count, row, place});
+            }
+        }
+        const auto end = matches.begin() + static_cast<std::ptrdiff_t>(std::min(most, matches.size()));
+        std::partial_sort(matches.begin(), end, matches.end(),
+                          [](const Match& left, const Match& right) { return left.is_before(right); });
+        matches.erase(end, matches.end());
+        return matches;
+    }
+
+  private:
+    struct Row {
+        std::uint64_t digest = 0;
+        std::optional<Document> document;
+    };
+
+    // One at least, while there are any.
+    std::vector<Sealed> next(Connection& db, std::size_t most_bytes) {
+        std::vector<Sealed> rows;
+        std::size_t bytes = 0;
+        for (auto unread = unread_.begin(); unread != unread_.end() && bytes < most_bytes;) {
+            store::Rows found = db.query("SELECT payload FROM attachments WHERE rowid=?1", unread->first);
+            if (!found.next()) {
+                unread = unread_.erase(unread);
+                continue;
+            }
+            rows.push_back({unread->first, found.text_copy(0)});
+            bytes += rows.back().payload.size();
+            unread->second = store::payload_digest(rows.back().payload);
+            ++unread;
+        }
+        return rows;
+    }
+
+    void look_at(Connection& db, std::int64_t row) {
+        store::Rows found = db.query("SELECT payload FROM attachments WHERE rowid=?1", row);
+        const bool is_there = found.next();
+        const std::uint64_t digest = is_there ? store::payload_digest(found.text(0)) : 0;
+        const auto known = rows_.find(row);
+        if (is_there && known != rows_.end() && known->second.digest == digest) return;
+        if (known != rows_.end()) forget(known);
+        unread_.erase(row);
+        if (is_there) unread_[row] = digest;
+    }
+
+    // Its passages stay in the lists until most of them are such: then all is read again.
+    void forget(std::map<std::int64_t, Row>::iterator known) {
+        constexpr std::uint32_t worth_it = 20'000;
+        if (known->second.document) forgotten_ += known->second.document->count;
+        rows_.erase(known);
+        if (forgotten_ < std::max(worth_it, passages_ / 2)) return;
+        for (const auto& [row, kept] : rows_)
+            unread_[row] = kept.digest;
+        rows_.clear();
+        words_.clear();
+        passages_ = forgotten_ = 0;
+    }
+
+    std::uint64_t version_ = 0;
+    std::map<std::int64_t, Row> rows_;
+    std::map<std::int64_t, std::uint64_t> unread_;  // rows with their digests
+    Words words_;
+    std::uint32_t passages_ = 0;   // of all documents, one after the other
+    std::uint32_t forgotten_ = 0;  // of those that are gone
+};
+
+}  // namespace
+
+Json summarize_document(const Json& document, std::size_t passages) {
+    Json summary = {{"passages", passages}};
+    for (const char* const member : {"id", "title", "projectId", "scope", "bytes", "chars", "addedAt"})
+        summary[member] = base::member(document, member);
+    return summary;
+}
+
+std::vector<Json> document_summaries(Connection& db) {
+    Index& index = db.derived<Index>();
+    index.read_all(db);
+    return index.summaries();
+}
+
+std::vector<Passage> find_passages(Connection& db, std::string_view project,
+                                   const std::vector<std::string_view>& words, std::size_t most) {
+    Index& index = db.derived<Index>();
+    index.read_all(db);
+    const std::vector<Match> matches = index.find(project, words, most);
+    std::vector<Passage> passages(matches.size());
+    for (std::size_t i = 0; i < matches.size(); ++i) {
+        if (!passages[i].text.empty()) continue;  // came with an earlier one of its document
+        store::Rows found = db.query("SELECT payload FROM attachments WHERE rowid=?1", matches[i].row);
+        if (!found.next()) continue;
+        const store::QuickRecord document{found.text(0)};
+        const std::vector<std::string_view> texts = document.texts("passages");
+        const Json title = document.value("title");
+        for (std::size_t other = i; other < matches.size(); ++other) {
+            if (matches[other].row != matches[i].row) continue;
+            const std::uint32_t place = matches[other].place;
+            passages[other] = {title.is_string() ? title.get<std::string>() : "Document", place + 1,
+                               std::string{texts[place]}};
+        }
+    }
+    return passages;
+}
+
+bool read_next_document(store::Workspace& workspace) {
+    std::optional<Sealed> next;
+    {
+        const auto db = workspace.lock();
+        Index& index = db->derived<Index>();
+        index.look(*db);
+        next = index.next(*db);
+    }
+    if (!next) return false;
+    Read document = read(next->payload);
+    workspace.lock()->derived<Index>().keep(*next, std::move(document));
+    return true;
+}
+
+}  // namespace memory
