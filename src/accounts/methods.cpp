@@ -7,8 +7,8 @@
 namespace accounts {
 
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Method, title, provider, program, agent, service, local,
-                                                login, signin, key, reports, models, names, family, model,
-                                                files, reads, browser, decides, quick, recalls, skills,
+                                                login, signin, key, reports, counts, models, names, family,
+                                                model, files, reads, browser, decides, quick, recalls, skills,
                                                 instructions)
 
 const std::vector<Method>& methods() {

@@ -25,6 +25,8 @@ struct Method {
                            // "window" asks in a window of its own
     bool key = false;      // may need a key, which is kept sealed
     bool reports = false;  // tells who is signed in, and what is left of the limits
+    std::string counts;    // how a run tells the tokens that it takes: "messages" each, then all together;
+                           // "turns", with what came from the cache in the input
 
     bool models = false;             // a check of the account lists its models
     std::vector<std::string> names;  // of models that it always has

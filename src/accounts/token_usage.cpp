@@ -3,12 +3,19 @@
 #include <algorithm>
 #include <limits>
 
+#include "accounts/methods.h"
+
 namespace accounts {
 
 namespace {
 
 constexpr std::array<const char*, 3> message_counts{"inputTokens", "cacheReadTokens", "cacheWriteTokens"};
 constexpr std::size_t most_models = 32;
+
+std::string counts_of(std::string_view method) {
+    const Method* const known = find_method(method);
+    return known ? known->counts : "";
+}
 
 std::optional<std::uint64_t> count(const Json& object, const char* key) {
     const Json& value = base::member(object, key);
@@ -52,18 +59,19 @@ Json models_of(const Json& usage_by_model) {
 }  // namespace
 
 Json token_counts(std::string_view method, const Json& usage) {
-    const bool codex = method == "codex";
+    const bool has_cache = counts_of(method) == "turns";  // in its input
     const auto input = count(usage, "input_tokens");
     const auto output = count(usage, "output_tokens");
-    const auto cache_read = count(usage, codex ? "cached_input_tokens" : "cache_read_input_tokens");
-    const auto cache_write = codex ? std::nullopt : count(usage, "cache_creation_input_tokens");
-    return {{"inputTokens", or_null(input)},
-            {"outputTokens", or_null(output)},
-            {"cacheReadTokens", or_null(cache_read)},
-            {"cacheWriteTokens", or_null(cache_write)},
-            {"reasoningTokens", or_null(count(usage, "reasoning_output_tokens"))},
-            {"totalTokens", codex ? total({input, output}) : total({input, output, cache_read, cache_write})},
-            {"cacheIncludedInInput", codex}};
+    const auto cache_read = count(usage, has_cache ? "cached_input_tokens" : "cache_read_input_tokens");
+    const auto cache_write = has_cache ? std::nullopt : count(usage, "cache_creation_input_tokens");
+    return {
+        {"inputTokens", or_null(input)},
+        {"outputTokens", or_null(output)},
+        {"cacheReadTokens", or_null(cache_read)},
+        {"cacheWriteTokens", or_null(cache_write)},
+        {"reasoningTokens", or_null(count(usage, "reasoning_output_tokens"))},
+        {"totalTokens", has_cache ? total({input, output}) : total({input, output, cache_read, cache_write})},
+        {"cacheIncludedInInput", has_cache}};
 }
 
 Json reported_counts(const Json& told) {
@@ -74,32 +82,60 @@ Json reported_counts(const Json& told) {
     return counts;
 }
 
+Json read_usage(const Json& usage, std::string_view method) {
+    if (base::integer(usage, "schemaVersion") == 1) return usage;
+    if (base::member(usage, "promptTokens").is_number()) {
+        const auto input = count(usage, "promptTokens");
+        const auto output = count(usage, "completionTokens");
+        RunUsage answered{"service"};
+        answered.set_total(reported_counts({{"inputTokens", or_null(input)},
+                                            {"outputTokens", or_null(output)},
+                                            {"totalTokens", total({input, output})}}));
+        return answered.record();
+    }
+    if (!base::member(usage, "input_tokens").is_number() || counts_of(method).empty()) return nullptr;
+    RunUsage earlier{method};
+    earlier.set_total(token_counts(method, usage));
+    return earlier.record();
+}
+
+RunUsage::RunUsage(std::string_view method, bool goes_on)
+    : method_(method), counts_(counts_of(method)), goes_on_(goes_on) {}
+
 bool RunUsage::add(const Json& event) {
     const std::string_view type = base::text(event, "type");
-    const Json& usage = base::member(event, "usage");
-    if (method_ == "claude-code") {
-        if (type == "system" && base::is_text(event, "subtype", "init")) {
-            const Json& model = base::member(event, "model");
-            actual_model_ = model.is_string() ? model : Json(nullptr);
-        } else if (type == "assistant") {
-            const Json& message = base::member(event, "message");
-            const auto id = base::optional_text(message, "id");
-            if (!id || !base::member(message, "usage").is_object()) return false;
-            add_message(*id, message["usage"]);
-            return true;
-        } else if (type == "result" && usage.is_object()) {
-            Json counts = token_counts(method_, usage);
-            // Each answer of a stream tells its own part.
-            if (base::integer(event, "result_index") > 0) add_counts(counts, total_);
-            total_ = std::move(counts);
-            models_ = models_of(base::member(event, "modelUsage"));
-            return true;
-        }
-    } else if (method_ == "codex" && type == "turn.completed" && usage.is_object()) {
-        total_ = token_counts(method_, usage);
+    const bool has_usage = base::member(event, "usage").is_object();
+    if (counts_ == "turns" && type == "turn.completed" && has_usage) {
+        total_ = token_counts(method_, event["usage"]);
         return true;
     }
+    if (counts_ != "messages") return false;
+    if (type == "assistant") return add_to_messages(event);
+    if (type == "result" && has_usage) {
+        add_total(event);
+        return true;
+    }
+    if (type == "system" && base::is_text(event, "subtype", "init")) {
+        const Json& model = base::member(event, "model");
+        actual_model_ = model.is_string() ? model : Json(nullptr);
+    }
     return false;
+}
+
+void RunUsage::add_total(const Json& event) {
+    Json counts = token_counts(method_, event["usage"]);
+    // Each answer of a stream tells its own part.
+    if (base::integer(event, "result_index") > 0) add_counts(counts, total_);
+    total_ = std::move(counts);
+    models_ = models_of(base::member(event, "modelUsage"));
+}
+
+bool RunUsage::add_to_messages(const Json& event) {
+    const Json& message = base::member(event, "message");
+    const auto id = base::optional_text(message, "id");
+    if (!id || !base::member(message, "usage").is_object()) return false;
+    add_message(*id, message["usage"]);
+    return true;
 }
 
 // A message comes in several events, each with its usage so far.

@@ -17,11 +17,15 @@ Json token_counts(std::string_view method, const Json& usage);
 // The same form of counts that go by its names already. Cache reads are part of the input.
 Json reported_counts(const Json& told);
 
+// A task's `usage` as RunUsage::record() gives it, whichever version or service told it. Null when its counts
+// are not known.
+Json read_usage(const Json& usage, std::string_view method);
+
 // What one run of an official program has used, from all events that it wrote.
 class RunUsage {
   public:
     // `goes_on`: in a session of earlier runs.
-    explicit RunUsage(std::string_view method, bool goes_on = false) : method_(method), goes_on_(goes_on) {}
+    explicit RunUsage(std::string_view method, bool goes_on = false);
 
     bool add(const Json& event);  // whether the event changed the counts
     void set_model(const std::string& name) { actual_model_ = name; }
@@ -35,10 +39,13 @@ class RunUsage {
         unsigned __int128 value = 0;
         std::size_t parts = 0;
     };
+    bool add_to_messages(const Json& event);
     void add_message(const std::string& id, const Json& usage);
+    void add_total(const Json& event);
     Json models() const;
 
     std::string method_;
+    std::string counts_;  // as its row in methods.json has it
     bool goes_on_;
     Json actual_model_;
     Json models_;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "store/quick_record.h"
+
 namespace store {
 
 namespace {
@@ -16,13 +18,19 @@ constexpr Purpose purposes[] = {
      .goes_on = false,
      .is_followed_up = false,
      .is_announced = false,
-     .gives_way = true},
+     .gives_way = true,
+     .automatic = "summaries"},
     // An advisor's look at another run's answer.
-    {.mark = "reviewOf", .is_chat = false, .goes_on = false, .is_followed_up = false, .title = "review"},
+    {.mark = "reviewOf",
+     .is_chat = false,
+     .goes_on = false,
+     .is_followed_up = false,
+     .title = "review",
+     .automatic = "reviews"},
     // One member's part of a team's work.
     {.mark = "teamStage", .goes_on = false},
     // What one agent asks of another, and the answer to that.
-    {.mark = "askDepth", .starts_unasked = false},
+    {.mark = "askDepth", .automatic = "colleagues", .starts_unasked = false},
     {.mark = "askedBy", .starts_unasked = false},
     // A regular check that found nothing new.
     {.mark = "quiet", .is_followed_up = false, .is_announced = false},
@@ -34,12 +42,21 @@ bool is_set(const Json& mark) {
     return !mark.is_null() && mark != false && mark != 0;
 }
 
+template <class Read>
+const Purpose& find_purpose(Read&& read) {
+    const Purpose* const found =
+        std::ranges::find_if(purposes, [&](const Purpose& purpose) { return is_set(read(purpose.mark)); });
+    return found == std::end(purposes) ? message : *found;
+}
+
 }  // namespace
 
 const Purpose& purpose_of(const Json& task) {
-    const Purpose* const found = std::ranges::find_if(
-        purposes, [&](const Purpose& purpose) { return is_set(base::member(task, purpose.mark)); });
-    return found == std::end(purposes) ? message : *found;
+    return find_purpose([&](const char* mark) -> const Json& { return base::member(task, mark); });
+}
+
+const Purpose& purpose_of(const QuickRecord& task) {
+    return find_purpose([&](const char* mark) { return task.value(mark); });
 }
 
 }  // namespace store

@@ -4,6 +4,8 @@
 
 namespace store {
 
+class QuickRecord;
+
 // Why a run takes place. Most runs answer a message in a chat; each other purpose is a row of purposes.cpp
 // that says in what its runs differ from those.
 struct Purpose {
@@ -17,9 +19,11 @@ struct Purpose {
     bool is_announced = true;     // the desktop tells of its end
     const char* title = nullptr;  // under which it does so, however the run ended
     bool gives_way = false;       // whatever else waits for its agent or chat comes first, even if it runs
-    bool starts_unasked = true;   // without an agent, when it only answers, it needs no approval
+    const char* automatic = nullptr;  // its name among the work that nobody asked for, in what agents used
+    bool starts_unasked = true;       // without an agent, when it only answers, it needs no approval
 };
 
 const Purpose& purpose_of(const Json& task);
+const Purpose& purpose_of(const QuickRecord& task);
 
 }  // namespace store

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "base/parallel.h"
 #include "base/time.h"
 #include "store/quick_record.h"
+#include "store/whole_table.h"
 
 namespace store {
 
@@ -100,29 +100,6 @@ Found read_rows(Connection& db, Table table, std::int64_t first, std::int64_t la
     return found;
 }
 
-// Large tables are read by several connections at once, unless this one holds rows that they cannot see yet.
-std::vector<Found> read_table(Connection& db, Table table) {
-    constexpr std::int64_t worth_threads = 2000;
-    constexpr std::int64_t pieces = 32;
-    std::int64_t first = 0;
-    std::int64_t last = -1;
-    {
-        Rows ends = db.query("SELECT min(rowid),max(rowid) FROM main." + std::string{name_of(table)});
-        if (!ends.next() || ends.is_null(0)) return {};
-        first = ends.integer(0);
-        last = ends.integer(1);
-    }
-    if (last - first < worth_threads || db.in_transaction()) return {read_rows(db, table, first, last)};
-    std::vector<Found> found(pieces);
-    const std::int64_t size = (last - first) / pieces + 1;
-    base::in_parallel(pieces, [&](std::size_t piece) {
-        Connection reader{db.file(), Connection::read_only};
-        const std::int64_t begin = first + static_cast<std::int64_t>(piece) * size;
-        found[piece] = read_rows(reader, table, begin, std::min(last, begin + size - 1));
-    });
-    return found;
-}
-
 }  // namespace
 
 void open_record_index(Connection& db) {
@@ -145,7 +122,10 @@ void fill_record_index(Connection& db, Table table) {
             db.query("SELECT 1 FROM temp.indexed_tables WHERE place=?1 AND others=?2", place, others);
         if (filled.next()) return;
     }
-    const std::vector<Found> pieces = read_table(db, table);
+    const std::vector<Found> pieces =
+        read_whole_table(db, table, [&](Connection& reader, std::int64_t first, std::int64_t last) {
+            return read_rows(reader, table, first, last);
+        });
     Savepoint savepoint{db, "fill_record_index", Savepoint::memory};
     db.run("DELETE FROM temp.record_index WHERE place=?1", place);
     for (const Found& piece : pieces) {

@@ -1,0 +1,201 @@
+#include "accounts/run_figures.h"
+
+#include <mutex>
+#include <set>
+#include <unordered_set>
+
+#include "accounts/token_usage.h"
+#include "store/quick_record.h"
+#include "store/task_members.h"
+#include "store/whole_table.h"
+
+namespace accounts {
+
+namespace {
+
+using store::Connection;
+using store::QuickRecord;
+using store::Table;
+using Runs = store::RowList<RunFigures>;
+
+// Thousands of runs name the same few agents, accounts and models: each text is kept once.
+std::string_view kept(std::string_view text) {
+    struct Hash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+    struct Shelf {
+        std::mutex mutex;
+        std::unordered_set<std::string, Hash, std::equal_to<>> texts;
+    };
+    static std::array<Shelf, 64> shelves;  // so that the readers seldom wait for each other
+    if (text.empty()) return {};
+    Shelf& shelf = shelves[Hash{}(text) % shelves.size()];
+    const std::lock_guard held{shelf.mutex};
+    const auto found = shelf.texts.find(text);
+    return found != shelf.texts.end() ? *found : *shelf.texts.emplace(text).first;
+}
+
+std::string_view kept(const Json& object, const char* member) {
+    return kept(base::text(object, member));
+}
+
+std::optional<std::uint64_t> count(const Json& value) {
+    if (value.is_number_unsigned()) return value.get<std::uint64_t>();
+    if (value.is_number_integer() && value >= 0) return value.get<std::uint64_t>();
+    return std::nullopt;
+}
+
+std::optional<std::int64_t> time(const Json& value) {
+    const auto seconds = count(value);
+    return seconds ? std::optional{static_cast<std::int64_t>(std::min<std::uint64_t>(*seconds, INT64_MAX))}
+                   : std::nullopt;
+}
+
+// The total, or its parts, in the words of whoever told them.
+std::uint64_t all_tokens(const Json& usage) {
+    if (const auto total = count(base::member(usage, "totalTokens"))) return *total;
+    for (const auto& [in, out] : {std::pair{"inputTokens", "outputTokens"},
+                                  {"input_tokens", "output_tokens"},
+                                  {"promptTokens", "completionTokens"}}) {
+        const auto input = count(base::member(usage, in));
+        if (input) return *input + count(base::member(usage, out)).value_or(0);
+    }
+    return 0;
+}
+
+RunShare read_share(const Json& part, const Json& usage) {
+    constexpr std::array<const char*, token_kinds> names{"inputTokens",     "outputTokens",
+                                                         "cacheReadTokens", "cacheWriteTokens",
+                                                         "reasoningTokens", "totalTokens"};
+    const Json& subscription = base::member(part, "subscriptionSnapshot");
+    const Json& has_cache = base::member(usage, "cacheIncludedInInput");
+    RunShare share{
+        .account = kept(part, "accountId"),
+        .model = kept(part, "model"),
+        .answered_model = kept(usage, "actualModel"),
+        .identity_group = kept(subscription, "identityGroup"),
+        .plan = kept(subscription, "plan"),
+        .plan_seen = time(base::member(subscription, "observedAt")),
+        .is_measured = !usage.is_null(),
+        .is_partial = base::is_text(usage, "coverage", "partial"),
+        .has_several_models = base::member(usage, "models").size() > 1,
+        .has_cache_in_input = has_cache.is_boolean() ? std::optional{has_cache == true} : std::nullopt};
+    for (std::size_t kind = 0; kind < token_kinds; ++kind)
+        share.tokens[kind] = count(base::member(usage, names[kind])).value_or(not_told);
+    return share;
+}
+
+std::vector<RunShare> read_earlier(const Json& attempts) {
+    std::vector<RunShare> shares;
+    for (const Json& attempt : attempts) {
+        const auto method = base::optional_text(base::member(attempt, store::task::account), "method");
+        const Json& usage = base::member(attempt, "usage");
+        const bool is_known = method || base::integer(usage, "schemaVersion") == 1;
+        shares.push_back(read_share(attempt, is_known ? read_usage(usage, method.value_or("")) : Json{}));
+    }
+    return shares;
+}
+
+// Most records say so in their usage itself, and the account of the run need not be read for it.
+Json read_usage_of(const QuickRecord& task, const Json& usage) {
+    if (!base::member(usage, "input_tokens").is_number()) return read_usage(usage, "");
+    const Json account = task.value(store::task::account);
+    return read_usage(usage, base::text(account, "method", "codex"));
+}
+
+std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& task) {
+    Json part = Json::object();
+    for (const char* name : {"accountId", "model", "subscriptionSnapshot", "usage"})
+        part[name] = task.value(name);
+    const Json& usage = part["usage"];
+    return std::make_shared<const RunFigures>(
+        RunFigures{.row = row,
+                   .purpose = &store::purpose_of(task),
+                   .status = kept(task.text("status")),
+                   .conversation = kept(task.text("conversationId")),
+                   .agent = kept(task.text("agentId")),
+                   .created = time(task.value("createdAt")),
+                   .finished = time(task.value("finishedAt")),
+                   .usage_source = kept(usage, "source"),
+                   .tokens = all_tokens(usage),
+                   .share = read_share(part, read_usage_of(task, usage)),
+                   .earlier = task.has_items("attempts") ? read_earlier(task.value("attempts"))
+                                                         : std::vector<RunShare>{}});
+}
+
+Runs read_runs(Connection& db, std::int64_t first, std::int64_t last) {
+    Runs runs;
+    store::Rows rows =
+        db.query("SELECT rowid,payload FROM main.tasks WHERE rowid BETWEEN ?1 AND ?2", first, last);
+    while (rows.next())
+        runs.push_back(read_run(rows.integer(0), QuickRecord{rows.text(1)}));
+    return runs;
+}
+
+Runs read_all(const store::Workspace& workspace) {
+    const auto db = store::open_read_only(workspace.file());
+    Runs all;
+    for (Runs& part : read_whole_table(*db, Table::tasks, read_runs))
+        all.insert(all.end(), std::make_move_iterator(part.begin()), std::make_move_iterator(part.end()));
+    return all;
+}
+
+struct Kept {
+    std::mutex updating;  // taken before the workspace is locked
+    std::uint64_t version = 0;
+    AllRuns runs;
+};
+
+std::shared_ptr<Kept> kept_runs(Connection& db) {
+    auto& runs = db.derived<std::shared_ptr<Kept>>();
+    if (!runs) runs = std::make_shared<Kept>();
+    return runs;
+}
+
+// The sealed records that were written since, or null where they are gone.
+using Written = std::vector<std::pair<std::int64_t, std::optional<std::string>>>;
+
+std::optional<Written> written_since(Connection& db, std::uint64_t version) {
+    constexpr std::size_t worth_it = 1000;
+    const store::ChangedRows changed = db.rows_written_since("tasks", version);
+    if (!changed) return std::nullopt;
+    const std::set<std::int64_t> rows{changed->begin(), changed->end()};
+    if (rows.size() > worth_it) return std::nullopt;
+    Written written;
+    for (const std::int64_t row : rows) {
+        store::Rows stored = db.query("SELECT payload FROM main.tasks WHERE rowid=?1", row);
+        written.emplace_back(row, stored.next() ? std::optional{stored.text_copy(0)} : std::nullopt);
+    }
+    return written;
+}
+
+}  // namespace
+
+AllRuns run_figures(store::Workspace& workspace) {
+    const std::shared_ptr<Kept> known = kept_runs(*workspace.lock());
+    const std::lock_guard held{known->updating};
+    for (bool is_read_now = false;; is_read_now = true) {
+        std::optional<Written> written;
+        std::uint64_t version = 0;
+        {
+            const auto db = workspace.lock();
+            version = db->version("tasks");
+            if (known->runs && version == known->version) return known->runs;
+            if (known->runs) written = written_since(*db, known->version);
+        }
+        if (!written && is_read_now) return known->runs;  // somebody writes very much
+        if (!written) {  // what is written while this reads comes in the next round
+            known->runs = std::make_shared<const Runs>(read_all(workspace));
+            known->version = version;
+            continue;
+        }
+        Runs runs = *known->runs;
+        for (const auto& [row, sealed] : *written)
+            store::set_row<RunFigures>(runs, row, sealed ? read_run(row, QuickRecord{*sealed}) : nullptr);
+        known->runs = std::make_shared<const Runs>(std::move(runs));
+        known->version = version;
+        return known->runs;
+    }
+}
+
+}  // namespace accounts

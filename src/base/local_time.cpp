@@ -1,0 +1,51 @@
+#include "base/local_time.h"
+
+#include <algorithm>
+#include <ctime>
+#include <date/tz.h>
+
+namespace base {
+
+Zone::Zone() {
+    ::tzset();
+}
+
+std::optional<Zone> Zone::named(std::string_view name) {
+    if (name == "localtime") return std::nullopt;  // a file beside the zones, for the C library
+    try {
+        Zone zone;
+        zone.named_ = date::locate_zone(name);
+        return zone;
+    } catch (const std::runtime_error&) {
+        return std::nullopt;
+    }
+}
+
+std::chrono::local_seconds Zone::local(std::int64_t seconds) const {
+    const std::chrono::seconds since{seconds};
+    if (named_) {
+        const auto* const zone = static_cast<const date::time_zone*>(named_);
+        return std::chrono::local_seconds{zone->to_local(date::sys_seconds{since}).time_since_epoch()};
+    }
+    std::tm parts{};
+    const std::time_t time = seconds;
+    ::localtime_r(&time, &parts);
+    return std::chrono::local_seconds{since + std::chrono::seconds{parts.tm_gmtoff}};
+}
+
+std::vector<std::int64_t> Zone::instants(std::chrono::local_seconds local) const {
+    const std::int64_t shown = local.time_since_epoch().count();
+    constexpr std::int64_t day = 86400;
+    std::vector<std::int64_t> found;
+    // The offsets before and after any change near that time.
+    for (const std::int64_t near : {shown - day, shown + day}) {
+        const std::int64_t offset = this->local(near).time_since_epoch().count() - near;
+        const std::int64_t instant = shown - offset;
+        if (this->local(instant) == local && std::ranges::count(found, instant) == 0)
+            found.push_back(instant);
+    }
+    std::ranges::sort(found);
+    return found;
+}
+
+}  // namespace base

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <type_traits>
+
+#include "base/parallel.h"
+#include "store/records.h"
+
+namespace store {
+
+// What read(connection, first row, last row) gives for all of a table, in its order. A large one is read in
+// parts by several connections at once, unless this one holds rows that they cannot see yet.
+template <class Read>
+auto read_whole_table(Connection& db, Table table, Read&& read) {
+    using Part = std::invoke_result_t<Read&, Connection&, std::int64_t, std::int64_t>;
+    constexpr std::int64_t worth_threads = 2000;
+    constexpr std::int64_t most_parts = 32;
+    std::int64_t first = 0;
+    std::int64_t last = -1;
+    {
+        Rows ends = db.query("SELECT min(rowid),max(rowid) FROM main." + std::string{name_of(table)});
+        if (!ends.next() || ends.is_null(0)) return std::vector<Part>{};
+        first = ends.integer(0);
+        last = ends.integer(1);
+    }
+    std::vector<Part> parts(last - first < worth_threads || db.in_transaction() ? 1 : most_parts);
+    if (parts.size() == 1) {
+        parts[0] = read(db, first, last);
+        return parts;
+    }
+    const std::int64_t size = (last - first) / most_parts + 1;
+    base::in_parallel(parts.size(), [&](std::size_t part) {
+        Connection reader{db.file(), Connection::read_only};
+        const std::int64_t begin = first + static_cast<std::int64_t>(part) * size;
+        parts[part] = read(reader, begin, std::min(last, begin + size - 1));
+    });
+    return parts;
+}
+
+}  // namespace store
