@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Plugin, ViteDevServer } from "vite";
 import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
-import { filesCommands, knowledgeActions } from "./files.ts";
+import { figureCommands } from "./figures.ts";
 
 /** A small back end in memory, for work on the pages without a built program. It is no part of the product. */
 type Answer = (args: any, workspace: Workspace) => unknown;
@@ -53,7 +53,6 @@ const workspaceActions: Record<string, Answer> = {
   },
   detectCli: ({ method }) => (method === "claude-code" ? "/usr/local/bin/claude" : null),
   ...chatActions,
-  ...knowledgeActions,
   backups: (_, { records }) => records.backups ?? [],
   backup: (_, { records }) => {
     (records.backups ??= []).unshift({ filename: `workspace-${now()}.zip`, bytes: 4_812_000, createdAt: now() });
@@ -115,7 +114,7 @@ const commands: Record<string, Answer> = {
   open_web_link: () => null,
   notification_target: () => null,
   ...chatCommands,
-  ...filesCommands,
+  ...figureCommands,
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);
     const models = account.method === "ollama" ? ["gemma3:4b", "qwen3:8b"] : [];

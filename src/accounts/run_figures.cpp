@@ -110,7 +110,7 @@ std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& 
     const Json& usage = part["usage"];
     return std::make_shared<const RunFigures>(
         RunFigures{.row = row,
-                   .purpose = &store::purpose_of(task),
+                   .purpose = &store::read_purpose(task),
                    .status = kept(task.text("status")),
                    .conversation = kept(task.text("conversationId")),
                    .agent = kept(task.text("agentId")),

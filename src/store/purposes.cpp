@@ -19,6 +19,7 @@ constexpr Purpose purposes[] = {
      .is_followed_up = false,
      .is_announced = false,
      .gives_way = true,
+     .is_work = false,
      .automatic = "summaries"},
     // An advisor's look at another run's answer.
     {.mark = "reviewOf",
@@ -26,6 +27,7 @@ constexpr Purpose purposes[] = {
      .goes_on = false,
      .is_followed_up = false,
      .title = "review",
+     .is_work = false,
      .automatic = "reviews"},
     // One member's part of a team's work.
     {.mark = "teamStage", .goes_on = false},
@@ -55,7 +57,7 @@ const Purpose& purpose_of(const Json& task) {
     return find_purpose([&](const char* mark) -> const Json& { return base::member(task, mark); });
 }
 
-const Purpose& purpose_of(const QuickRecord& task) {
+const Purpose& read_purpose(const QuickRecord& task) {
     return find_purpose([&](const char* mark) { return task.value(mark); });
 }
 

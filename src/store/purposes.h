@@ -19,11 +19,12 @@ struct Purpose {
     bool is_announced = true;     // the desktop tells of its end
     const char* title = nullptr;  // under which it does so, however the run ended
     bool gives_way = false;       // whatever else waits for its agent or chat comes first, even if it runs
+    bool is_work = true;          // else it only looks at the work of others, and statistics leave it out
     const char* automatic = nullptr;  // its name among the work that nobody asked for, in what agents used
     bool starts_unasked = true;       // without an agent, when it only answers, it needs no approval
 };
 
 const Purpose& purpose_of(const Json& task);
-const Purpose& purpose_of(const QuickRecord& task);
+const Purpose& read_purpose(const QuickRecord& task);
 
 }  // namespace store

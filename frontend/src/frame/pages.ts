@@ -82,6 +82,7 @@ const map: Page[] = [
     anew: true,
     parts: {
       runs: { view: later(() => import("../views/work")), useCount: () => useWaitingRuns().length },
+      statistics: { name: () => t("Statistics", "Statistiky"), view: later(() => import("../views/statistics")) },
     },
   },
   {

@@ -1,0 +1,125 @@
+import type { ReactNode } from "react";
+import css from "./Charts.module.css";
+
+/** `agent`: what agents did; `bad`: what failed; `you`: what it brought the person. */
+type Tone = "agent" | "bad" | "you";
+
+export interface Column {
+  key: string;
+  /** The whole figure in words: the tip, and what is read aloud. */
+  words: string;
+  /** Stands below some of the columns. */
+  mark?: string;
+  /** From the ground up. */
+  values: Partial<Record<Tone, number>>;
+}
+
+const sumOf = (values: Column["values"]) => Object.values(values).reduce((sum, value) => sum + value, 0);
+
+interface ColumnsProps {
+  label: string;
+  columns: Column[];
+  /** How the highest column is told beside the picture. */
+  top?: (value: number) => string;
+  /** What the colours stand for, where there are several. */
+  legend?: Partial<Record<Tone, string>>;
+  small?: boolean;
+}
+
+/** Figures over time. Beyond some sixty columns they are hairs: put days together before. */
+export function Columns({ label, columns, top, legend = {}, small }: ColumnsProps) {
+  const highest = Math.max(...columns.map(({ values }) => sumOf(values)), 0);
+  return (
+    <figure className={css.columns} data-small={small || undefined}>
+      {top && highest > 0 && (
+        <figcaption aria-hidden>
+          <span>{top(highest)}</span>
+          {(Object.keys(legend) as Tone[]).map((tone) => (
+            <span key={tone} data-tone={tone}>
+              {legend[tone]}
+            </span>
+          ))}
+        </figcaption>
+      )}
+      <ul role="list" aria-label={label} data-dense={columns.length > 31 || undefined}>
+        {columns.map(({ key, words, mark, values }) => (
+          <li key={key} data-tip={words}>
+            <span className="only-spoken">{words}</span>
+            <span className={css.column} aria-hidden>
+              {(Object.keys(values) as Tone[]).map((tone) => (
+                <i
+                  key={tone}
+                  data-tone={tone}
+                  style={{ height: highest ? `${(100 * values[tone]!) / highest}%` : undefined }}
+                />
+              ))}
+            </span>
+            {mark && <small aria-hidden>{mark}</small>}
+          </li>
+        ))}
+      </ul>
+    </figure>
+  );
+}
+
+export interface Rank {
+  name: string;
+  detail?: string;
+  value: number;
+  /** The part of it that failed. */
+  bad?: number;
+  /** The figure as people read it. */
+  figure: ReactNode;
+  tip?: string;
+}
+
+/** Things by their size, the largest first. */
+export function Ranking({ label, ranks, tone = "agent" }: { label: string; ranks: Rank[]; tone?: Tone }) {
+  const highest = Math.max(...ranks.map(({ value }) => value), 1);
+  return (
+    <ul role="list" aria-label={label} className={css.ranking}>
+      {ranks.map(({ name, detail, value, bad = 0, figure, tip }, index) => (
+        <li key={index} data-tip={tip}>
+          <span>
+            {name}
+            {detail && <small> · {detail}</small>}
+          </span>
+          <b>{figure}</b>
+          <span className={css.bar} aria-hidden>
+            <i data-tone={tone} style={{ width: `${(100 * (value - bad)) / highest}%` }} />
+            <i data-tone="bad" style={{ width: `${(100 * bad) / highest}%` }} />
+          </span>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+interface GaugeProps {
+  label: string;
+  /** From 0 to 100. */
+  percent: number;
+  detail?: ReactNode;
+}
+
+/** How much of a limit is used: it warns from 80 % on. */
+export function Gauge({ label, percent, detail }: GaugeProps) {
+  const used = Math.round(percent);
+  return (
+    <div className={css.gauge} data-level={used >= 95 ? "bad" : used >= 80 ? "warn" : undefined}>
+      <span>{label}</span>
+      <span
+        role="meter"
+        aria-label={label}
+        aria-valuenow={used}
+        aria-valuemin={0}
+        aria-valuemax={100}
+        className={css.bar}
+      >
+        <i style={{ width: `${Math.min(100, Math.max(0, percent))}%` }} />
+      </span>
+      <b>{used} %</b>
+      {detail && <small>{detail}</small>}
+    </div>
+  );
+}

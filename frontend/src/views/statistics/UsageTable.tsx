@@ -1,0 +1,111 @@
+import { useState } from "react";
+import { useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { formatNumber, t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { type Usage, type UsageRow, formatTokens, runsInWords } from "./figures";
+import css from "./statistics.module.css";
+
+const most = 8;
+
+const kinds = {
+  summaries: () => t("Summaries of chats", "Souhrny chatů"),
+  reviews: () => t("Reviews", "Kontroly"),
+  colleagues: () => t("Questions between agents", "Dotazy mezi agenty"),
+};
+
+interface Line {
+  key: string;
+  accountId: string;
+  model: string;
+  runs: number;
+  read: number;
+  cached: number;
+  written: number;
+}
+
+/** Some programs count what came from their cache as read, others beside it. */
+const readOf = (row: UsageRow) =>
+  (row.inputTokens ?? 0) + (row.cacheIncludedInInput ? 0 : (row.cacheReadTokens ?? 0) + (row.cacheWriteTokens ?? 0));
+
+/** One line for each account and model; agents have their own picture. */
+function linesOf(rows: UsageRow[]): Line[] {
+  const lines = new Map<string, Line>();
+  for (const row of rows) {
+    const { accountId, model } = row;
+    const key = `${accountId} ${model}`;
+    const line = lines.get(key) ?? { key, accountId, model, runs: 0, read: 0, cached: 0, written: 0 };
+    lines.set(key, {
+      ...line,
+      runs: line.runs + row.runs,
+      read: line.read + readOf(row),
+      cached: line.cached + (row.cacheReadTokens ?? 0),
+      written: line.written + (row.outputTokens ?? 0),
+    });
+  }
+  return [...lines.values()].sort((a, b) => b.read + b.written - a.read - a.written || b.runs - a.runs);
+}
+
+/** What the runs took, as their programs and services told it. */
+export function UsageTable({ usage: { rows, automatic } }: { usage: Usage }) {
+  const [whole, setWhole] = useState(false);
+  const names = useWorkspace(({ accounts }) => accounts);
+  const lines = linesOf(rows);
+  if (lines.length === 0) return null;
+  const unknown = rows.reduce((sum, { unknownRuns }) => sum + unknownRuns, 0);
+  const notes = [
+    ...automatic.map(
+      ({ kind, runs, totalTokens }) => `${kinds[kind]()}: ${runsInWords(runs)}, ${formatTokens(totalTokens)}`,
+    ),
+    ...(unknown ? [t("Told no tokens: {0}", "Tokeny neuvedlo: {0}", runsInWords(unknown))] : []),
+  ];
+  return (
+    <section className={css.panel}>
+      <header>
+        <h2>{t("What it took", "Spotřeba")}</h2>
+      </header>
+      <div className={css.scroll}>
+        <table>
+          <thead>
+            <tr>
+              <th scope="col">{t("Account", "Účet")}</th>
+              <th scope="col">{t("Model", "Model")}</th>
+              <th scope="col">{t("Runs", "Běhy")}</th>
+              <th scope="col">{t("Tokens read", "Přečtené tokeny")}</th>
+              <th scope="col">{t("from the cache", "z mezipaměti")}</th>
+              <th scope="col">{t("Tokens written", "Napsané tokeny")}</th>
+            </tr>
+          </thead>
+          <tbody>
+            {lines.slice(0, whole ? undefined : most).map(({ key, accountId, model, runs, ...tokens }) => (
+              <tr key={key}>
+                <td>{names.find(({ id }) => id === accountId)?.alias ?? t("A removed account", "Odebraný účet")}</td>
+                <td>{explain(model)}</td>
+                <td>{formatNumber(runs)}</td>
+                {[tokens.read, tokens.cached, tokens.written].map((count, index) => (
+                  <td key={index} data-tip={count ? formatNumber(count) : undefined}>
+                    {count ? formatTokens(count) : "–"}
+                  </td>
+                ))}
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </div>
+      {lines.length > most && !whole && (
+        <div>
+          <Button size="small" onPress={() => setWhole(true)}>
+            {t("Show all", "Zobrazit vše")}
+          </Button>
+        </div>
+      )}
+      <p className={css.note}>
+        {notes.map((note) => `${note}. `)}
+        {t(
+          "Only what ran in Tavrel is counted; the limits of your accounts also count what you do elsewhere.",
+          "Počítá se jen to, co běželo v Tavrelu; do limitů vašich účtů patří i to, co děláte jinde.",
+        )}
+      </p>
+    </section>
+  );
+}

@@ -1,0 +1,15 @@
+import { currentLanguage, localeOf } from "../../texts";
+
+const format = (date: Date, options: Intl.DateTimeFormatOptions) =>
+  new Intl.DateTimeFormat(localeOf(currentLanguage(), navigator.language), { timeZone: "UTC", ...options }).format(
+    date,
+  );
+
+/** "8 Jan" for "2026-01-08" */
+export const formatDay = (day: string) => format(new Date(`${day}T00:00:00Z`), { day: "numeric", month: "short" });
+
+/** 0 is Monday, which 5 January 1970 was. */
+export const formatWeekday = (index: number, weekday: "short" | "long") =>
+  format(new Date(Date.UTC(1970, 0, 5 + index)), { weekday });
+
+export const formatHour = (hour: number) => format(new Date(Date.UTC(1970, 0, 5, hour)), { hour: "numeric" });

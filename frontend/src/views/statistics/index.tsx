@@ -1,0 +1,260 @@
+import { useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Columns, Ranking } from "../../parts/Charts";
+import { Choices } from "../../parts/Choice";
+import { Empty } from "../../parts/Empty";
+import { Page, Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { formatDuration, formatNumber, t } from "../../texts";
+import { UsageTable } from "./UsageTable";
+import { formatHour, formatWeekday } from "./dates";
+import { type Count, type Statistics, columnsOf, formatTokens, readFigures, runsInWords } from "./figures";
+import css from "./statistics.module.css";
+
+const spans = {
+  "7": () => t("7 days", "7 dní"),
+  "30": () => t("30 days", "30 dní"),
+  "90": () => t("90 days", "90 dní"),
+  "365": () => t("A year", "Rok"),
+};
+type Span = keyof typeof spans;
+
+/** Against the same time before: a number alone says little. */
+function Change({ now, before }: { now: number; before: number }) {
+  if (!before) return null;
+  const change = Math.round((100 * (now - before)) / before);
+  const percent = `${change > 0 ? "+" : ""}${formatNumber(change)} %`;
+  return <small>{t("{0} against before", "{0} oproti minule", percent)}</small>;
+}
+
+function Figure({ label, children, below }: { label: string; children: React.ReactNode; below?: React.ReactNode }) {
+  return (
+    <div className={css.figure}>
+      <dt>{label}</dt>
+      <dd>
+        <b>{children}</b>
+        {below}
+      </dd>
+    </div>
+  );
+}
+
+function KeyFigures({ work: { totals, previous, savings } }: { work: Statistics }) {
+  return (
+    <dl className={css.figures}>
+      <Figure label={t("Runs", "Běhy")} below={<Change now={totals.runs} before={previous.runs} />}>
+        {formatNumber(totals.runs)}
+      </Figure>
+      <Figure
+        label={t("Failed", "Nepovedlo se")}
+        below={
+          <small>
+            {t("{0} % of all", "{0} % ze všech", formatNumber(Math.round((100 * totals.failed) / totals.runs)))}
+          </small>
+        }
+      >
+        {formatNumber(totals.failed)}
+      </Figure>
+      <Figure label={t("Tokens", "Tokeny")} below={<Change now={totals.tokens} before={previous.tokens} />}>
+        {formatTokens(totals.tokens)}
+      </Figure>
+      <Figure label={t("On average", "V průměru")} below={<small>{t("for a run", "na jeden běh")}</small>}>
+        {formatDuration(totals.avgSeconds)}
+      </Figure>
+      {savings.tokens > 0 && (
+        <Figure label={t("Tokens saved", "Ušetřené tokeny")} below={<small>{t("estimated", "odhad")}</small>}>
+          {formatTokens(savings.tokens)}
+        </Figure>
+      )}
+    </dl>
+  );
+}
+
+function Panel({ title, actions, children }: { title: string; actions?: React.ReactNode; children: React.ReactNode }) {
+  return (
+    <section className={css.panel}>
+      <header>
+        <h2>{title}</h2>
+        {actions}
+      </header>
+      {children}
+    </section>
+  );
+}
+
+function OverTime({ work }: { work: Statistics }) {
+  const [what, setWhat] = useState<"runs" | "tokens">("runs");
+  return (
+    <Panel
+      title={work.days.length > 60 ? t("By week", "Podle týdnů") : t("By day", "Podle dnů")}
+      actions={
+        <Choices
+          label={t("What is shown", "Co se zobrazuje")}
+          value={what}
+          options={[
+            { value: "runs", label: t("Runs", "Běhy") },
+            { value: "tokens", label: t("Tokens", "Tokeny") },
+          ]}
+          onChange={setWhat}
+        />
+      }
+    >
+      <Columns
+        label={what === "runs" ? t("Runs", "Běhy") : t("Tokens", "Tokeny")}
+        columns={columnsOf(work.days, what)}
+        top={what === "runs" ? formatNumber : formatTokens}
+        legend={what === "runs" ? { agent: t("Done", "Hotovo"), bad: t("Failed", "Nepovedlo se") } : {}}
+      />
+    </Panel>
+  );
+}
+
+function Most({ title, counts }: { title: string; counts: Count[] }) {
+  if (counts.length === 0) return null;
+  return (
+    <Panel title={title}>
+      <Ranking
+        label={title}
+        ranks={counts.map(({ name, runs, failed, tokens }) => ({
+          name,
+          value: runs,
+          bad: failed,
+          figure: runsInWords(runs),
+          tip: t("{0} tokens, {1} failed", "{0} tokenů, {1} se nepovedlo", formatNumber(tokens), failed),
+        }))}
+      />
+    </Panel>
+  );
+}
+
+function When({ work }: { work: Statistics }) {
+  return (
+    <Panel title={t("When your agents work", "Kdy agenti pracují")}>
+      <div className={css.when}>
+        <Columns
+          small
+          label={t("By weekday", "Podle dne v týdnu")}
+          columns={work.weekdays.map((runs, index) => ({
+            key: String(index),
+            words: `${formatWeekday(index, "long")}: ${runsInWords(runs)}`,
+            mark: formatWeekday(index, "short"),
+            values: { agent: runs },
+          }))}
+        />
+        <Columns
+          small
+          label={t("By hour", "Podle hodin")}
+          columns={work.hours.map((runs, hour) => ({
+            key: String(hour),
+            words: `${formatHour(hour)}: ${runsInWords(runs)}`,
+            mark: hour % 6 === 0 ? formatHour(hour) : undefined,
+            values: { agent: runs },
+          }))}
+        />
+      </div>
+    </Panel>
+  );
+}
+
+function Longest({ runs }: { runs: Statistics["longest"] }) {
+  if (runs.length === 0) return null;
+  return (
+    <Panel title={t("The longest runs", "Nejdelší běhy")}>
+      <Ranking
+        label={t("The longest runs", "Nejdelší běhy")}
+        ranks={runs.map(({ seconds, title, agent }) => ({
+          name: title.trim() || t("Without words", "Beze slov"),
+          detail: agent,
+          value: seconds,
+          figure: formatDuration(seconds),
+        }))}
+      />
+    </Panel>
+  );
+}
+
+function Savings({ savings: { models, uncounted } }: { savings: Statistics["savings"] }) {
+  if (models.length === 0) return null;
+  return (
+    <Panel title={t("Tokens saved", "Ušetřené tokeny")}>
+      <Ranking
+        tone="you"
+        label={t("Tokens saved", "Ušetřené tokeny")}
+        ranks={models.map(({ name, runs, used, saved }) => ({
+          name,
+          value: saved,
+          figure: formatTokens(saved),
+          tip: t("{0}, {1} tokens used", "{0}, využito {1} tokenů", runsInWords(runs), formatNumber(used)),
+        }))}
+      />
+      <p className={css.note}>
+        {t(
+          "An estimate of what the official programs spare against asking their models directly.",
+          "Odhad toho, co oficiální programy ušetří oproti přímým dotazům na jejich modely.",
+        )}{" "}
+        {uncounted > 0 && t("Not counted: {0}.", "Nezapočítáno: {0}.", runsInWords(uncounted))}
+      </p>
+    </Panel>
+  );
+}
+
+export default function StatisticsPage() {
+  const [span, setSpan] = useState<Span>("30");
+  const over = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
+  const { value, problem, reload } = useAnswer(() => readFigures(Number(span)), [span, over]);
+  const isEmpty = value && value.work.totals.runs === 0;
+  return (
+    <Page
+      wide
+      title={t("Statistics", "Statistiky")}
+      lead={t("What your agents did, and what it took.", "Co agenti udělali a kolik tokenů na to padlo.")}
+      actions={
+        <Choices
+          label={t("Time", "Období")}
+          value={span}
+          options={(Object.keys(spans) as Span[]).map((value) => ({ value, label: spans[value]() }))}
+          onChange={setSpan}
+        />
+      }
+    >
+      {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
+      {!value && problem === undefined && <Working label={t("Counting…", "Počítá se…")} />}
+      {isEmpty && (
+        <Empty
+          title={t("Nothing finished in this time", "V tomto období nic nedokončeno")}
+          action={
+            <Button tone="main" onPress={() => go("reception")}>
+              {t("Hand over a task", "Zadat úkol")}
+            </Button>
+          }
+        >
+          {t(
+            "Once agents have worked, their figures stand here.",
+            "Jakmile agenti něco udělají, budou tu jejich čísla.",
+          )}
+        </Empty>
+      )}
+      {value && !isEmpty && (
+        <div className={css.parts}>
+          <KeyFigures work={value.work} />
+          <OverTime work={value.work} />
+          <div className={css.pair}>
+            <Most title={t("Agents", "Agenti")} counts={value.work.agents} />
+            <Most title={t("Projects", "Projekty")} counts={value.work.projects} />
+            <Most title={t("Models", "Modely")} counts={value.work.models} />
+            <Most title={t("Accounts", "Účty")} counts={value.work.accounts} />
+          </div>
+          <When work={value.work} />
+          <UsageTable usage={value.usage} />
+          <div className={css.pair}>
+            <Longest runs={value.work.longest} />
+            <Savings savings={value.work.savings} />
+          </div>
+        </div>
+      )}
+    </Page>
+  );
+}

@@ -1,0 +1,27 @@
+#include "app/commands/areas.h"
+#include "app/services.h"
+#include "statistics/usage.h"
+#include "statistics/work.h"
+
+namespace app {
+
+namespace {
+
+Json summarize_work(Services& services, const Arguments& arguments) {
+    return statistics::summarize_work(*services.workspace, arguments.whole_number("days"));
+}
+
+Json report_usage(Services& services, const Arguments& arguments) {
+    return statistics::report_usage(*services.workspace, arguments.whole_number("since"));
+}
+
+}  // namespace
+
+std::vector<Command> statistics_commands() {
+    return {
+        {"stats_action", {{"days", Kind::small_whole_number}}, summarize_work},
+        {"usage_report", {{"since", Kind::whole_number}}, report_usage},
+    };
+}
+
+}  // namespace app

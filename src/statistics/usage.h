@@ -1,0 +1,10 @@
+#pragma once
+
+#include "store/workspace.h"
+
+namespace statistics {
+
+// What the runs since that time (seconds since 1970) took, by account, agent, model and subscription.
+Json report_usage(store::Workspace& workspace, std::uint64_t since);
+
+}  // namespace statistics

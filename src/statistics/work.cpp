@@ -1,0 +1,313 @@
+#include "statistics/work.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <unordered_map>
+
+#include "accounts/run_figures.h"
+#include "base/local_time.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "runs/request_text.h"
+#include "statistics/savings.h"
+#include "store/conversations.h"
+#include "store/quick_record.h"
+#include "store/records.h"
+#include "store/run_lists.h"
+
+namespace statistics {
+
+namespace {
+
+using accounts::RunFigures;
+using std::chrono::days;
+using std::chrono::local_days;
+using std::chrono::local_seconds;
+
+struct Counts {
+    std::uint64_t runs = 0;
+    std::uint64_t failed = 0;
+    std::uint64_t tokens = 0;
+
+    void add(const Counts& more) {
+        runs += more.runs;
+        failed += more.failed;
+        tokens += more.tokens;
+    }
+};
+
+// The texts of run figures are kept once each, so that their place tells them apart.
+struct ByPlace {
+    std::size_t operator()(std::string_view text) const { return std::hash<const char*>{}(text.data()); }
+    bool operator()(std::string_view a, std::string_view b) const { return a.data() == b.data(); }
+};
+template <class Value>
+using ByText = std::unordered_map<std::string_view, Value, ByPlace, ByPlace>;
+
+// What ids stand for. Some of it is gone: then nothing.
+struct Names {
+    std::unordered_map<std::string, std::string> agents, projects, accounts;
+    std::shared_ptr<const store::RowList<store::Conversation>> conversations;
+};
+
+std::string find(const std::unordered_map<std::string, std::string>& names, std::string_view id) {
+    const auto found = names.find(std::string{id});
+    return found == names.end() ? "" : found->second;
+}
+
+std::unordered_map<std::string, std::string> read_names(store::Connection& db, store::Table table,
+                                                        const char* member) {
+    std::unordered_map<std::string, std::string> names;
+    for (const store::Record& record : load_records(db, table))
+        names[std::string{base::text(*record, "id")}] = base::text(*record, member);
+    return names;
+}
+
+Names read_names(store::Connection& db) {
+    return {.agents = read_names(db, store::Table::agents, "name"),
+            .projects = read_names(db, store::Table::projects, "name"),
+            .accounts = read_names(db, store::Table::accounts, "alias"),
+            .conversations = all_conversations(db)};
+}
+
+Json write(const Counts& counts) {
+    return {{"runs", counts.runs}, {"failed", counts.failed}, {"tokens", counts.tokens}};
+}
+
+// The names that most runs have. Some ids have one name together, and some have none any more.
+template <class NameOf>
+Json most_used(const ByText<Counts>& by_id, std::size_t most, NameOf&& name_of) {
+    std::map<std::string, Counts> by_name;
+    for (const auto& [id, counts] : by_id)
+        by_name[std::string{name_of(id)}].add(counts);
+    by_name.erase("");
+    std::vector<std::pair<std::string, Counts>> names{by_name.begin(), by_name.end()};
+    std::ranges::stable_sort(names, [](const auto& a, const auto& b) {
+        return std::pair{a.second.runs, a.second.tokens} > std::pair{b.second.runs, b.second.tokens};
+    });
+    if (names.size() > most) names.resize(most);
+    Json list = Json::array();
+    for (const auto& [name, counts] : names) {
+        list.push_back(write(counts));
+        list.back()["name"] = name;
+    }
+    return list;
+}
+
+class Summary {
+  public:
+    Summary(const store::RowList<RunFigures>& runs, std::int64_t day_count)
+        : days_(static_cast<std::size_t>(day_count)),
+          today_(day_of(base::now_seconds())),
+          first_day_(today_ - days{day_count - 1}),
+          first_day_before_(first_day_ - days{day_count}) {
+        for (const auto& run : runs)
+            note_first(*run);
+        for (const auto& run : runs)
+            add(*run);
+    }
+
+    // The rows of the longest runs, the longest first; of equal ones the newest.
+    std::vector<std::pair<std::int64_t, const RunFigures*>> longest() {
+        constexpr std::size_t most = 5;
+        const std::size_t count = std::min(most, long_.size());
+        std::partial_sort(long_.begin(), long_.begin() + static_cast<std::ptrdiff_t>(count), long_.end(),
+                          [](const auto& a, const auto& b) {
+                              return std::pair{a.first, a.second->row} > std::pair{b.first, b.second->row};
+                          });
+        long_.resize(count);
+        return long_;
+    }
+
+    Json write(const Names& names) const {
+        Json summary{{"days", write_days()},
+                     {"agents", most_used(agents_, 10, [&](auto id) { return find(names.agents, id); })},
+                     {"projects", write_projects(names)},
+                     {"models", most_used(models_, 8, [](auto model) { return model; })},
+                     {"accounts", most_used(accounts_, 8, [&](auto id) { return find(names.accounts, id); })},
+                     {"hours", hours_},
+                     {"weekdays", weekdays_},
+                     {"totals", statistics::write(all_)},
+                     {"previous", statistics::write(before_)},
+                     {"savings", write_savings()}};
+        summary["totals"]["activeDays"] =
+            std::ranges::count_if(days_, [](const Day& day) { return day.counts.runs > 0; });
+        summary["totals"]["avgSeconds"] = long_count_ ? all_seconds_ / long_count_ : 0;
+        return summary;
+    }
+
+  private:
+    struct Day {
+        Counts counts;
+        std::uint64_t saved = 0;
+    };
+    struct Saved {
+        std::uint64_t runs = 0, used = 0, saved = 0;
+    };
+
+    local_days day_of(std::int64_t seconds) const { return std::chrono::floor<days>(zone_.local(seconds)); }
+
+    void note_first(const RunFigures& run) {
+        if (!run.created || run.conversation.empty()) return;
+        const auto [found, is_new] = first_runs_.try_emplace(run.conversation, *run.created);
+        if (!is_new) found->second = std::min(found->second, *run.created);
+    }
+
+    void add(const RunFigures& run) {
+        const bool has_failed = run.status == "failed";
+        if (!has_failed && run.status != "completed") return;
+        if (!run.purpose->is_work) return;
+        const auto ended = run.finished ? run.finished : run.created;
+        if (!ended) return;
+        const local_seconds time = zone_.local(*ended);
+        const local_days day = std::chrono::floor<days>(time);
+        if (day < first_day_before_ || day > today_) return;
+
+        const Counts counts{1, has_failed, run.tokens};
+        if (day < first_day_) return before_.add(counts);
+        Day& of_day = days_[static_cast<std::size_t>((day - first_day_).count())];
+        for (Counts* const sum :
+             {&all_, &of_day.counts, &agents_[run.agent], &conversations_[run.conversation],
+              &models_[run.share.model], &accounts_[run.share.account]})
+            sum->add(counts);
+        ++hours_[static_cast<std::size_t>((time - day) / std::chrono::hours{1})];
+        ++weekdays_[std::chrono::weekday{day}.iso_encoding() - 1];
+        add_duration(run);
+        add_saving(run, of_day);
+    }
+
+    void add_duration(const RunFigures& run) {
+        if (!run.created || !run.finished) return;
+        const std::int64_t seconds = *run.finished - *run.created;
+        if (seconds < 0 || seconds >= 86400) return;
+        long_.emplace_back(seconds, &run);
+        all_seconds_ += seconds;
+        ++long_count_;
+    }
+
+    void add_saving(const RunFigures& run, Day& day) {
+        if (run.status != "completed" || run.tokens == 0) return;
+        const Saving* const saving = saving_of(run);
+        if (!saving) {
+            ++uncounted_;
+            return;
+        }
+        const auto first = first_runs_.find(run.conversation);
+        const bool goes_on = run.created && first != first_runs_.end() && *run.created > first->second;
+        const std::uint64_t tokens = saved_tokens(*saving, run.tokens, goes_on);
+        Saved& saved = savings_[saving->label];
+        ++saved.runs;
+        saved.used += run.tokens;
+        saved.saved += tokens;
+        day.saved += tokens;
+    }
+
+    const Saving* saving_of(const RunFigures& run) {
+        const std::string_view model =
+            run.share.answered_model.empty() ? run.share.model : run.share.answered_model;
+        const auto [known, is_new] =
+            known_savings_.try_emplace(std::pair{run.usage_source.data(), model.data()}, nullptr);
+        if (is_new) known->second = find_saving(run.usage_source, model);
+        return known->second;
+    }
+
+    Json write_days() const {
+        Json list = Json::array();
+        for (std::size_t i = 0; i < days_.size(); ++i) {
+            const auto& [counts, saved] = days_[i];
+            const auto since = (first_day_ + days{i}).time_since_epoch();
+            list.push_back({{"day", base::utc_date(std::chrono::seconds{since}.count())},
+                            {"done", counts.runs - counts.failed},
+                            {"failed", counts.failed},
+                            {"tokens", counts.tokens},
+                            {"saved", saved}});
+        }
+        return list;
+    }
+
+    Json write_projects(const Names& names) const {
+        std::unordered_map<std::string_view, std::string_view> projects;
+        for (const auto& conversation : *names.conversations)
+            projects[conversation->id] = base::text(*conversation->organization, "projectId");
+        return most_used(conversations_, 10, [&](std::string_view id) {
+            const auto found = projects.find(id);
+            return found == projects.end() ? "" : find(names.projects, found->second);
+        });
+    }
+
+    Json write_savings() const {
+        std::vector<std::pair<std::string_view, Saved>> labels{savings_.begin(), savings_.end()};
+        std::ranges::stable_sort(labels, std::greater{}, [](const auto& one) { return one.second.saved; });
+        Saved all;
+        Json models = Json::array();
+        for (const auto& [label, saved] : labels) {
+            all.runs += saved.runs;
+            all.used += saved.used;
+            all.saved += saved.saved;
+            models.push_back(
+                {{"name", label}, {"runs", saved.runs}, {"used", saved.used}, {"saved", saved.saved}});
+        }
+        return {{"tokens", all.saved},
+                {"runs", all.runs},
+                {"used", all.used},
+                {"uncounted", uncounted_},
+                {"models", std::move(models)}};
+    }
+
+    const base::Zone zone_;
+    std::vector<Day> days_;
+    local_days today_, first_day_, first_day_before_;
+    Counts all_, before_;
+    ByText<Counts> agents_, conversations_, models_, accounts_;
+    std::array<std::uint64_t, 24> hours_{};
+    std::array<std::uint64_t, 7> weekdays_{};
+    ByText<std::int64_t> first_runs_;  // of each conversation, when it was asked for
+    std::vector<std::pair<std::int64_t, const RunFigures*>> long_;
+    std::int64_t all_seconds_ = 0;
+    std::int64_t long_count_ = 0;
+    std::map<std::pair<const char*, const char*>, const Saving*> known_savings_;
+    std::map<std::string_view, Saved> savings_;
+    std::uint64_t uncounted_ = 0;
+};
+
+std::string title_of(const store::QuickRecord& task) {
+    constexpr std::size_t longest = 90;
+    const std::string request =
+        runs::original_request({{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}});
+    for (const std::string_view line : base::lines(request)) {
+        if (!base::trim(line).empty()) return std::string{base::first_characters(line, longest)};
+    }
+    return "";
+}
+
+}  // namespace
+
+Json summarize_work(store::Workspace& workspace, std::uint64_t day_count) {
+    const accounts::AllRuns runs = accounts::run_figures(workspace);
+    Summary summary{*runs, static_cast<std::int64_t>(std::clamp<std::uint64_t>(day_count, 1, 365))};
+    const auto longest = summary.longest();
+    std::set<std::int64_t> rows;
+    for (const auto& [seconds, run] : longest)
+        rows.insert(run->row);
+    Names names;
+    std::vector<store::StoredRun> stored;
+    {
+        const auto db = workspace.lock();
+        names = read_names(*db);
+        stored = load_runs(*db, rows);
+    }
+    std::map<std::int64_t, std::string> titles;
+    for (const store::StoredRun& run : stored)
+        titles[run.row] = title_of(store::QuickRecord{run.sealed});
+
+    Json answer = summary.write(names);
+    answer["longest"] = Json::array();
+    for (const auto& [seconds, run] : longest) {
+        answer["longest"].push_back(
+            {{"seconds", seconds}, {"title", titles[run->row]}, {"agent", find(names.agents, run->agent)}});
+    }
+    return answer;
+}
+
+}  // namespace statistics

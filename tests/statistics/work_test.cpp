@@ -1,0 +1,124 @@
+#include "statistics/work.h"
+
+#include <cstdlib>
+
+#include "../store/test_workspace.h"
+#include "base/time.h"
+#include "store/conversations.h"
+#include "store/records.h"
+
+namespace {
+
+using store::Table;
+
+constexpr std::int64_t hour = 3600;
+constexpr std::int64_t day = 24 * hour;
+constexpr std::int64_t noon = 1767870000;  // 8 January 2026, 12:00 in Prague: a Thursday
+
+class Statistics : public testing::Test {
+  protected:
+    Statistics() {
+        ::setenv("TZ", "Europe/Prague", 1);
+        const auto db = workspace.lock();
+        for (const char* id : {"ada", "ada-too"})
+            save_record(*db, Table::agents, {{"id", id}, {"name", "Ada"}});
+        save_record(*db, Table::accounts,
+                    {{"id", "claude"}, {"alias", "My Claude"}, {"provider", "anthropic"}});
+        save_record(*db, Table::projects, {{"id", "bridge"}, {"name", "Bridge"}});
+        chat = create_conversation(*db, "claude", "bridge", "ada");
+    }
+    ~Statistics() override { ::unsetenv("TZ"); }
+
+    // A run that ended then.
+    void add(std::int64_t finished, const Json& more = Json::object()) {
+        Json task{{"id", "run-" + std::to_string(++runs)},
+                  {"status", "completed"},
+                  {"createdAt", finished - 60},
+                  {"finishedAt", finished},
+                  {"conversationId", chat},
+                  {"agentId", "ada"},
+                  {"accountId", "claude"},
+                  {"model", "opus"},
+                  {"chatPrompt", "\n  Build a bridge \nof wood"},
+                  {"usage", usage("claude-code", 1000)}};
+        task.update(more);
+        save_record(*workspace.lock(), Table::tasks, task);
+    }
+    static Json usage(const std::string& method, int tokens) {
+        return {{"schemaVersion", 1}, {"totalTokens", tokens}, {"source", method + " official CLI"}};
+    }
+    Json summary(std::uint64_t days) { return statistics::summarize_work(*workspace.workspace, days); }
+
+    TestWorkspace workspace;
+    std::string chat;
+    int runs = 0;
+    base::TestClock clock{noon};
+};
+
+TEST_F(Statistics, CountAgentsWorkByLocalDays) {
+    add(noon - 12 * hour + 1);                          // today, just after midnight in Prague
+    add(noon - 12 * hour - 1, {{"status", "failed"}});  // yesterday
+    add(noon - 2 * day, {{"agentId", "ada-too"}});      // in the days before
+    add(noon - 4 * day);                                // too old
+    add(noon, {{"status", "running"}});
+    add(noon, {{"memorySummary", "chat"}});
+    add(noon, {{"reviewOf", "run-1"}});
+
+    const Json told = summary(2);
+    ASSERT_EQ(told["days"].size(), 2);
+    EXPECT_EQ(told["days"][0],
+              Json::parse(R"({"day":"2026-01-07","done":0,"failed":1,"tokens":1000,"saved":0})"));
+    EXPECT_EQ(told["days"][1]["day"], "2026-01-08");
+    EXPECT_EQ(told["days"][1]["done"], 1);
+    EXPECT_EQ(told["hours"][0], 1);
+    EXPECT_EQ(told["hours"][23], 1);
+    EXPECT_EQ(told["weekdays"], Json::parse("[0,0,1,1,0,0,0]"));
+    EXPECT_EQ(told["totals"],
+              Json::parse(R"({"runs":2,"failed":1,"tokens":2000,"activeDays":2,"avgSeconds":60})"));
+    EXPECT_EQ(told["previous"], Json::parse(R"({"runs":1,"failed":0,"tokens":1000})"));
+    const Json both = Json::parse(R"({"runs":2,"failed":1,"tokens":2000})");
+    for (const auto& [list, name] : {std::pair{"agents", "Ada"},
+                                     {"projects", "Bridge"},
+                                     {"models", "opus"},
+                                     {"accounts", "My Claude"}}) {
+        Json expected = both;
+        expected["name"] = name;
+        EXPECT_EQ(told[list], Json::array({expected})) << list;
+    }
+}
+
+TEST_F(Statistics, AgentsOfOneNameCountTogetherAndDeletedOnesOnlyInTheTotals) {
+    add(noon, {{"agentId", "ada-too"}});
+    add(noon, {{"agentId", "gone"}});
+    add(noon);
+    const Json told = summary(0);
+    EXPECT_EQ(told["days"].size(), 1);
+    EXPECT_EQ(told["agents"].size(), 1);
+    EXPECT_EQ(told["agents"][0]["runs"], 2);
+    EXPECT_EQ(told["totals"]["runs"], 3);
+    EXPECT_EQ(summary(1000)["days"].size(), 365);
+}
+
+TEST_F(Statistics, TheLongestRunsAreThoseThatTookUpToADay) {
+    for (const std::int64_t seconds : {day - 1, day, -5L, 10L, 20L, 30L, 40L, 50L})
+        add(noon, {{"createdAt", noon - seconds}});
+    const Json longest = summary(7)["longest"];
+    ASSERT_EQ(longest.size(), 5);
+    EXPECT_EQ(longest[0], Json::parse(R"({"seconds":86399,"title":"  Build a bridge ","agent":"Ada"})"));
+    EXPECT_EQ(longest[4]["seconds"], 20);
+}
+
+TEST_F(Statistics, SavingsAreEstimatedForTheOfficialPrograms) {
+    add(noon - hour);  // the first of its chat
+    add(noon);
+    add(noon, {{"model", "gpt-6.1-sol"}, {"usage", usage("codex", 1000)}, {"conversationId", ""}});
+    add(noon, {{"usage", usage("acp", 5)}});
+    add(noon, {{"usage", {{"promptTokens", 5}, {"completionTokens", 1}}}});
+    add(noon, {{"status", "failed"}});
+    const Json savings = summary(7)["savings"];
+    EXPECT_EQ(savings, Json::parse(R"({"tokens":2272,"runs":3,"used":3000,"uncounted":2,"models":[
+        {"name":"Claude Opus","runs":2,"used":2000,"saved":1875},
+        {"name":"Codex gpt-6.1-sol","runs":1,"used":1000,"saved":397}]})"));
+}
+
+}  // namespace
