@@ -99,7 +99,7 @@ std::vector<Group> read_groups(const store::Profile& profile, const std::optiona
         }
         if (!only || only->empty())
             groups.push_back({"", other_files, root / other_files, work_folder_of({{"id", ""}}, common)});
-        conversations = store::all_conversations(*db);
+        conversations = store::readable_conversations(*db).conversations;
     }
     if (groups.empty()) throw Failure{"Project not found"};
     for (Group& group : groups) {

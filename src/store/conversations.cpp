@@ -18,11 +18,12 @@ namespace {
 
 struct ConversationList {
     std::shared_ptr<const RowList<Conversation>> items;
+    ReadableConversations readable;   // of these
     std::uint64_t conversations = 0;  // the versions that it shows
     std::uint64_t organizations = 0;
 };
 
-std::shared_ptr<const Conversation> read_row(Connection& db, const Rows& rows) {
+std::shared_ptr<const Conversation> open_row(Connection& db, const Rows& rows) {
     const std::string_view id = rows.text(1);
     const Record header = db.payloads.open("conversations", id, rows.text(4));
     const Record organization =
@@ -39,6 +40,15 @@ std::shared_ptr<const Conversation> read_row(Connection& db, const Rows& rows) {
         .is_archived = base::flag(*organization, "archived"),
         .is_pinned = base::flag(*organization, "pinned"),
     });
+}
+
+std::shared_ptr<const Conversation> read_row(Connection& db, const Rows& rows) {
+    try {
+        return open_row(db, rows);
+    } catch (const Failure& failure) {
+        Conversation unreadable{.row = rows.integer(0), .id = rows.text_copy(1), .problem = failure.what()};
+        return std::make_shared<const Conversation>(std::move(unreadable));
+    }
 }
 
 RowList<Conversation> read_rows(Connection& db, std::int64_t first, std::int64_t last) {
@@ -68,6 +78,26 @@ ChangedRows changed_rows(Connection& db, const ConversationList& list) {
     return changed;
 }
 
+ReadableConversations without_unreadable(const std::shared_ptr<const RowList<Conversation>>& all) {
+    const auto is_unreadable = [](const auto& conversation) { return !conversation->problem.empty(); };
+    if (std::ranges::none_of(*all, is_unreadable)) return {all};
+    RowList<Conversation> readable = *all;
+    const std::size_t left_out = std::erase_if(readable, is_unreadable);
+    return {std::make_shared<const RowList<Conversation>>(std::move(readable)), left_out};
+}
+
+const ConversationList& current_list(Connection& db) {
+    auto& list = db.derived<ConversationList>();
+    const std::uint64_t conversations = db.version("conversations");
+    const std::uint64_t organizations = db.version("organization");
+    if (list.items && list.conversations == conversations && list.organizations == organizations) return list;
+
+    const auto read = [&](std::int64_t first, std::int64_t last) { return read_rows(db, first, last); };
+    const auto items = updated(list.items, changed_rows(db, list), read);
+    list = {items, without_unreadable(items), conversations, organizations};
+    return list;
+}
+
 Json finite_or_null(double value) {
     return std::isfinite(value) ? Json(value) : Json();
 }
@@ -75,15 +105,15 @@ Json finite_or_null(double value) {
 }  // namespace
 
 std::shared_ptr<const RowList<Conversation>> all_conversations(Connection& db) {
-    auto& list = db.derived<ConversationList>();
-    const std::uint64_t conversations = db.version("conversations");
-    const std::uint64_t organizations = db.version("organization");
-    if (list.items && list.conversations == conversations && list.organizations == organizations)
-        return list.items;
+    const ConversationList& list = current_list(db);
+    if (list.readable.left_out == 0) return list.items;
+    const auto unreadable = std::ranges::find_if(
+        *list.items, [](const auto& conversation) { return !conversation->problem.empty(); });
+    throw Failure{(*unreadable)->problem};
+}
 
-    const auto read = [&](std::int64_t first, std::int64_t last) { return read_rows(db, first, last); };
-    list = {updated(list.items, changed_rows(db, list), read), conversations, organizations};
-    return list.items;
+ReadableConversations readable_conversations(Connection& db) {
+    return current_list(db).readable;
 }
 
 Record load_header(Connection& db, std::string_view id) {

@@ -22,11 +22,19 @@ struct Conversation {
     bool is_hidden;
     bool is_archived;
     bool is_pinned;
+    std::string problem;  // why its records can't be opened; then it is in no list
 };
 
 // All of them, oldest first. Kept with the connection and brought up to date by the rows written since, so a
-// caller can take the list and give the lock back before looking through it.
+// caller can take the list and give the lock back before looking through it. Fails when one can't be read.
 std::shared_ptr<const RowList<Conversation>> all_conversations(Connection& db);
+
+// For lists that are better off without some than not there at all.
+struct ReadableConversations {
+    std::shared_ptr<const RowList<Conversation>> conversations;
+    std::size_t left_out = 0;
+};
+ReadableConversations readable_conversations(Connection& db);
 
 Record load_header(Connection& db, std::string_view id);  // null when there is none
 bool conversation_exists(Connection& db, std::string_view id);

@@ -156,11 +156,19 @@ Search read_search(const Json& filters) {
             .archived = archived.is_boolean() && archived.get<bool>(),
             .offset = counts ? offset.get<std::uint32_t>() : 0,
             .by_use = base::is_text(filters, "order", "used"),
-            .lines = base::flag(filters, "lines")};
+            .lines = base::flag(filters, "lines"),
+            .pass_over = base::flag(filters, "passOver")};
 }
 
 Found find_conversations(Connection& db, const Search& search) {
-    Found found{.conversations = all_conversations(db)};
+    Found found;
+    if (search.pass_over) {
+        const ReadableConversations readable = readable_conversations(db);
+        found.conversations = readable.conversations;
+        found.unreadable = readable.left_out;
+    } else {
+        found.conversations = all_conversations(db);
+    }
     if (auto hits = find_text(db, search.query)) {
         found.hits.emplace(std::make_move_iterator(hits->begin()), std::make_move_iterator(hits->end()));
         found.related = related_records(db, *found.hits);
@@ -185,11 +193,9 @@ Json list_conversations(const Found& found, const Search& search) {
         items.push_back(list_item(*listed[i].conversation));
         if (found.uses) items.back()["lastUsed"] = listed[i].last_used;
     }
-    return {{"total", listed.size()},
-            {"items", std::move(items)},
-            {"related", found.related},
-            {"indexing", found.indexing},
-            {"indexFailed", found.index_failed}};
+    return {
+        {"total", listed.size()},     {"items", std::move(items)},         {"related", found.related},
+        {"indexing", found.indexing}, {"indexFailed", found.index_failed}, {"unreadable", found.unreadable}};
 }
 
 }  // namespace store

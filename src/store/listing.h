@@ -23,8 +23,9 @@ struct Search {
     std::string to;
     bool archived = false;
     std::uint32_t offset = 0;
-    bool by_use = false;  // what was asked something last comes first
-    bool lines = false;   // the caller adds the lines that were found (found_lines.h)
+    bool by_use = false;     // what was asked something last comes first
+    bool lines = false;      // the caller adds the lines that were found (found_lines.h)
+    bool pass_over = false;  // leaves out what can't be read, and says how much that is
 };
 Search read_search(const Json& filters);  // fails with "Invalid search filters"
 
@@ -38,11 +39,12 @@ struct Found {
     Json related = Json::array();  // tasks, projects, agents and notes with those words
     bool indexing = false;
     bool index_failed = false;
+    std::size_t unreadable = 0;
 };
 Found find_conversations(Connection& db, const Search& search);
 
 // One page of 100, pinned ones first, newest first:
-// {total, items, related, indexing, indexFailed}.
+// {total, items, related, indexing, indexFailed, unreadable}.
 Json list_conversations(const Found& found, const Search& search);
 
 }  // namespace store

@@ -57,13 +57,20 @@ std::size_t count_messages(Connection& db, std::string_view conversation) {
     return static_cast<std::size_t>(rows.integer(0));
 }
 
-Json load_messages(Connection& db, std::string_view conversation) {
+Json load_messages(Connection& db, std::string_view conversation, bool pass_over) {
     Json loaded = load_conversation(db, conversation);
     Json& messages = loaded["messages"] = Json::array();
-    Rows rows =
-        db.query("SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position,id", conversation);
-    while (rows.next())
-        messages.push_back(open_payload(rows.text(0)));
+    Rows rows = db.query("SELECT payload,id FROM messages WHERE conversation_id=?1 ORDER BY position,id",
+                         conversation);
+    while (rows.next()) {
+        try {
+            messages.push_back(open_payload(rows.text(0)));
+        } catch (const Failure&) {
+            if (!pass_over) throw;
+            messages.push_back(
+                {{"id", rows.text(1)}, {"role", "assistant"}, {"text", ""}, {"unreadable", true}});
+        }
+    }
     return loaded;
 }
 

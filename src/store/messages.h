@@ -16,8 +16,9 @@ std::string append_message(Connection& db, std::string_view conversation, std::s
 
 std::size_t count_messages(Connection& db, std::string_view conversation);
 
-// {header, organization, messages}, the messages in order. The conversation must exist.
-Json load_messages(Connection& db, std::string_view conversation);
+// {header, organization, messages}, the messages in order. The conversation must exist. With `pass_over` an
+// empty answer that is `unreadable` stands in the place of each message that can't be read.
+Json load_messages(Connection& db, std::string_view conversation, bool pass_over = false);
 
 // A chat that began in the app. Others were imported and have a current node.
 bool is_plain_chat(const Json& header);

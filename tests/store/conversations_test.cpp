@@ -315,4 +315,33 @@ TEST_F(Conversations, GoWithTheirMessagesAndTasksOnceNothingRuns) {
     EXPECT_EQ(failure_of([&] { delete_conversation(db, id); }), "Conversation not found");
 }
 
+TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {
+    const std::string sound = chat();
+    const std::string damaged = chat();
+    append_message(db, sound, "user", "first", nullptr);
+    const std::string lost = append_message(db, sound, "assistant", "second", nullptr);
+    db.run("UPDATE conversations SET payload='x' WHERE id=?1", damaged);
+    db.run("UPDATE messages SET payload='x' WHERE id=?1", lost);
+
+    const auto list = [&](const Json& filters) {
+        const Search search = read_search(filters);
+        return list_conversations(find_conversations(db, search), search);
+    };
+    EXPECT_THROW(list(Json::object()), Failure);
+    const Json listed = list({{"passOver", true}});
+    EXPECT_EQ(listed["unreadable"], 1);
+    ASSERT_EQ(listed["items"].size(), 1);
+    EXPECT_EQ(listed["items"][0]["id"], sound);
+
+    EXPECT_THROW(load_messages(db, sound), Failure);
+    const Json messages = load_messages(db, sound, true)["messages"];
+    ASSERT_EQ(messages.size(), 2);
+    EXPECT_EQ(messages[0]["text"], "first");
+    EXPECT_EQ(messages[1]["id"], lost);
+    EXPECT_EQ(messages[1]["unreadable"], true);
+
+    delete_conversation(db, damaged);
+    EXPECT_EQ(list(Json::object())["total"], 1);
+}
+
 }  // namespace

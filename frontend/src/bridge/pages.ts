@@ -6,6 +6,8 @@ export interface Page<Item> {
   items: Item[];
   /** Older entries are still being read for the search. */
   indexing?: boolean;
+  /** How many entries can't be read, and are left out. */
+  unreadable?: number;
 }
 
 export interface Listing<Item, Filter> {
@@ -15,6 +17,7 @@ export interface Listing<Item, Filter> {
   pages: Record<number, Item[]>;
   problem?: unknown;
   indexing: boolean;
+  unreadable: number;
 }
 
 export interface PagedList<Item, Filter> {
@@ -34,7 +37,7 @@ export function createPagedList<Item, Filter extends object>(
   first: Filter,
   answer: (asked: Filter & { offset: number }) => Promise<Page<Item>>,
 ): PagedList<Item, Filter> {
-  const listing = createStore<Listing<Item, Filter>>({ filter: first, pages: {}, indexing: false });
+  const listing = createStore<Listing<Item, Filter>>({ filter: first, pages: {}, indexing: false, unreadable: 0 });
   /** Each new filter or reload makes the answers to earlier questions worthless. */
   let turn = 0;
   let seen = [0, 0];
@@ -51,12 +54,13 @@ export function createPagedList<Item, Filter extends object>(
     const asked = turn;
     underWay.add(page);
     try {
-      const { items, total, indexing = false } = await ask(page);
+      const { items, total, indexing = false, unreadable = 0 } = await ask(page);
       if (asked !== turn) return;
       listing.set((current) => ({
         ...current,
         total,
         indexing,
+        unreadable,
         pages: { ...current.pages, [page]: items },
         problem: undefined,
       }));
@@ -74,9 +78,9 @@ export function createPagedList<Item, Filter extends object>(
     try {
       const answers = await Promise.all(numbers.map(ask));
       if (asked !== turn) return;
-      const { total, indexing = false } = answers[0]!;
+      const { total, indexing = false, unreadable = 0 } = answers[0]!;
       const pages = Object.fromEntries(numbers.map((page, index) => [page, answers[index]!.items]));
-      listing.set((current) => ({ ...current, total, indexing, pages, problem: undefined }));
+      listing.set((current) => ({ ...current, total, indexing, unreadable, pages, problem: undefined }));
     } catch (problem) {
       if (asked === turn) listing.set((current) => ({ ...current, problem }));
     }

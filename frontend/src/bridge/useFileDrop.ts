@@ -12,7 +12,8 @@ export function useFileDrop(onDrop: (paths: string[]) => void): boolean {
       listen("tavrel:drag-leave", () => setOver(false)),
       listen("tavrel:drag-drop", (payload) => {
         setOver(false);
-        drop.current(payload?.paths ?? []);
+        // Behind the lock the view is still there, and takes nothing from anybody.
+        if (!document.querySelector("[inert]")) drop.current(payload?.paths ?? []);
       }),
     ];
     return () => ends.forEach((end) => end());

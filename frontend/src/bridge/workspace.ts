@@ -27,7 +27,7 @@ export interface WorkspaceActions {
     result: { total: number; items: Conversation[]; related: unknown[]; indexing: boolean; indexFailed: boolean };
   };
   conversation: {
-    payload: { id: string };
+    payload: { id: string; passOver?: boolean };
     result: { header: Conversation; organization: Organization; messages: Message[] };
   };
   hideRun: { payload: { id: string }; result: true };

@@ -168,7 +168,7 @@ Json search(Services& services, const Json& payload) {
 
 Json conversation(Services& services, const Json& payload) {
     Connection reader = reader_of(services);
-    return store::load_messages(reader, id_of(payload));
+    return store::load_messages(reader, id_of(payload), base::flag(payload, "passOver"));
 }
 
 Json new_conversation(Connection& db, const Json& payload) {

@@ -27,6 +27,7 @@ import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "
 import { explain } from "../../texts/problems";
 import { Attempts } from "./Attempts";
 import { Face } from "./Face";
+import type { Node } from "./branches";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
 
@@ -188,7 +189,9 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const attempts = useAttempts(run);
   const told = (message?.metadata ?? {}) as { notes?: string; tavrelNote?: boolean; attempts?: Attempt[] };
   const { notes, tavrelNote } = told;
-  const text = tavrelNote ? explain(message!.text) : (message?.text ?? grown);
+  const lost =
+    (message as Node | undefined)?.unreadable && t("This message can't be read.", "Tuhle zprávu nejde přečíst.");
+  const text = tavrelNote ? explain(message!.text) : lost || (message?.text ?? grown);
   const name = answerer(agent, account);
   const unsaved = useLive(task?.id ?? "").problem;
   const running = task !== undefined && !message && !isOver(task) && !unsaved;

@@ -15,6 +15,7 @@ import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { ListPane, Nothing } from "../../parts/Pane";
 import { Row, RowPlace } from "../../parts/Row";
+import { Ways } from "../../parts/Ways";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { counted, formatAgo, t, useMinute } from "../../texts";
 import { Face } from "./Face";
@@ -164,6 +165,25 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
                 ["{0} chat found", "{0} chats found"],
                 ["Nalezen {0} chat", "Nalezeny {0} chaty", "Nalezeno {0} chatů"],
               )}
+            </p>
+          )}
+          {state.unreadable > 0 && (
+            <p className={css.hint} role="status">
+              {counted(
+                state.unreadable,
+                ["{0} chat can't be read and is left out.", "{0} chats can't be read and are left out."],
+                [
+                  "{0} chat nejde přečíst a chybí tu.",
+                  "{0} chaty nejdou přečíst a chybí tu.",
+                  "{0} chatů nejde přečíst a chybí tu.",
+                ],
+              )}{" "}
+              <Ways
+                text={t(
+                  "An earlier copy under Settings › Backups may still have it.",
+                  "Může být v některé dřívější kopii v Nastavení › Zálohy.",
+                )}
+              />
             </p>
           )}
           {state.problem !== undefined && <Problem problem={state.problem} onRetry={reloadChats} />}

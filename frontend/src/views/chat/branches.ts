@@ -4,6 +4,8 @@ import type { Message } from "../../bridge/records";
 export interface Node extends Message {
   sourceId?: string;
   parentId?: string | null;
+  /** Only its place is known. */
+  unreadable?: boolean;
 }
 
 export interface Branch {
@@ -25,6 +27,21 @@ function byParent(all: readonly Node[]): Map<string, Node[]> {
 /** In a chat of the app a message follows the one before it, unless it was written anew from an earlier point. */
 export const inLine = (all: readonly Node[]): Node[] =>
   all.map((node, index) => (node.parentId == null && index > 0 ? { ...node, parentId: all[index - 1]!.id } : node));
+
+/**
+ * What follows a message that can't be read names it by an id that was lost with it. It takes the one that nobody else
+ * has, so that the way back goes on there.
+ */
+export function closeGaps(all: readonly Node[]): Node[] {
+  const known = new Set(all.map((node) => node.sourceId ?? node.id));
+  return all.map((node, index) => {
+    if (!node.unreadable) return node;
+    const next = all.slice(index + 1).find(({ parentId }) => parentId && !known.has(parentId));
+    const before = all[index - 1];
+    if (next) known.add(next.parentId!);
+    return { ...node, sourceId: next?.parentId ?? node.id, parentId: before ? (before.sourceId ?? before.id) : null };
+  });
+}
 
 /** The way from the first message to the chosen one. A chat without versions is one single way. */
 export function readBranch(all: readonly Node[], end: string | null | undefined): Branch {

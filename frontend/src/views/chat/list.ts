@@ -18,5 +18,5 @@ export const {
   reload: reloadChats,
   choose: filterChats,
 } = createPagedList<Conversation, Filter>({}, (asked) =>
-  workspaceCall("search", { ...asked, order: "used", lines: Boolean(asked.query) }),
+  workspaceCall("search", { ...asked, order: "used", lines: Boolean(asked.query), passOver: true }),
 );

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Message, Task } from "../../bridge/records";
-import { endOf, readBranch } from "./branches";
+import { closeGaps, endOf, readBranch } from "./branches";
 import { buildTimeline } from "./timeline";
 
 const message = (id: string, role: string, metadata: object = {}, timestamp = 0): Message => ({
@@ -67,4 +67,11 @@ test("an imported chat shows one of its ways, and leads to the others", () => {
   expect(versions.get("b")?.map(({ id }) => id)).toEqual(["b", "b2"]);
   expect(endOf(all, all[2]!)).toBe("c2");
   expect(readBranch(all, null).messages).toHaveLength(5);
+});
+
+test("a chat goes on beyond a message that can't be read", () => {
+  const node = (id: string, parentId: string | null) => ({ ...message(id, "user"), sourceId: id, parentId });
+  const lost = { ...message("row 2", "assistant"), unreadable: true };
+  const all = closeGaps([node("a", null), lost, node("c", "b"), node("d", "c")]);
+  expect(readBranch(all, "d").messages.map(({ id }) => id)).toEqual(["a", "row 2", "c", "d"]);
 });

@@ -4,7 +4,7 @@ import { useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 import { loadRunsOf, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import type { VersionChoice } from "./Versions";
-import { type Node, endOf, inLine, readBranch } from "./branches";
+import { type Node, closeGaps, endOf, inLine, readBranch } from "./branches";
 import { organized } from "./organize";
 import { buildTimeline } from "./timeline";
 
@@ -28,8 +28,8 @@ function remember(id: string, loaded: Loaded) {
 }
 
 async function load(id: string): Promise<Loaded> {
-  const loaded: Loaded = await workspaceCall("conversation", { id });
-  if (loaded.header.type === "native") loaded.messages = inLine(loaded.messages);
+  const loaded: Loaded = await workspaceCall("conversation", { id, passOver: true });
+  loaded.messages = loaded.header.type === "native" ? inLine(loaded.messages) : closeGaps(loaded.messages);
   remember(id, loaded);
   return loaded;
 }

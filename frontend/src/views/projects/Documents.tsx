@@ -78,7 +78,7 @@ export function Documents({ project }: { project: string }) {
   useMinute();
   const add = async () => {
     const path = await call("choose_file", { purpose: "document" });
-    if (path) await letAgentsKnow(project, path);
+    if (path) await letAgentsKnow(project, [path]);
   };
   return (
     <Section

@@ -35,7 +35,7 @@ function More({ project, entry }: Props) {
       isDocument(entry.name) && {
         label: t("Let agents know it", "Ať to agenti znají"),
         icon: BookOpenText,
-        onChoose: () => letAgentsKnow(project, path),
+        onChoose: () => letAgentsKnow(project, [path]),
       },
     {
       label: t("Show in its folder", "Ukázat ve složce"),

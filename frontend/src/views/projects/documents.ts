@@ -2,8 +2,9 @@ import { createStore, useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { fileName } from "../../parts/FileChip";
-import { notify } from "../../parts/Toast";
+import { notify, report } from "../../parts/Toast";
 import { t } from "../../texts";
+import { explain } from "../../texts/problems";
 
 /** A document whose passages agents quote. */
 export interface Document {
@@ -47,9 +48,18 @@ export function useDocuments(project: string) {
   return { ...answer, documents: answer.value?.filter(belongs).reverse() };
 }
 
-/** Reads the file, which takes a while when it is long. */
-export async function letAgentsKnow(projectId: string, path: string): Promise<void> {
-  await workspaceCall("addDocument", { path, projectId });
+/** Reads the files one after the other, which takes a while when they are long. */
+export async function letAgentsKnow(projectId: string, paths: readonly string[]): Promise<void> {
+  const known: string[] = [];
+  for (const path of paths) {
+    try {
+      await workspaceCall("addDocument", { path, projectId });
+      known.push(fileName(path));
+    } catch (problem) {
+      report(`${fileName(path)}: ${explain(problem)}`);
+    }
+  }
   documentsChanged();
-  notify(t("Agents know {0} now", "Agenti teď znají {0}", fileName(path)));
+  const names = known.slice(0, 3).join(", ") + (known.length > 3 ? "…" : "");
+  if (names) notify(t("Agents know {0} now", "Agenti teď znají {0}", names));
 }

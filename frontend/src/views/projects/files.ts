@@ -4,6 +4,7 @@ import { fileName } from "../../parts/FileChip";
 import { notify, report } from "../../parts/Toast";
 import { counted, t } from "../../texts";
 import { attachToNewChat } from "../chat/files";
+import { isDocument, letAgentsKnow } from "./documents";
 
 /** Where a project's files are: its own folder, the one in which agents work, and what went along with messages. */
 export const places = {
@@ -103,25 +104,32 @@ export function entriesOf({ folders }: Listing, order: Order): Entry[] {
 /** Copies files into the project's folder and names what did not come along. */
 export async function addFiles(projectId: string, folder: string, paths: readonly string[]): Promise<void> {
   const left: string[] = [];
+  const added: string[] = [];
   let problem: unknown;
-  let added = 0;
   for (const path of paths) {
     try {
       const copies = await filesAction("add", { projectId, folder, paths: [path] });
-      if (copies.length > 0) added++;
+      if (copies.length > 0) added.push(...copies);
       else left.push(fileName(path));
     } catch (failure) {
       problem = failure;
       break;
     }
   }
-  if (added > 0)
+  const documents = added.filter(isDocument);
+  if (added.length > 0)
     notify(
       counted(
-        added,
+        added.length,
         ["{0} file added", "{0} files added"],
         ["{0} soubor přidán", "{0} soubory přidány", "{0} souborů přidáno"],
       ),
+      documents.length > 0
+        ? {
+            label: t("Let agents know it", "Ať to agenti znají"),
+            run: () => letAgentsKnow(projectId, documents),
+          }
+        : undefined,
     );
   if (left.length > 0)
     report(
