@@ -114,6 +114,155 @@ const run = (index: number) => ({
   }),
 });
 
+const day = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10);
+
+const todo = (title: string, more: object) => ({
+  id: `todo-${title}`,
+  title,
+  note: "",
+  due: "",
+  owner: "user",
+  projectId: "",
+  status: "open",
+  result: "",
+  createdAt: now - 90_000,
+  createdBy: "user",
+  updatedAt: now - 90_000,
+  updatedBy: "user",
+  ...more,
+});
+
+const todos = [
+  todo("Sign the new offer", { due: day(-1), note: "It waits in the inbox since Monday." }),
+  todo("Taste the spring harvest", { due: day(1), projectId: "shop" }),
+  todo("Ask the printer for a sample on thick paper", { due: day(5) }),
+  todo("Find a better name for the white tea", {}),
+  todo("Compare three parcel services", { owner: "cleo", status: "doing", due: day(2) }),
+  todo("Check the tax rates of the catalogue", { owner: "ben" }),
+  todo("Collect what customers say about the tins", { owner: "", createdBy: "ada" }),
+  todo("Photos of the tins", { owner: "cleo", status: "done", result: "Twelve, in the shop's folder", doneAt: now }),
+];
+
+const launch = (date: string, more: string) =>
+  `# Goal\n\nThe spring teas are on sale on ${date}.\n\n## Phases\n\n- [x] Choose six teas\n- [ ] Photos and labels${more}\n- [ ] Letter to the regulars`;
+
+const plans = [
+  {
+    id: "agent-plan:ada:1",
+    agentId: "ada",
+    title: "Launch of the spring teas",
+    text: launch("4 April", "\n- [ ] Prices with the new tax"),
+    updatedAt: now - 4000,
+    updatedBy: "agent",
+    versions: [{ text: launch("28 March", ""), at: now - 90_000, by: "user" }],
+  },
+  {
+    id: "agent-plan:ada:2",
+    agentId: "ada",
+    title: "Audit of the shop's texts",
+    text: "- Home page\n- Delivery",
+    updatedAt: now - 400_000,
+    updatedBy: "agent",
+    versions: [],
+  },
+];
+
+/** Ada has asked her colleagues, noted something and proposes more. */
+const together = [
+  {
+    ...run(1),
+    id: "together",
+    conversationId: "chat-0",
+    agentId: "ada",
+    status: "completed",
+    prompt: "Ask Ben and Cleo what is missing for the launch.",
+    changes: undefined,
+    pendingMerge: false,
+    createdAt: now - 900,
+    finishedAt: now - 800,
+    output: "I have asked both. Meanwhile the plan has the new date.",
+    askedAgents: [
+      {
+        taskId: "asked-ben",
+        conversationId: "chat-1",
+        agentId: "ben",
+        agentName: "Ben",
+        message: "Which tax rates does the catalogue need from April on?",
+      },
+      {
+        taskId: "asked-cleo",
+        conversationId: "chat-4",
+        agentId: "cleo",
+        agentName: "Cleo",
+        message: "Are the photos of the tins ready?",
+      },
+    ],
+    plansUpdated: ["Launch of the spring teas"],
+    savedNotes: ["The printer needs files as PDF/X-4.", "Labels are 60 × 40 mm."],
+    todosUpdated: ["Prices with the new tax"],
+    cardProposals: ["project-card-proposal:1"],
+  },
+  {
+    ...run(1),
+    id: "asked-ben",
+    conversationId: "chat-1",
+    agentId: "ben",
+    status: "completed",
+    changes: undefined,
+    pendingMerge: false,
+    createdAt: now - 790,
+    finishedAt: now - 700,
+    prompt: "Agent Ada writes:\n\nWhich tax rates does the catalogue need from April on?",
+    askedBy: { runId: "together", agentId: "ada", conversationId: "chat-0", agentName: "Ada" },
+    output: "21 % for tins, 12 % for tea.",
+  },
+  {
+    ...run(0),
+    id: "asked-cleo",
+    conversationId: "chat-4",
+    agentId: "cleo",
+    createdAt: now - 790,
+    prompt: "Agent Ada writes:\n\nAre the photos of the tins ready?",
+    askedBy: { runId: "together", agentId: "ada", conversationId: "chat-0", agentName: "Ada" },
+  },
+  {
+    ...run(1),
+    id: "answer",
+    conversationId: "chat-0",
+    agentId: "ada",
+    status: "completed",
+    changes: undefined,
+    pendingMerge: false,
+    createdAt: now - 690,
+    finishedAt: now - 600,
+    prompt: "Agent Ben answered:\n\n21 % for tins, 12 % for tea.",
+    answeredBy: { runId: "asked-ben", agentId: "ben", conversationId: "chat-1", agentName: "Ben" },
+    output: "Ben has the rates: **21 % for tins, 12 % for tea**. The prices are on the list.",
+  },
+];
+
+const proposals = [
+  {
+    id: "skill-proposal:1",
+    agentId: "ada",
+    agentName: "Ada",
+    runId: "answer",
+    name: "Prices with two tax rates",
+    description: "When prices of tins and tea are worked out.",
+    instructions: "1. Tins: 21 %\n2. Tea: 12 %\n3. Round to whole crowns.",
+    status: "pending",
+  },
+  {
+    id: "project-card-proposal:1",
+    kind: "project-card-proposal",
+    agentName: "Ada",
+    projectId: "shop",
+    section: "now",
+    text: "The spring teas go on sale on 4 April.",
+    replace: true,
+  },
+];
+
 export const sample = (count = 20_000): Record<string, any[]> => ({
   accounts: [
     {
@@ -141,6 +290,9 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
   ],
   projects: [{ id: "shop", name: "Tea shop", icon: "shop", folder: "/home/me/shop" }],
   conversations: Array.from({ length: count }, (_, index) => conversation(index)),
-  tasks: Array.from({ length: Math.min(count, 5000) }, (_, index) => run(index)).reverse(),
+  tasks: [...Array.from({ length: Math.min(count, 5000) }, (_, index) => run(index)).reverse(), ...together],
+  settings: proposals,
+  todos,
+  plans,
   messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],
 });

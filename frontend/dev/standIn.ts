@@ -2,6 +2,8 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Plugin, ViteDevServer } from "vite";
 import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 import { figureCommands } from "./figures.ts";
+import { planningCommands } from "./planning.ts";
+import { filesCommands, knowledgeActions } from "./files.ts";
 
 /** A small back end in memory, for work on the pages without a built program. It is no part of the product. */
 type Answer = (args: any, workspace: Workspace) => unknown;
@@ -53,6 +55,7 @@ const workspaceActions: Record<string, Answer> = {
   },
   detectCli: ({ method }) => (method === "claude-code" ? "/usr/local/bin/claude" : null),
   ...chatActions,
+  ...knowledgeActions,
   backups: (_, { records }) => records.backups ?? [],
   backup: (_, { records }) => {
     (records.backups ??= []).unshift({ filename: `workspace-${now()}.zip`, bytes: 4_812_000, createdAt: now() });
@@ -115,6 +118,8 @@ const commands: Record<string, Answer> = {
   notification_target: () => null,
   ...chatCommands,
   ...figureCommands,
+  ...planningCommands,
+  ...filesCommands,
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);
     const models = account.method === "ollama" ? ["gemma3:4b", "qwen3:8b"] : [];

@@ -1,6 +1,7 @@
 // All that goes on by itself while the app runs.
 #include "app/background_work.h"
 
+#include "agents/requests.h"
 #include "app/services.h"
 #include "app/sweep.h"
 #include "memory/document_index.h"
@@ -17,6 +18,7 @@ void start_background_work(Services& services) {
     const std::filesystem::path& folder = services.profile.folder;
 
     background.every(10min, providers::job_sweep(folder));
+    background.once(agents::requests_left(services.profile, services.queue));
     background.once(sweep(services.profile));
     // The first request need not wait for what is known of documents.
     background.once([&workspace = *services.workspace](const std::stop_token& stop) {

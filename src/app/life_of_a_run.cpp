@@ -2,6 +2,8 @@
 // functions; the order stands here alone. A comment keeps the place of a room that is not built yet.
 #include "app/life_of_a_run.h"
 
+#include "agents/requests.h"
+#include "agents/tools_of_a_run.h"
 #include "providers/prompt_additions.h"
 #include "providers/tool_servers.h"
 #include "runs/after_run.h"
@@ -37,14 +39,19 @@ constexpr providers::OfferToolServer tool_servers[] = {
     // skills: tavrel_skills
     providers::offer_work_programs, providers::offer_work_folder, providers::offer_projects,
     // mail: tavrel_mail
-    providers::offer_attached_files,
-    // agents, vision: tavrel_agents, tavrel_vision
+    providers::offer_attached_files, agents::offer_agent_tools,
+    // vision: tavrel_vision
 };
 
 // What its agent is told beside the request.
 constexpr providers::Paragraph paragraphs[] = {
-    // agents, planning, automation, vision: colleagues, plans, regular checks, tasks, boards
+    agents::tell_colleagues,
+    agents::tell_plans,
+    // automation: regular checks
+    agents::tell_todos,
+    // vision: boards
     providers::tell_asked_by_agent,
+    agents::tell_answered_by_agent,
     skills::tell_learned_skills,
     providers::tell_switched_on,
     providers::tell_drawn_pictures,
@@ -62,14 +69,25 @@ constexpr runs::AfterRunStep after_run[] = {
     // promotion: posts in its answer
     // folders: where its project came from
     // automation: the news of its workflow
-    // agents: what it asked of others, and what others asked of it
+    {agents::carry_out_requests},
     // vision: its changes of boards
     {runs::tell_what_was_ended},
     {runs::ask_advisor, "Kontrola poradcem se nespustila: {0}"},
     {runs::bring_summary_up_to_date},
     {runs::do_what_the_answer_asks,
      "Nástroje pro tento úkol se nepodařilo zapnout: {0}. Napište prosím zprávu znovu."},
+    {agents::answer_asking_agent},
     {runs::tell_the_person},
+};
+
+// What agents ask for with their tools, in the order in which it is carried out.
+const std::vector<agents::RequestKind> requests = {
+    {{"notify"}, agents::any_number, agents::take_need_of_person},
+    {{"note"}, agents::any_number, agents::keep_notes},
+    {{"todo"}, 20, agents::update_todos},
+    {{"plan"}, agents::any_number, agents::save_plans},
+    {{"skill", "card"}, 3, agents::keep_proposals},
+    // automation: schedules that they propose
 };
 
 }  // namespace
@@ -79,6 +97,7 @@ void set_life_of_a_run() {
     providers::set_tool_servers(tool_servers);
     providers::set_paragraphs(paragraphs);
     runs::set_after_run_steps(after_run);
+    agents::set_request_kinds(requests);
 }
 
 }  // namespace app

@@ -7,6 +7,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "programs/server.h"
+#include "tools/agents/server.h"
 #include "tools/approvals.h"
 #include "tools/attached_files.h"
 #include "tools/history/history.h"
@@ -31,7 +32,8 @@ constexpr auto modes = std::to_array<Mode>({
     {"--files-mcp", 1, "Usage: --files-mcp <folder>",
      [](const Arguments& own) { tools::serve_attached_files(own[0]); }},
     {"--vision-mcp", 1, "Missing board tools folder", without_tools<tools::vision_server>},
-    {"--agents-mcp", 1, "Usage: --agents-mcp <folder>", without_tools<tools::agents_server>},
+    {"--agents-mcp", 1, "Usage: --agents-mcp <folder>",
+     [](const Arguments& own) { agent_tools::serve(own[0]); }},
     {"--history-mcp", 2, "Usage: --history-mcp <workspace.sqlite3> <project id or *>",
      [](const Arguments& own) {
          history::serve(own[0], {base::valid_utf8(own[1]), base::valid_utf8(own.size() > 2 ? own[2] : "")});

@@ -38,6 +38,10 @@ bool setup_of_a_run(const Entry& entry) {
 bool after_two_days(const Entry& entry) {
     return entry.age > 2 * day;
 }
+// What agents asked for is carried out first (agents/requests.h).
+bool requests_of_no_run(const Entry& entry) {
+    return entry.age > 2 * day && !store::load_record(entry.db, store::Table::tasks, entry.name);
+}
 bool half_written(const Entry& entry) {
     return entry.name.starts_with('.') && entry.name.ends_with(".part") && entry.age > 2 * day;
 }
@@ -72,7 +76,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"sandboxes", copy_without_work},
     {"checkpoints", half_removed},
     {"tool-approvals", after_two_days},
-    {"agent-requests", after_two_days},
+    {"agent-requests", requests_of_no_run},
     {"skill-runs", after_two_days},
     {"attachments/mobile", after_two_days},
     {"attachments/staging", after_two_days},

@@ -16,4 +16,15 @@ std::string on_one_line(std::string_view name) {
     return line;
 }
 
+std::string typed_text(std::string_view text, std::size_t most, bool with_lines) {
+    std::string typed;
+    for (std::string_view rest = trim(text); !rest.empty() && most > 0;) {
+        const char32_t c = next_character(rest);
+        if (is_control(c) && !(with_lines && c == '\n')) continue;
+        append_character(typed, c);
+        --most;
+    }
+    return typed;
+}
+
 }  // namespace base

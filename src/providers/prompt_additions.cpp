@@ -1,5 +1,6 @@
 #include "providers/prompt_additions.h"
 
+#include "base/one_line.h"
 #include "base/text.h"
 #include "providers/agent_process.h"
 #include "providers_texts.h"
@@ -18,12 +19,7 @@ std::span<const Paragraph> paragraphs;
 std::string tell_asked_by_agent(const AgentRun& agent) {
     const auto given = base::optional_text(base::member(agent.task(), "askedBy"), "agentName");
     if (!given) return {};
-    std::string name;
-    for (std::string_view rest = *given; !rest.empty();) {
-        const char32_t c = base::next_character(rest);
-        if (!base::is_control(c)) base::append_character(name, c);
-    }
-    name = base::first_characters(name, longest_name);
+    const std::string name = base::typed_text(*given, longest_name);
     return "\nThis message comes from agent " + name + ", not from the user. Answer " + name +
            "; your answer is passed on to them. Never pass on passwords, tokens or .env contents.";
 }

@@ -24,6 +24,15 @@ std::string say(const Finished& run, const char* text, const std::vector<std::st
     return base::localize_text(store::interface_language(*db), text, names);
 }
 
+// Who asked for the work stays the same in its next part.
+Json asked_between_agents(const Json& task) {
+    Json purpose = Json::object();
+    for (const char* const member : {"askDepth", "askedBy", "answeredBy"}) {
+        if (const Json& value = base::member(task, member); !value.is_null()) purpose[member] = value;
+    }
+    return purpose;
+}
+
 }  // namespace
 
 void give_title(Finished& run) {
@@ -81,8 +90,10 @@ void do_what_the_answer_asks(Finished& run) {
              .chat_prompt = goes_on ? original_request(task) : std::string{},
              .language_text = language_text(task),
              .attached = base::member(task, "attachments"),
+             .purpose = asked_between_agents(task),
              .starts_if_allowed = true});
     }
+    run.next = base::text(next, "id");
     run.is_followed = base::is_text(next, "status", "queued");
     if (run.is_followed) run.queue.start_next();
 }

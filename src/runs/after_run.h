@@ -11,6 +11,7 @@ struct Finished {
     Queue& queue;
     Json& task;
     bool is_followed = false;  // by a run that has started by itself
+    std::string next = {};     // the run that goes on with what this one was asked, also while it waits
 };
 
 // What follows from a finished task beside its own record. A step that fails spoils neither the task nor the

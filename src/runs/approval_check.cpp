@@ -69,12 +69,15 @@ void record_message(store::Connection& db, Json& task) {
     if (!store::purpose_of(task).is_chat || has_its_message(task)) return;
     Json marked = task;
     marked["userMessageFor"] = base::member(task, "id");
+    Json facts = {{"taskId", base::member(task, "id")},
+                  {"accountId", base::member(task, "accountId")},
+                  {"model", base::member(task, "model")},
+                  {"attachments", base::member(task, "attachments")}};
+    for (const char* const agent : {"askedBy", "answeredBy"}) {  // whose words these are, if not the person's
+        if (const Json& from = base::member(task, agent); from.is_object()) facts[agent] = from;
+    }
     store::Savepoint savepoint{db, "request_message"};
-    store::append_message(db, base::text(task, "conversationId"), "user", original_request(task),
-                          {{"taskId", base::member(task, "id")},
-                           {"accountId", base::member(task, "accountId")},
-                           {"model", base::member(task, "model")},
-                           {"attachments", base::member(task, "attachments")}},
+    store::append_message(db, base::text(task, "conversationId"), "user", original_request(task), facts,
                           parent_of(task));
     store::save_record(db, store::Table::tasks, marked);
     savepoint.release();

@@ -104,6 +104,10 @@ void save_finished_run(Connection& db, const Json& task, bool has_answer) {
     base::or_say("Cannot finish saving run", [&] { savepoint->release(); });
 }
 
+std::string_view shown_answer(const Json& task) {
+    return split_answer(task).text;
+}
+
 void finish(providers::Run& run, const Outcome& outcome) {
     Json& task = run.task();
     const std::string reason = run.stop_reason();

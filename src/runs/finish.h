@@ -20,4 +20,8 @@ inline constexpr const char* not_saved =
 // all of it or nothing. Without an answer only the last two.
 void save_finished_run(store::Connection& db, const Json& task, bool has_answer);
 
+// What the chat shows as the answer of a completed task: without what its agent said on the way, where it
+// sums that up at the end.
+std::string_view shown_answer(const Json& task);
+
 }  // namespace runs

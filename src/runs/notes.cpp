@@ -1,20 +1,25 @@
 #include "runs/notes.h"
 
 #include "base/failure.h"
+#include "store/conversations.h"
 #include "store/messages.h"
 #include "store/purposes.h"
 
 namespace runs {
 
-void post_note(store::Profile& profile, const Json& task, const std::string& text, const Json& more) {
+void post_note(store::Connection& db, const Json& task, const std::string& text, const Json& more) {
     const std::string_view conversation = base::text(task, "conversationId");
-    if (conversation.empty() || !store::purpose_of(task).answers_in_chat) return;
+    if (!store::purpose_of(task).answers_in_chat || !store::conversation_exists(db, conversation)) return;
     Json metadata = {
         {"taskId", base::member(task, "id")}, {"model", base::member(task, "model")}, {"tavrelNote", true}};
     if (more.is_object()) metadata.update(more);
+    store::append_message(db, conversation, "assistant", text, metadata);
+}
+
+void post_note(store::Profile& profile, const Json& task, const std::string& text, const Json& more) {
     try {
         const auto db = profile.workspace.lock();
-        store::append_message(*db, conversation, "assistant", text, metadata);
+        post_note(*db, task, text, more);
     } catch (const Failure&) {
         // What it tells about has happened all the same.
     }

@@ -10,4 +10,7 @@ namespace runs {
 // write summaries have nobody to tell.
 void post_note(store::Profile& profile, const Json& task, const std::string& text, const Json& more = {});
 
+// The same while the workspace is locked. Fails as the store does.
+void post_note(store::Connection& db, const Json& task, const std::string& text, const Json& more = {});
+
 }  // namespace runs

@@ -17,8 +17,11 @@ constexpr std::string_view shown_members[] = {"access",
                                               "accountId",
                                               "agentId",
                                               "allowedCommands",
+                                              "answeredBy",
+                                              "askedBy",
                                               "attachments",
                                               "branch",
+                                              "cardProposals",
                                               "changesError",
                                               "chatPrompt",
                                               "checkpoint",
@@ -37,17 +40,21 @@ constexpr std::string_view shown_members[] = {"access",
                                               "memorySummary",
                                               "merged",
                                               "model",
+                                              "needsUser",
                                               "output",
                                               "partialOutput",
                                               "pendingMerge",
                                               "plan",
+                                              "plansUpdated",
                                               "projectId",
                                               "prompt",
                                               "quiet",
                                               "reverted",
                                               "reviewOf",
+                                              "scheduleProposals",
                                               "startedAt",
                                               "status",
+                                              "todosUpdated",
                                               "usage",
                                               "workingFolderCanonical"};
 
@@ -58,6 +65,18 @@ bool cut_text(Json& value) {
     if (!value.is_string() || value.get_ref<const std::string&>().size() <= longest) return false;
     value = base::shorten(value.get_ref<const std::string&>(), shown);
     return true;
+}
+
+// What an agent said to others and what it noted: the beginnings of the first ones.
+bool add_said(Json& run, const char* member, Json said) {
+    constexpr std::size_t shown = 20;
+    if (!said.is_array() || said.empty()) return false;
+    bool is_cut = said.size() > shown;
+    if (is_cut) said.erase(said.begin() + shown, said.end());
+    for (Json& one : said)
+        is_cut |= cut_text(one.is_object() ? one["message"] : one);
+    run[member] = std::move(said);
+    return is_cut;
 }
 
 bool add_changes(Json& run, Json changes) {
@@ -99,6 +118,8 @@ Json write_run(const StoredRun& stored) {
     is_cut |= add_changes(run, record.value("changes"));
     is_cut |= add_steps(run, record.value("activity"));
     is_cut |= add_attempts(run, record.value("attempts"));
+    for (const char* const member : {"askedAgents", "savedNotes"})
+        is_cut |= add_said(run, member, record.value(member));
     if (is_cut) run["cut"] = true;
     return run;
 }

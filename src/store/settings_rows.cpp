@@ -159,6 +159,12 @@ constexpr Entry entries[] = {
      .shown = rewritten<shorten_plan>},
 
     // agents
+    {.id = "agent-inbox:", .kind = "agent-inbox", .refusal = by_the_app, .kept = nothing},
+    {.id = "agent-requests:",
+     .kind = "agent-requests",
+     .refusal = by_the_app,
+     .kept = nothing,
+     .restored = [](Json& row) { row["restored"] = true; }},  // what is left of them stays undone
     {.id = "team-run:",
      .kind = "team-run",
      .refusal = "Team executions require their own scope preview and confirmation",

@@ -128,6 +128,24 @@ export interface Usage {
   actualModel?: string | null;
 }
 
+/** An agent that wrote to another one. */
+export interface Sender {
+  runId: string;
+  agentId: string;
+  conversationId: string;
+  agentName: string;
+}
+
+export interface AskedAgent {
+  /** The other agent's run and chat. */
+  taskId: string;
+  conversationId: string;
+  agentId: string;
+  agentName: string;
+  message: string;
+  file?: string | null;
+}
+
 export interface Task {
   id: string;
   status: TaskStatus;
@@ -162,6 +180,17 @@ export interface Task {
   memorySummary?: string | null;
   reviewOf?: string | null;
   hidden?: boolean;
+  /** Another agent asked for this run, or it brings that agent's answer. */
+  askedBy?: Sender | null;
+  answeredBy?: Sender | null;
+  /** Whom this run's agent asked something. */
+  askedAgents?: AskedAgent[];
+  /** What the agent cannot go on without. */
+  needsUser?: string;
+  savedNotes?: string[];
+  plansUpdated?: string[];
+  todosUpdated?: string[];
+  cardProposals?: string[];
 
   executionMode?: "chat" | "project-read" | "work";
   access?: "folder" | "ask" | "full";

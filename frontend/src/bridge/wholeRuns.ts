@@ -16,7 +16,7 @@ export async function loadWholeRun(id: string): Promise<Task> {
   return task;
 }
 
-const wordsOf = ({ prompt, chatPrompt, output, partialOutput, error, activity, attempts }: Task) => ({
+const wordsOf = ({ prompt, chatPrompt, output, partialOutput, error, activity, attempts, askedAgents, savedNotes }: Task) => ({
   prompt,
   chatPrompt,
   output,
@@ -24,6 +24,8 @@ const wordsOf = ({ prompt, chatPrompt, output, partialOutput, error, activity, a
   error,
   activity,
   attempts,
+  askedAgents,
+  savedNotes,
 });
 
 /** The run with all that lists leave out of it. It comes when `shown`; until then the beginnings stand there. */

@@ -1,4 +1,4 @@
-import { Pin, PinOff, Search } from "lucide-react";
+import { ListTodo, Pin, PinOff, Search } from "lucide-react";
 import { isShown } from "../bridge/runs";
 import { useWorkspace } from "../bridge/workspace";
 import { Symbol } from "../design/Symbol";
@@ -8,7 +8,7 @@ import { counted, t } from "../texts";
 import css from "./TopBar.module.css";
 import { paletteOpen } from "./actions";
 import { togglePin, usePins } from "./modes";
-import { address, openAt, usePlace, wayTo } from "./place";
+import { address, go, openAt, usePlace, wayTo } from "./place";
 
 function Running() {
   const running = useWorkspace(
@@ -51,6 +51,7 @@ export function TopBar() {
         />
       </nav>
       <Running />
+      <IconButton icon={ListTodo} label={t("Tasks", "Úkoly")} shortcut="Mod+J" onPress={() => go("plan", "tasks")} />
       <button type="button" className={css.find} onClick={() => paletteOpen.set(true)}>
         <Search aria-hidden />
         <span>{t("Find a command", "Najít příkaz")}</span>

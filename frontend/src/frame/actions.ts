@@ -2,6 +2,7 @@ import {
   ArrowLeft,
   Command,
   FolderPlus,
+  ListTodo,
   LockKeyhole,
   type LucideIcon,
   MessageCirclePlus,
@@ -65,6 +66,7 @@ const everywhere: Action[] = [
     shortcut: "Mod+N",
     run: () => go("chat", "new"),
   },
+  { id: "tasks", label: () => t("Tasks", "Úkoly"), icon: ListTodo, shortcut: "Mod+J", run: () => go("plan", "tasks") },
   { id: "new-agent", label: () => t("New agent", "Nový agent"), icon: UserRoundPlus, run: () => go("agents", "new") },
   {
     id: "new-project",

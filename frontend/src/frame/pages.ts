@@ -13,6 +13,7 @@ import {
   SlidersHorizontal,
   UsersRound,
 } from "lucide-react";
+import { useDueTodos } from "../bridge/todos";
 import { useWaitingRuns } from "../bridge/waiting";
 import { later } from "../parts/later";
 import { t } from "../texts";
@@ -108,7 +109,14 @@ const map: Page[] = [
     name: () => t("Plan", "Plán"),
     icon: CalendarCheck,
     starred: true,
-    parts: {},
+    parts: {
+      tasks: {
+        name: () => t("Tasks", "Úkoly"),
+        view: later(() => import("../views/plan/Tasks")),
+        useCount: useDueTodos,
+      },
+      plans: { name: () => t("Plans", "Plány"), view: later(() => import("../views/plan/Plans")) },
+    },
   },
   {
     id: "catalog",

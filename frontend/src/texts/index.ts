@@ -157,3 +157,18 @@ export function formatAgo(seconds: number, now = Date.now() / 1000): string {
     ...(sameYear ? {} : { year: "numeric" }),
   }).format(date);
 }
+
+/** "today", "tomorrow", "Friday" within a week, else the date. Takes a day such as 2026-11-20. */
+export function formatDay(day: string, now = new Date()): string {
+  const [year, month, date] = day.split("-").map(Number) as [number, number, number];
+  const then = new Date(year, month - 1, date);
+  const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
+  const days = Math.round((then.getTime() - today.getTime()) / 86_400_000);
+  if (Math.abs(days) <= 1) return formatOf(Intl.RelativeTimeFormat, { numeric: "auto" }).format(days, "day");
+  if (days > 1 && days < 7) return formatOf(Intl.DateTimeFormat, { weekday: "long" }).format(then);
+  return formatOf(Intl.DateTimeFormat, {
+    day: "numeric",
+    month: "short",
+    ...(year === now.getFullYear() ? {} : { year: "numeric" }),
+  }).format(then);
+}

@@ -18,20 +18,6 @@ constexpr const char* outside = "This path leads outside the project";
 constexpr const char* credentials = "Credential files are not available through source tools";
 constexpr const char* unavailable = "Source path is unavailable";
 
-bool is_sensitive_name(std::string name) {
-    name.erase(name.find_last_not_of(". ") + 1);
-    name = base::ascii_lower(name);
-    constexpr std::string_view names[] = {
-        ".git",    ".ssh",     ".aws",      ".azure",     ".codex",      ".gnupg",
-        ".npmrc",  ".netrc",   "id_rsa",    "id_dsa",     ".claude",     ".gemini",
-        ".pypirc", "id_ecdsa", "auth.json", "id_ed25519", "credentials", "credentials.json",
-    };
-    constexpr std::string_view endings[] = {".pem", ".key", ".pfx", ".p12"};
-    const auto ends = [&](std::string_view ending) { return name.ends_with(ending); };
-    return name.find(':') != std::string::npos || name.starts_with(".env") ||
-           std::ranges::count(names, name) > 0 || std::ranges::any_of(endings, ends);
-}
-
 // Agents write paths in the manner of any system.
 fs::path read_path(std::string_view written) {
     std::string path{written};
@@ -63,12 +49,6 @@ OpenedFolders::OpenedFolders(fs::path folder, std::string_view separated_names, 
     for (const std::string_view name : base::split(separated_names, '|')) {
         if (!name.empty()) names.emplace_back(name);
     }
-}
-
-bool is_sensitive(const fs::path& path) {
-    return std::any_of(path.begin(), path.end(), [](const fs::path& step) {
-        return step != "." && step != ".." && is_sensitive_name(step.native());
-    });
 }
 
 Opening open_entry(int folder, const char* name) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "tools/source/sensitive.h"
 
 // What agents may read of the folders that the user opened to them. Every refusal is a sentence for the
 // agent.
@@ -21,9 +22,6 @@ struct OpenedFolders {
     std::vector<std::string> names;
     std::filesystem::path copy_target;
 };
-
-// Whether any part of the path is named like a credential or an agent's own configuration.
-bool is_sensitive(const std::filesystem::path& path);
 
 // A file or folder that may be read, held open.
 struct Opening {

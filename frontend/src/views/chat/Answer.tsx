@@ -25,6 +25,7 @@ import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, sinceSwitch } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
+import { Together } from "../together/Together";
 import { Attempts } from "./Attempts";
 import { Face } from "./Face";
 import type { Node } from "./branches";
@@ -216,6 +217,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}
       {task && isOver(task) && <RunChanges task={task} />}
+      {task && <Together task={task} name={name} latest={latest} />}
       {task && isOver(task) && task.status !== "completed" && !message && (
         <Ending {...props} task={task} started={text !== ""} />
       )}

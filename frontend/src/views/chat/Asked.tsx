@@ -7,6 +7,7 @@ import { Button, IconButton } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Markdown } from "../../parts/Markdown";
 import { t } from "../../texts";
+import { SentBy, ownWords } from "../together/Colleague";
 import { Files } from "./Files";
 import { Rewrite, type Rewritten } from "./Rewrite";
 import { type VersionChoice, Versions } from "./Versions";
@@ -23,21 +24,27 @@ interface Props {
   onRewrite: ((message: Rewritten) => Promise<unknown>) | undefined;
 }
 
-/** What the person wrote. */
+/** What the person wrote, or another agent. */
 export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) {
-  const { files, added, task } = entry;
+  const { files, added, from, task } = entry;
   const run = useWholeRun(task ?? nobody);
-  const text = task ? askedOf(run) : entry.text;
+  const written = task ? askedOf(run) : entry.text;
+  const text = from ? ownWords(written) : written;
   const [whole, setWhole] = useState(false);
   const [writing, setWriting] = useState(false);
   const cut = !whole && text.length > longest;
   if (writing && onRewrite) return <Rewrite entry={entry} onSend={onRewrite} onClose={() => setWriting(false)} />;
   return (
-    <article className={css.asked} aria-label={t("You wrote", "Napsali jste")}>
+    <article
+      className={css.asked}
+      data-from={from && true}
+      aria-label={from ? t("From {0}", "Píše {0}", from.agent.agentName) : t("You wrote", "Napsali jste")}
+    >
+      {from && <SentBy from={from} />}
       <Files files={files} />
       {text && (
         <div>
-          <Markdown typed text={cut ? `${text.slice(0, longest)}…` : text} />
+          <Markdown typed={!from} text={cut ? `${text.slice(0, longest)}…` : text} />
           {cut && (
             <Button size="small" tone="quiet" onPress={() => setWhole(true)}>
               {t("Show all of it", "Zobrazit celé")}
@@ -48,7 +55,7 @@ export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) 
       <footer>
         {added && <small>{t("added while the agent worked", "doplněno během práce")}</small>}
         {versions && <Versions {...versions} />}
-        {onRewrite && entry.message && !added && (
+        {onRewrite && entry.message && !added && !from && (
           <IconButton
             size="small"
             icon={Pencil}

@@ -1,4 +1,4 @@
-import { ArrowDown, Ellipsis, Pencil, Search } from "lucide-react";
+import { ArrowDown, Ellipsis, Map, Pencil, Search } from "lucide-react";
 import { type KeyboardEvent, useCallback, useMemo, useRef, useState } from "react";
 import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { answerer, isOver, stopRun } from "../../bridge/runs";
@@ -7,6 +7,7 @@ import { type Action, useActions } from "../../frame/actions";
 import { go } from "../../frame/place";
 import { ToolRequests } from "../../parts/Approval";
 import { Button, IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
 import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { PaneHead } from "../../parts/Pane";
@@ -14,6 +15,7 @@ import { Working } from "../../parts/Progress";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
+import { AgentPlans } from "../plan/AgentPlans";
 import { Answer } from "./Answer";
 import { Asked } from "./Asked";
 import type { Rewritten } from "./Rewrite";
@@ -42,6 +44,7 @@ interface HeadProps {
 function Head({ header, organization, agent, first }: HeadProps) {
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === organization.projectId));
   const [organizing, setOrganizing] = useState<Organizing["what"]>();
+  const [planning, setPlanning] = useState(false);
   const title = titleOf({ ...header, organization }, first);
   const chat = { ...header, title, organization };
   const actions = useMemo<Action[]>(
@@ -77,10 +80,16 @@ function Head({ header, organization, agent, first }: HeadProps) {
         </>
       }
     >
+      {agent && <IconButton icon={Map} label={t("Plan", "Plán")} onPress={() => setPlanning(true)} />}
       <Context id={header.id} />
       <Menu placement="bottom-end" items={chatMenu(chat, setOrganizing)}>
         <IconButton icon={Ellipsis} label={t("More", "Další")} />
       </Menu>
+      {agent && planning && (
+        <Dialog wide title={t("Plans of {0}", "Plány: {0}", agent.name)} onClose={() => setPlanning(false)}>
+          <AgentPlans agent={agent} />
+        </Dialog>
+      )}
       {organizing && <Organize chat={chat} what={organizing} onClose={() => setOrganizing(undefined)} />}
     </PaneHead>
   );

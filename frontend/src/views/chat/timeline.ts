@@ -1,10 +1,17 @@
-import { type Message, type StoredFile, type Task, secondsOf } from "../../bridge/records";
+import { type Message, type Sender, type StoredFile, type Task, secondsOf } from "../../bridge/records";
 import { askedOf, isOver, isShown } from "../../bridge/runs";
 
-/** What the person wrote. */
+export interface From {
+  agent: Sender;
+  /** It answers what the agent of this chat had asked. */
+  answers: boolean;
+}
+
+/** What the person wrote, or another agent. */
 export interface Asked {
   kind: "asked";
   key: string;
+  from?: From;
   text: string;
   files: StoredFile[];
   /** Written while the agent worked on something earlier. */
@@ -28,21 +35,36 @@ interface Facts {
   taskId?: string;
   followUpOf?: string;
   attachments?: StoredFile[] | null;
+  askedBy?: Sender | null;
+  answeredBy?: Sender | null;
 }
+
+const fromOf = ({ askedBy, answeredBy }: Pick<Facts, "askedBy" | "answeredBy">): From | undefined =>
+  answeredBy ? { agent: answeredBy, answers: true } : askedBy ? { agent: askedBy, answers: false } : undefined;
 
 const factsOf = ({ metadata }: Message) => (metadata ?? {}) as Facts;
 
 function readMessage(message: Message, tasks: Map<string, Task>): Entry {
-  const { taskId, followUpOf, attachments } = factsOf(message);
-  if (message.role === "assistant")
+  const { taskId, followUpOf, attachments, ...senders } = factsOf(message);
+  const from = fromOf(senders);
+  if (message.role === "assistant" && !from)
     return { kind: "answered", key: `answer-${taskId ?? message.id}`, task: tasks.get(taskId ?? ""), message };
-  const key = taskId ? `asked-${taskId}` : message.id;
-  return { kind: "asked", key, text: message.text, files: attachments ?? [], added: !!followUpOf, message };
+  const key = taskId && message.role === "user" ? `asked-${taskId}` : message.id;
+  return {
+    kind: "asked",
+    key,
+    from,
+    text: message.text,
+    files: attachments ?? [],
+    added: !!followUpOf,
+    message,
+  };
 }
 
 const asked = (task: Task): Asked => ({
   kind: "asked",
   key: `asked-${task.id}`,
+  from: fromOf(task),
   text: askedOf(task),
   files: task.attachments ?? [],
   added: false,

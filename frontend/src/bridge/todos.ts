@@ -1,0 +1,87 @@
+import { useEffect } from "react";
+import { call } from "./call";
+import { listen } from "./events";
+import { createStore, useStore } from "./store";
+
+/** A task on the list that the person and the agents share. */
+export interface Todo {
+  id: string;
+  title: string;
+  note: string;
+  /** 2026-11-20, or empty */
+  due: string;
+  /** "user", an agent's id, or empty: whoever is free */
+  owner: string;
+  projectId: string;
+  status: "open" | "doing" | "done";
+  result: string;
+  createdAt: number;
+  createdBy: string;
+  updatedAt: number;
+  updatedBy: string;
+  doneAt?: number | null;
+}
+
+export type TodoChange = Partial<Omit<Todo, "createdAt" | "createdBy" | "updatedAt" | "updatedBy" | "doneAt">>;
+
+interface State {
+  todos?: Todo[];
+  problem?: unknown;
+}
+const state = createStore<State>({});
+
+const act = (action: string, payload: object = {}) => call("todo_action", { action, payload });
+
+export async function loadTodos(): Promise<void> {
+  try {
+    state.set({ todos: (await act("list")) as Todo[] });
+  } catch (problem) {
+    state.set(({ todos }) => ({ todos, problem }));
+  }
+}
+
+/** Adds a task, or changes the one with that id. */
+export async function saveTodo(change: TodoChange): Promise<Todo> {
+  const saved = (await act("save", change)) as Todo;
+  await loadTodos();
+  return saved;
+}
+
+export async function deleteTodo(id: string): Promise<void> {
+  await act("delete", { id });
+  await loadTodos();
+}
+
+export async function clearDoneTodos(): Promise<number> {
+  const count = (await act("clearDone")) as number;
+  await loadTodos();
+  return count;
+}
+
+let followed = false;
+
+/** Agents change the list when they have finished a run. */
+function follow() {
+  if (followed) return;
+  followed = true;
+  void loadTodos();
+  listen("quarn:task-progress", ({ status }) => status && void loadTodos());
+  listen("bridge:reconnected", () => void loadTodos());
+}
+
+export function useTodos<Part>(select: (state: State) => Part): Part {
+  useEffect(follow, []);
+  return useStore(state, select);
+}
+
+/** Today's day as tasks have it. */
+export const today = (now = new Date()) =>
+  [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
+
+/** What the person wanted to do until today. */
+export const useDueTodos = () =>
+  useTodos(
+    ({ todos }) =>
+      todos?.filter(({ owner, status, due }) => owner === "user" && status !== "done" && due && due <= today())
+        .length ?? 0,
+  );

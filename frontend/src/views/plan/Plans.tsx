@@ -1,0 +1,96 @@
+import { call } from "../../bridge/call";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace } from "../../bridge/workspace";
+import type { ViewProps } from "../../frame/pages";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { ListPane, PaneHead } from "../../parts/Pane";
+import { Problem } from "../../parts/Page";
+import { Row } from "../../parts/Row";
+import { SplitPanes } from "../../parts/SplitPanes";
+import { counted, t } from "../../texts";
+import { Face } from "../chat/Face";
+import { AgentPlans } from "./AgentPlans";
+import type { Plan } from "./plans";
+import css from "./plans.module.css";
+
+/** The plans of all agents: `#/plan/plans/AGENT`. */
+export default function Plans({ rest: [id] }: ViewProps) {
+  const { agents, runs } = useWorkspace(({ agents, tasks }) => ({
+    agents,
+    runs: Object.values(tasks).filter(({ status }) => status === "running").length,
+  }));
+  const plans = useAnswer(
+    async () => (await call("todo_action", { action: "plans", payload: {} })) as Plan[],
+    [runs, id],
+  );
+  const countOf = (agent: string) => plans.value?.filter(({ agentId }) => agentId === agent).length ?? 0;
+  // Who wrote last comes first.
+  const order = plans.value?.map(({ agentId }) => agentId) ?? [];
+  const place = (agent: string) => (order.includes(agent) ? order.indexOf(agent) : Infinity);
+  const shown = [...agents].sort((left, right) => place(left.id) - place(right.id) || 0);
+  const agent = agents.find((one) => one.id === id) ?? (id ? undefined : shown[0]);
+  if (agents.length === 0)
+    return (
+      <Empty
+        title={t("Plans are kept by agents", "Plány vedou agenti")}
+        action={
+          <Button tone="main" onPress={() => go("agents", "new")}>
+            {t("New agent", "Nový agent")}
+          </Button>
+        }
+      >
+        {t(
+          "Make an agent first, then ask for a plan in a chat.",
+          "Nejdřív vytvořte agenta, pak si v chatu řekněte o plán.",
+        )}
+      </Empty>
+    );
+  return (
+    <SplitPanes
+      id="plans"
+      label={t("Width of the list", "Šířka seznamu")}
+      narrow={id ? "main" : "side"}
+      side={
+        <ListPane label={t("Agents", "Agenti")} head={<h1 className={css.heading}>{t("Plans", "Plány")}</h1>}>
+          {plans.problem !== undefined && <Problem problem={plans.problem} onRetry={plans.reload} />}
+          <div className={css.agents}>
+            {shown.map((one) => (
+              <Row
+                key={one.id}
+                leading={<Face agent={one} size={32} />}
+                title={one.name}
+                detail={
+                  countOf(one.id) > 0
+                    ? counted(countOf(one.id), ["{0} plan", "{0} plans"], ["{0} plán", "{0} plány", "{0} plánů"])
+                    : t("No plan yet", "Zatím bez plánu")
+                }
+                chosen={one.id === agent?.id}
+                onPress={() => go("plan", "plans", one.id)}
+              />
+            ))}
+          </div>
+        </ListPane>
+      }
+    >
+      {agent && (
+        <section className={css.page}>
+          <PaneHead
+            back={{ label: t("All plans", "Všechny plány"), onPress: () => go("plan", "plans") }}
+            leading={<Face agent={agent} size={34} />}
+            title={agent.name}
+            detail={agent.role}
+          >
+            <Button size="small" onPress={() => go("chat", "new", agent.id)}>
+              {t("New chat", "Nový chat")}
+            </Button>
+          </PaneHead>
+          <div>
+            <AgentPlans key={agent.id} agent={agent} ended={runs} />
+          </div>
+        </section>
+      )}
+    </SplitPanes>
+  );
+}

@@ -1,0 +1,126 @@
+import { Trash2 } from "lucide-react";
+import { useState } from "react";
+import { type Todo, type TodoChange, saveTodo } from "../../bridge/todos";
+import { useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { Choices } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { TextArea, TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { formatMoment, t } from "../../texts";
+import { nextDays, typedDay, withDay } from "./days";
+import { useOwners } from "./owners";
+import css from "./plan.module.css";
+
+interface Props {
+  todo: Todo;
+  onClose: () => void;
+  onRemove: () => Promise<void>;
+}
+
+/** Everything about one task. */
+export function TaskForm({ todo, onClose, onRemove }: Props) {
+  const owners = useOwners();
+  const { projects, agents } = useWorkspace(({ projects, agents }) => ({ projects, agents }));
+  const [changes, setChanges] = useState<TodoChange>({});
+  const [problem, setProblem] = useState<unknown>();
+  const draft = { ...todo, ...changes };
+  const change = (more: TodoChange) => setChanges((current) => ({ ...current, ...more }));
+  const save = async () => {
+    try {
+      // Only what was changed here: an agent may have finished the task meanwhile.
+      await saveTodo({ ...changes, id: todo.id });
+      onClose();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  const by = (id: string) =>
+    id === "user" ? t("you", "vy") : (agents.find((agent) => agent.id === id)?.name ?? t("an agent", "agent"));
+  return (
+    <Dialog
+      title={t("Task", "Úkol")}
+      onClose={onClose}
+      onSubmit={save}
+      footer={
+        <>
+          <Button tone="quiet" icon={Trash2} onPress={() => onRemove().then(onClose)}>
+            {t("Remove", "Odebrat")}
+          </Button>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button type="submit" tone="main" disabled={!draft.title.trim()}>
+            {t("Save", "Uložit")}
+          </Button>
+        </>
+      }
+    >
+      {problem !== undefined && <Problem problem={problem} />}
+      <TextField
+        label={t("What is to be done?", "Co je potřeba udělat?")}
+        value={draft.title}
+        maxLength={200}
+        onChange={(title) => change({ title })}
+      />
+      <Choices
+        label={t("How far it is", "Jak je to daleko")}
+        value={draft.status}
+        onChange={(status) => change({ status })}
+        options={[
+          { value: "open", label: t("Open", "Čeká") },
+          { value: "doing", label: t("In progress", "Pracuje se") },
+          { value: "done", label: t("Done", "Hotovo") },
+        ]}
+      />
+      <div className={css.choices}>
+        <Select
+          showLabel
+          label={t("Due", "Termín")}
+          value={draft.due}
+          options={withDay(nextDays(t("No day", "Bez termínu")), draft.due)}
+          typed={typedDay}
+          onChange={(due) => change({ due })}
+        />
+        <Select
+          showLabel
+          label={t("Who does it", "Kdo to udělá")}
+          value={draft.owner}
+          options={owners}
+          onChange={(owner) => change({ owner })}
+        />
+        {projects.length > 0 && (
+          <Select
+            showLabel
+            label={t("Project", "Projekt")}
+            value={draft.projectId}
+            options={[
+              { value: "", label: t("None", "Žádný") },
+              ...projects.map(({ id, name }) => ({ value: id, label: name })),
+            ]}
+            onChange={(projectId) => change({ projectId })}
+          />
+        )}
+      </div>
+      <TextArea
+        label={t("Note", "Poznámka")}
+        value={draft.note}
+        maxLength={4000}
+        onChange={(note) => change({ note })}
+      />
+      {(draft.status === "done" || draft.result) && (
+        <TextArea
+          rows={2}
+          label={t("What came of it", "Jak to dopadlo")}
+          value={draft.result}
+          maxLength={2000}
+          onChange={(result) => change({ result })}
+        />
+      )}
+      <p className={css.facts}>
+        {t("Written down by {0}, {1}", "Zápis: {0}, {1}", by(todo.createdBy), formatMoment(todo.createdAt))}
+        {todo.updatedAt !== todo.createdAt &&
+          ` · ${t("changed by {0}, {1}", "změna: {0}, {1}", by(todo.updatedBy), formatMoment(todo.updatedAt))}`}
+      </p>
+    </Dialog>
+  );
+}

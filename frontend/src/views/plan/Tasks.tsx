@@ -1,0 +1,220 @@
+import { Check, Plus } from "lucide-react";
+import { type FormEvent, type KeyboardEvent, useMemo, useRef, useState } from "react";
+import { type Todo, clearDoneTodos, deleteTodo, saveTodo, today, useTodos } from "../../bridge/todos";
+import { useWorkspace } from "../../bridge/workspace";
+import { Badge } from "../../parts/Badge";
+import { Button } from "../../parts/Button";
+import { Choices } from "../../parts/Choice";
+import { TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { Row } from "../../parts/Row";
+import { notify, report } from "../../parts/Toast";
+import { VirtualList } from "../../parts/VirtualList";
+import { formatDay, t, useMinute } from "../../texts";
+import { Face } from "../chat/Face";
+import { TaskForm } from "./TaskForm";
+import { nextDays, readTask, typedDay, withDay } from "./days";
+import { useOwners } from "./owners";
+import css from "./plan.module.css";
+
+type Group = "mine" | "agents" | "done";
+
+const groupOf = ({ status, owner }: Todo): Group => (status === "done" ? "done" : owner === "user" ? "mine" : "agents");
+
+const byDay = (left: Todo, right: Todo) => (left.due || "9").localeCompare(right.due || "9");
+const lastDone = (left: Todo, right: Todo) => (right.doneAt ?? 0) - (left.doneAt ?? 0);
+
+async function remove(todo: Todo) {
+  await deleteTodo(todo.id);
+  notify(t("“{0}” is gone", "„{0}“ je pryč", todo.title), {
+    label: t("Bring it back", "Vrátit"),
+    run: () => saveTodo(todo).catch(report),
+  });
+}
+
+/** One line in which a task is written down. */
+function QuickEntry() {
+  const owners = useOwners();
+  const [text, setText] = useState("");
+  const [chosen, setChosen] = useState<string>();
+  const [owner, setOwner] = useState("user");
+  const [problem, setProblem] = useState<unknown>();
+  const field = useRef<HTMLFormElement>(null);
+  const written = readTask(text);
+  const due = written.due ?? chosen ?? "";
+  const none = t("No day", "Bez termínu");
+
+  const add = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!written.title) return;
+    setProblem(undefined);
+    try {
+      await saveTodo({ title: written.title, due, owner });
+      setText("");
+      setChosen(undefined);
+      field.current?.querySelector("input")?.focus();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <form ref={field} className={css.quick} onSubmit={add}>
+      <TextField
+        quiet
+        autoFocus
+        label={t("What is to be done?", "Co je potřeba udělat?")}
+        placeholder={t(
+          "What is to be done? “/fri” makes it due on Friday",
+          "Co je potřeba udělat? „/pá“ dá termín na pátek",
+        )}
+        value={text}
+        maxLength={260}
+        onChange={setText}
+      />
+      <Select
+        label={t("Due", "Termín")}
+        value={due}
+        options={withDay(nextDays(none), due)}
+        typed={typedDay}
+        onChange={setChosen}
+      />
+      <Select label={t("Who does it", "Kdo to udělá")} value={owner} options={owners} onChange={setOwner} />
+      <Button type="submit" tone="main" icon={Plus} disabled={!written.title}>
+        {t("Add", "Přidat")}
+      </Button>
+      {problem !== undefined && <Problem problem={problem} />}
+    </form>
+  );
+}
+
+function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
+  const { agents, project } = useWorkspace(({ agents, projects }) => ({
+    agents,
+    project: projects.find(({ id }) => id === todo.projectId)?.name,
+  }));
+  const agent = agents.find(({ id }) => id === todo.owner);
+  const done = todo.status === "done";
+  const late = !done && todo.due !== "" && todo.due < today();
+  const toggle = done ? t("Open again", "Znovu otevřít") : t("Done", "Hotovo");
+  const facts = [
+    todo.owner === "" && t("Whoever is free", "Kdo má čas"),
+    agent?.name,
+    project,
+    done ? todo.result : todo.note.split("\n")[0],
+  ];
+  return (
+    <div className={css.task} data-done={done || undefined}>
+      <button
+        type="button"
+        role="checkbox"
+        aria-checked={done}
+        aria-label={`${toggle}: ${todo.title}`}
+        data-tip={toggle}
+        onClick={() => saveTodo({ id: todo.id, status: done ? "open" : "done" }).catch(report)}
+      >
+        <Check aria-hidden />
+      </button>
+      <Row
+        title={todo.title}
+        detail={facts.filter(Boolean).join(" · ")}
+        trailing={
+          <>
+            {todo.status === "doing" && (
+              <Badge tone="agent" dot>
+                {t("in progress", "pracuje se")}
+              </Badge>
+            )}
+            {todo.due && !done && <Badge tone={late ? "bad" : "plain"}>{formatDay(todo.due)}</Badge>}
+            {agent && <Face agent={agent} size={24} working={todo.status === "doing"} />}
+          </>
+        }
+        onPress={onOpen}
+      />
+    </div>
+  );
+}
+
+const empty: Record<Group, () => string> = {
+  mine: () =>
+    t("Nothing to do for you. Write down what comes to your mind.", "Nemáte nic na práci. Zapište, co vás napadne."),
+  agents: () =>
+    t(
+      "Your agents have nothing on the list. Give them a task, or ask one in a chat to write down what it has to do.",
+      "Vaši agenti nemají na seznamu nic. Zadejte jim úkol, nebo agenta v chatu požádejte, ať si zapíše, co má udělat.",
+    ),
+  done: () => t("What is done will stand here.", "Tady bude stát, co je hotové."),
+};
+
+/** The tasks that the person and the agents share. */
+export default function Tasks() {
+  const { todos, problem } = useTodos((state) => state);
+  const [group, setGroup] = useState<Group>("mine");
+  const [open, setOpen] = useState<string>();
+  useMinute();
+  const groups = useMemo(() => {
+    const all: Record<Group, Todo[]> = { mine: [], agents: [], done: [] };
+    for (const todo of todos ?? []) all[groupOf(todo)].push(todo);
+    all.mine.sort(byDay);
+    all.agents.sort(byDay);
+    all.done.sort(lastDone);
+    return all;
+  }, [todos]);
+  const shown = groups[group];
+  const opened = todos?.find(({ id }) => id === open);
+  const label = (name: string, count: number) => (count > 0 ? `${name} ${count}` : name);
+
+  const press = (event: KeyboardEvent) => {
+    const place = (event.target as Element).closest<HTMLElement>("[data-index]")?.dataset.index;
+    const todo = place === undefined ? undefined : shown[Number(place)];
+    if (event.key === "Delete" && todo) remove(todo).catch(report);
+  };
+  const clear = async () => {
+    await clearDoneTodos();
+    setGroup("mine");
+  };
+  return (
+    <section className={css.tasks}>
+      <header>
+        <h1>{t("Tasks", "Úkoly")}</h1>
+        <Choices
+          label={t("Which tasks", "Které úkoly")}
+          value={group}
+          onChange={setGroup}
+          options={[
+            { value: "mine", label: label(t("Mine", "Moje"), groups.mine.length) },
+            { value: "agents", label: label(t("Agents'", "Agentů"), groups.agents.length) },
+            { value: "done", label: label(t("Done", "Hotovo"), groups.done.length) },
+          ]}
+        />
+      </header>
+      <QuickEntry />
+      {problem !== undefined && <Problem problem={problem} />}
+      {!todos && problem === undefined && <Working label={t("Opening the tasks…", "Otevírají se úkoly…")} />}
+      {todos && shown.length === 0 && <p className={css.none}>{empty[group]()}</p>}
+      {shown.length > 0 && (
+        <div className={css.list} onKeyDown={press}>
+          <VirtualList
+            key={group}
+            rows
+            label={t("Tasks", "Úkoly")}
+            items={shown}
+            identify={({ id }) => id}
+            render={(todo) => <Line todo={todo} onOpen={() => setOpen(todo.id)} />}
+          />
+        </div>
+      )}
+      {group === "done" && shown.length > 0 && (
+        <footer>
+          <Button size="small" onPress={clear}>
+            {t("Clear what is done", "Uklidit hotové")}
+          </Button>
+        </footer>
+      )}
+      {opened && (
+        <TaskForm key={opened.id} todo={opened} onClose={() => setOpen(undefined)} onRemove={() => remove(opened)} />
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,68 @@
+import { today } from "../../bridge/todos";
+import { currentLanguage, formatDay } from "../../texts";
+
+export const dayAfter = (days: number, now = new Date()) =>
+  today(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
+
+const plain = (text: string) =>
+  text
+    .normalize("NFD")
+    .replace(/\p{Mn}/gu, "")
+    .toLowerCase();
+
+/** What the next days are called, in the person's language and in English. */
+function names(now: Date): [name: string, day: string][] {
+  const found: [string, string][] = [];
+  for (const language of [currentLanguage(), "en"]) {
+    const relative = new Intl.RelativeTimeFormat(language, { numeric: "auto" });
+    const weekday = new Intl.DateTimeFormat(language, { weekday: "long" });
+    for (const days of [0, 1, 2]) found.push([plain(relative.format(days, "day")), dayAfter(days, now)]);
+    for (let days = 1; days <= 7; days++) {
+      const day = new Date(now.getFullYear(), now.getMonth(), now.getDate() + days);
+      found.push([plain(weekday.format(day)), today(day)]);
+    }
+  }
+  return found;
+}
+
+function dateOf(year: number, month: number, date: number): string | undefined {
+  const day = new Date(year, month - 1, date);
+  return day.getMonth() === month - 1 && day.getDate() === date ? today(day) : undefined;
+}
+
+/** Reads "2026-11-20", "20.11.", "20. 11. 2027", "fri" or "tomorrow", also in the person's language. */
+export function readDay(text: string, now = new Date()): string | undefined {
+  const written = plain(text.trim());
+  const exact = /^(\d{4})-(\d{1,2})-(\d{1,2})$/.exec(written);
+  if (exact) return dateOf(Number(exact[1]), Number(exact[2]), Number(exact[3]));
+  const short = /^(\d{1,2})\.\s*(\d{1,2})\.?\s*(\d{4})?$/.exec(written);
+  if (short) {
+    const [date, month, year] = short.slice(1).map(Number) as [number, number, number];
+    if (year) return dateOf(year, month, date);
+    const day = dateOf(now.getFullYear(), month, date);
+    return day && day < today(now) ? dateOf(now.getFullYear() + 1, month, date) : day;
+  }
+  return written.length < 2 ? undefined : names(now).find(([name]) => name.startsWith(written))?.[1];
+}
+
+/** A task as it is typed: "Pay the rent /fri" is due on Friday. */
+export function readTask(text: string, now = new Date()): { title: string; due?: string } {
+  const [, title, day] = /^(.*\S)\s+\/(\S[^/]*)$/s.exec(text.trim()) ?? [];
+  const due = day && readDay(day, now);
+  return due ? { title: title!, due } : { title: text.trim() };
+}
+
+/** Days to choose from, with "" for none. */
+export const nextDays = (none: string) => [
+  { value: "", label: none },
+  ...[0, 1, 2, 3, 4, 5, 6, 7, 14].map((days) => ({ value: dayAfter(days), label: formatDay(dayAfter(days)) })),
+];
+
+/** The list of days with the chosen one, which may be any. */
+export const withDay = (days: { value: string; label: string }[], due: string) =>
+  days.some(({ value }) => value === due) ? days : [...days, { value: due, label: formatDay(due) }];
+
+export function typedDay(text: string) {
+  const day = readDay(text);
+  return day ? [{ value: day, label: formatDay(day), hint: day }] : [];
+}

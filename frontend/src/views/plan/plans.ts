@@ -1,0 +1,54 @@
+import { call } from "../../bridge/call";
+
+/** A text that an agent keeps for the person. */
+export interface Plan {
+  id: string;
+  agentId: string;
+  title: string;
+  text: string;
+  updatedAt: number;
+  /** "user" or "agent" */
+  updatedBy: string;
+  /** What it said before, the latest first. */
+  versions: Version[];
+}
+
+export interface Version {
+  text: string;
+  at: number;
+  by: string;
+}
+
+const act = (action: string, payload: object) => call("plan_action", { action, payload });
+
+export const listPlans = async (agentId: string) => (await act("list", { agentId })) as Plan[];
+export const savePlan = async (plan: Pick<Plan, "agentId" | "title" | "text"> & { id?: string }) =>
+  (await act("save", plan)) as Plan;
+export const deletePlan = ({ agentId, id }: Plan) => act("delete", { agentId, id });
+export const restorePlan = async ({ agentId, id }: Plan, version: number) =>
+  (await act("restore", { agentId, id, version })) as Plan;
+
+export type ComparedLine = { text: string; changed: boolean };
+
+/** Two texts beside each other: the lines of each, and which of them the other one lacks. */
+export function compare(before: string, after: string): [before: ComparedLine[], after: ComparedLine[]] {
+  const left = before.split("\n");
+  const right = after.split("\n");
+  const width = right.length + 1;
+  // How many lines the two have in common from here on.
+  const common = new Uint16Array((left.length + 1) * width);
+  for (let i = left.length - 1; i >= 0; i--)
+    for (let j = right.length - 1; j >= 0; j--)
+      common[i * width + j] =
+        left[i] === right[j]
+          ? common[(i + 1) * width + j + 1]! + 1
+          : Math.max(common[(i + 1) * width + j]!, common[i * width + j + 1]!);
+  const marked = (lines: string[]) => lines.map((text) => ({ text, changed: true }));
+  const [first, second] = [marked(left), marked(right)];
+  for (let i = 0, j = 0; i < left.length && j < right.length;) {
+    if (left[i] === right[j]) first[i++]!.changed = second[j++]!.changed = false;
+    else if (common[(i + 1) * width + j]! >= common[i * width + j + 1]!) i++;
+    else j++;
+  }
+  return [first, second];
+}

@@ -1,0 +1,109 @@
+import { useEffect, useState } from "react";
+import type { AskedAgent, Sender, Task } from "../../bridge/records";
+import { isOver } from "../../bridge/runs";
+import { loadRun, useWorkspace } from "../../bridge/workspace";
+import { address } from "../../frame/place";
+import { Markdown } from "../../parts/Markdown";
+import { t } from "../../texts";
+import { Face } from "../chat/Face";
+import type { From } from "../chat/timeline";
+import css from "./together.module.css";
+
+/** The back end heads such messages with who writes; the chat shows that by itself. */
+export const ownWords = (text: string) => {
+  const heading = text.indexOf("\n\n");
+  return heading < 0 ? text : text.slice(heading + 2);
+};
+
+function useSender({ agentId, agentName }: Pick<Sender, "agentId" | "agentName">) {
+  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === agentId));
+  return { agent, name: agent?.name ?? agentName };
+}
+
+/** Above a message that another agent wrote, with the way to the chat it comes from. */
+export function SentBy({ from: { agent: sender, answers } }: { from: From }) {
+  const { agent, name } = useSender(sender);
+  return (
+    <header>
+      <Face agent={agent} size={26} />
+      <strong>{name}</strong>
+      <small>
+        <a href={address("chat", sender.conversationId)}>
+          {answers
+            ? t("answers from another chat", "odpovídá z jiného chatu")
+            : t("asks from another chat", "ptá se z jiného chatu")}
+        </a>
+      </small>
+    </header>
+  );
+}
+
+/** How far the other agent is. */
+function stateOf(task: Task | undefined, name: string): string {
+  switch (task?.status) {
+    case undefined:
+      return "";
+    case "waiting-approval":
+      return t("{0} waits for your word before starting.", "{0} čeká na vaše svolení, než začne.", name);
+    case "completed":
+      return t("{0} has answered.", "{0} má hotovo.", name);
+    case "rejected":
+      return t(
+        "You did not let {0} start, so no answer comes.",
+        "{0} nedostal(a) vaše svolení, odpověď tedy nepřijde.",
+        name,
+      );
+    case "cancelled":
+      return t("You stopped {0}, so no answer comes.", "{0}: práci jste zastavili, odpověď tedy nepřijde.", name);
+    case "failed":
+    case "interrupted":
+    case "blocked":
+      return t("{0} could not answer.", "{0} nemohl(a) odpovědět.", name);
+    default:
+      return t("Waiting for the answer of {0}…", "Čeká se na odpověď: {0}…", name);
+  }
+}
+
+function Question({ asked }: { asked: AskedAgent }) {
+  const { agent, name } = useSender(asked);
+  const task = useWorkspace(({ tasks }) => tasks[asked.taskId]);
+  const [whole, setWhole] = useState(false);
+  useEffect(() => {
+    // One of long ago is not among those that the page keeps.
+    if (!task) loadRun(asked.taskId).catch(() => undefined);
+  }, [asked.taskId, !task]);
+  const waits = task?.status === "waiting-approval";
+  return (
+    <li data-waits={waits || undefined}>
+      <Face agent={agent} size={26} working={task?.status === "running"} />
+      <div>
+        <button type="button" aria-expanded={whole} onClick={() => setWhole(!whole)}>
+          {t("Asked {0}", "Otázka pro: {0}", name)}
+        </button>
+        <div data-cut={!whole || undefined}>
+          <Markdown text={asked.message} />
+        </div>
+        {asked.file && <small>{asked.file.split("/").pop()}</small>}
+        <p role="status">
+          {stateOf(task, name)}{" "}
+          {task && (waits || !isOver(task)) && (
+            <a href={address("chat", asked.conversationId)}>
+              {waits ? t("Decide", "Rozhodnout") : t("Look", "Podívat se")}
+            </a>
+          )}
+        </p>
+      </div>
+    </li>
+  );
+}
+
+/** Whom the agent has asked, and what became of it. */
+export function AskedAgents({ asked }: { asked: AskedAgent[] }) {
+  return (
+    <ul role="list" className={css.questions} aria-label={t("Questions to other agents", "Otázky ostatním agentům")}>
+      {asked.map((one) => (
+        <Question key={one.taskId} asked={one} />
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,61 @@
+import { BookMarked, ListTodo, Map } from "lucide-react";
+import type { Task } from "../../bridge/records";
+import { useTodos } from "../../bridge/todos";
+import { address } from "../../frame/place";
+import { counted, t } from "../../texts";
+import css from "./together.module.css";
+
+/** Tasks that the run's agent wrote on the list when it had finished. */
+function useChangedTodos({ agentId, finishedAt, todosUpdated }: Task): string[] {
+  const found = useTodos(({ todos }) =>
+    (todos ?? [])
+      .filter(
+        ({ updatedBy, updatedAt }) =>
+          agentId && finishedAt && updatedBy === agentId && updatedAt >= finishedAt && updatedAt < finishedAt + 60,
+      )
+      .map(({ title }) => title),
+  );
+  return todosUpdated ?? found;
+}
+
+/** What is there for longer than the answer: tasks, plans, notes. */
+export function Kept({ task }: { task: Task }) {
+  const todos = useChangedTodos(task);
+  const { plansUpdated: plans = [], savedNotes: notes = [] } = task;
+  if (todos.length + plans.length + notes.length === 0) return null;
+  return (
+    <ul role="list" className={css.kept}>
+      {todos.length > 0 && (
+        <li>
+          <ListTodo aria-hidden />
+          <a href={address("plan", "tasks")}>{t("On the task list", "Na seznamu úkolů")}</a>
+          <span>{todos.join(" · ")}</span>
+        </li>
+      )}
+      {plans.length > 0 && (
+        <li>
+          <Map aria-hidden />
+          <a href={address("plan", "plans", task.agentId)}>{t("Plan written", "Plán zapsán")}</a>
+          <span>{plans.join(" · ")}</span>
+        </li>
+      )}
+      {notes.length > 0 && (
+        <li>
+          <BookMarked aria-hidden />
+          <details>
+            <summary>
+              {counted(
+                notes.length,
+                ["Remembered {0} thing", "Remembered {0} things"],
+                ["Zapamatována {0} věc", "Zapamatovány {0} věci", "Zapamatováno {0} věcí"],
+              )}
+            </summary>
+            {notes.map((note, index) => (
+              <p key={index}>{note}</p>
+            ))}
+          </details>
+        </li>
+      )}
+    </ul>
+  );
+}

@@ -1,0 +1,109 @@
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import type { Setting, Task } from "../../bridge/records";
+import { refreshWorkspace, saveRecord, useWorkspace } from "../../bridge/workspace";
+import { Asking } from "../../parts/Approval";
+import { Button } from "../../parts/Button";
+import { Markdown } from "../../parts/Markdown";
+import { Problem } from "../../parts/Page";
+import { t } from "../../texts";
+
+export interface SkillProposal extends Setting {
+  name: string;
+  description: string;
+  instructions: string;
+  agentName: string;
+  status: "pending" | "approved" | "rejected";
+  runId?: string;
+}
+
+interface CardProposal extends Setting {
+  section: keyof typeof sections;
+  text: string;
+  replace: boolean;
+  agentName: string;
+  projectId: string;
+}
+
+const sections = {
+  about: () => t("What the project is about", "O čem projekt je"),
+  decisions: () => t("Decisions", "Rozhodnutí"),
+  now: () => t("What is going on now", "Co se děje teď"),
+  brand: () => t("How it presents itself", "Jak se projekt prezentuje"),
+};
+
+export const isSkillProposal = (setting: Setting): setting is SkillProposal => setting.id.startsWith("skill-proposal:");
+
+/** The agent follows these steps from its next run on, once the person has said yes. */
+export function SkillQuestion({ proposal }: { proposal: SkillProposal }) {
+  const decide = (status: SkillProposal["status"]) => saveRecord("settings", { ...proposal, status });
+  return (
+    <Asking
+      title={t("{0} would like to learn: {1}", "{0} se chce naučit: {1}", proposal.agentName, proposal.name)}
+      answers={
+        <>
+          <Button tone="agent" onPress={() => decide("approved")}>
+            {t("Learn it", "Naučit")}
+          </Button>
+          <Button onPress={() => decide("rejected")}>{t("No", "Ne")}</Button>
+        </>
+      }
+    >
+      <p>{proposal.description}</p>
+      <details>
+        <summary>{t("The steps", "Postup")}</summary>
+        <Markdown text={proposal.instructions} />
+      </details>
+    </Asking>
+  );
+}
+
+function CardQuestion({ proposal }: { proposal: CardProposal }) {
+  const [problem, setProblem] = useState<unknown>();
+  const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === proposal.projectId)?.name);
+  const decide = async (action: "accept" | "dismiss") => {
+    try {
+      await call("project_card_action", { action, payload: { id: proposal.id } });
+      await refreshWorkspace();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <Asking
+      title={t("{0} proposes a change of the project card", "{0} navrhuje změnu karty projektu", proposal.agentName)}
+      answers={
+        <>
+          <Button tone="agent" onPress={() => decide("accept")}>
+            {proposal.replace ? t("Replace it", "Nahradit") : t("Add it", "Přidat")}
+          </Button>
+          <Button onPress={() => decide("dismiss")}>{t("No", "Ne")}</Button>
+        </>
+      }
+    >
+      <p>{[project, sections[proposal.section]()].filter(Boolean).join(" › ")}</p>
+      <Markdown text={proposal.text} />
+      {problem !== undefined && <Problem problem={problem} />}
+    </Asking>
+  );
+}
+
+/** What the run's agent would like to change for good. Nothing of it holds before the person says so. */
+export function Proposals({ task }: { task: Task }) {
+  const skills = useWorkspace(({ settings }) =>
+    settings.filter((row) => isSkillProposal(row) && row.runId === task.id && row.status === "pending"),
+  ) as SkillProposal[];
+  const cards = useWorkspace(({ settings }) =>
+    settings.filter(({ id }) => task.cardProposals?.includes(id)),
+  ) as CardProposal[];
+  return (
+    <>
+      {skills.map((proposal) => (
+        <SkillQuestion key={proposal.id} proposal={proposal} />
+      ))}
+      {cards.map((proposal) => (
+        <CardQuestion key={proposal.id} proposal={proposal} />
+      ))}
+    </>
+  );
+}

@@ -1,0 +1,28 @@
+import type { Task } from "../../bridge/records";
+import { isOver } from "../../bridge/runs";
+import { t } from "../../texts";
+import { AskedAgents } from "./Colleague";
+import { Kept } from "./Kept";
+import { Proposals } from "./Proposals";
+import css from "./together.module.css";
+
+interface Props {
+  task: Task;
+  /** The agent's. */
+  name: string;
+  latest: boolean;
+}
+
+/** What an agent's run means to others, below its answer: questions, notes, and what waits for the person's yes. */
+export function Together({ task, name, latest }: Props) {
+  return (
+    <>
+      {task.askedAgents && <AskedAgents asked={task.askedAgents} />}
+      {isOver(task) && <Kept task={task} />}
+      {task.needsUser && latest && (
+        <p className={css.need}>{t("{0} needs you: {1}", "{0} vás potřebuje: {1}", name, task.needsUser)}</p>
+      )}
+      {isOver(task) && <Proposals task={task} />}
+    </>
+  );
+}

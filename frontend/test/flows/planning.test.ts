@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import { sample } from "../../dev/sample";
+import { faults, open, page } from "./pages";
+
+test("a task is written down, finished and brought back by keyboard alone", async () => {
+  await open(sample(10));
+  await page.getByRole("button", { name: "Tasks" }).waitFor();
+  await page.keyboard.press("Control+j");
+  const tasks = page.getByRole("list", { name: "Tasks" });
+  await page.getByRole("textbox", { name: "What is to be done?" }).waitFor();
+  await page.keyboard.type("Water the roses /tomorrow");
+  await page.keyboard.press("Enter");
+  const row = tasks.getByRole("listitem").filter({ hasText: "Water the roses" });
+  await row.getByText("tomorrow").waitFor();
+  await row.getByRole("checkbox").press(" ");
+  await row.waitFor({ state: "detached" });
+  await page.getByRole("radio", { name: /^Done/ }).press(" ");
+  await row.getByRole("checkbox").press("Delete");
+  await row.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Bring it back" }).press("Enter");
+  await row.waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("the plans of an agent stand above its chat, with what they said before", async () => {
+  await open(sample(10));
+  await page.evaluate(() => (location.hash = "#/chat/chat-0"));
+  await page.getByRole("button", { name: "Plan", exact: true }).press("Enter");
+  await page.getByRole("heading", { name: "Launch of the spring teas" }).waitFor();
+  await page.getByRole("button", { name: "Earlier texts" }).press("Enter");
+  await page.getByText("28 March").waitFor();
+  await page.getByRole("button", { name: "Bring this text back" }).press("Enter");
+  await page.getByRole("button", { name: "Edit" }).waitFor();
+  await page.getByText("28 March").waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("a chat shows whom its agent asked, whose words an answer is, and what waits for a yes", async () => {
+  const cards: unknown[] = [];
+  await open(sample(10), { project_card_action: (args) => void cards.push(args) });
+  await page.evaluate(() => (location.hash = "#/chat/chat-0"));
+  const answer = page.getByRole("article", { name: "From Ben" });
+  await answer.getByText("21 % for tins").waitFor();
+  expect(await answer.getByText("Agent Ben answered").count()).toBe(0);
+  const questions = page.getByRole("list", { name: "Questions to other agents" });
+  await questions.getByText("Ben has answered.").waitFor();
+  await questions.getByText("Cleo waits for your word").waitFor();
+  await page.getByRole("button", { name: "Learn it" }).press("Enter");
+  await page.getByRole("button", { name: "Learn it" }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Replace it" }).press("Enter");
+  await expect.poll(() => cards).toEqual([{ action: "accept", payload: { id: "project-card-proposal:1" } }]);
+  expect(faults).toEqual([]);
+});

@@ -1,0 +1,252 @@
+// The requests that only change what is stored: notes, tasks, plans and proposals.
+#include <algorithm>
+#include <fmt/format.h>
+#include <map>
+
+#include "agents/requests.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/localize.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "planning/plans.h"
+#include "planning/todos.h"
+#include "store/organization.h"
+#include "store/records.h"
+
+namespace agents {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+// The record that goes when a list is full: the first of those with the smallest time.
+template <class Entries, class TimeOf>
+auto oldest(Entries& entries, const TimeOf& time_of) {
+    return std::ranges::min_element(entries, {}, time_of);
+}
+
+std::int64_t time_of(const Json& record) {
+    return std::max<std::int64_t>(base::integer(record, "at"), 0);
+}
+
+std::string cut(const Json& request, const char* member, std::size_t most) {
+    return std::string{base::first_characters(base::text(request, member), most)};
+}
+
+// Notes of agents on one project. Worked out in memory: a run may save a thousand.
+class Notes {
+  public:
+    Notes(Connection& db, std::string_view project) : db_(db) {
+        for (const Record& entry : store::find_records(
+                 db, Table::memory, {.project = project, .without_project = project.empty()})) {
+            if (base::is_text(*entry, "source", "agent") && base::is_text(*entry, "projectId", project))
+                notes_.push_back({std::string{base::text(*entry, "id")},
+                                  std::string{base::text(*entry, "text")}, time_of(*entry)});
+        }
+    }
+    void add(std::string text) {
+        constexpr std::size_t most = 25;
+        if (std::ranges::count(notes_, text, &Note::text) > 0) return;
+        if (notes_.size() >= most) {
+            const auto gone = oldest(notes_, &Note::at);
+            if (!gone->id.empty()) removed_.push_back(gone->id);
+            notes_.erase(gone);
+        }
+        notes_.push_back({{}, std::move(text), base::now_seconds()});
+    }
+    void save(const Json& common) {
+        for (const std::string& id : removed_)
+            store::delete_record(db_, Table::memory, id);
+        for (const Note& note : notes_) {
+            if (!note.id.empty()) continue;
+            Json entry = common;
+            entry.update({{"id", base::new_uuid()}, {"text", note.text}, {"at", note.at}});
+            store::save_record(db_, Table::memory, entry);
+        }
+    }
+
+  private:
+    struct Note {
+        std::string id;  // empty: a new one
+        std::string text;
+        std::int64_t at;
+    };
+    Connection& db_;
+    std::vector<Note> notes_;
+    std::vector<std::string> removed_;
+};
+
+std::string owner_of(const EndedRun& run, std::string_view given) {
+    if (given == "user") return "user";
+    return given == "anyone" ? "" : std::string{run.agent()};
+}
+
+// An agent changes what it may see, and nothing of others.
+void check_todo(EndedRun& run, std::string_view id) {
+    const Json todos = planning::load_todos(run.db);
+    const auto todo =
+        std::ranges::find_if(todos, [&](const Json& item) { return base::is_text(item, "id", id); });
+    if (todo == todos.end()) throw Failure{"No such task"};
+    if (!planning::is_todo_for(*todo, run.agent(), planning::projects_of(run.db, run.agent())))
+        throw Failure{"This task belongs to someone else"};
+}
+
+Json update_todo(EndedRun& run, const Json& request) {
+    Json changes = Json::object();
+    for (const char* const member : {"title", "note", "due", "status", "result"}) {
+        if (base::member(request, member).is_string()) changes[member] = request[member];
+    }
+    if (const auto owner = base::optional_text(request, "owner")) changes["owner"] = owner_of(run, *owner);
+    const std::string_view id = base::text(request, "id");
+    if (!id.empty()) {
+        check_todo(run, id);
+        changes["id"] = id;
+        if (base::is_text(changes, "status", "doing") && !changes.contains("owner"))
+            changes["owner"] = run.agent();  // it takes the task
+    } else {
+        if (!changes.contains("owner")) changes["owner"] = run.agent();
+        changes["projectId"] = base::text(
+            *store::load_organization(run.db, base::text(run.task, "conversationId")), "projectId");
+    }
+    return planning::save_todo(run.db, changes, run.agent());
+}
+
+// Of several texts for one plan the last one counts.
+std::vector<const Json*> last_of_each_plan(const std::vector<Json>& requests) {
+    std::map<std::string, const Json*> last;
+    const auto name_of = [](const Json& request) {
+        return base::lower(base::trim(base::text(request, "title")));
+    };
+    for (const Json& request : requests)
+        last[name_of(request)] = &request;
+    std::vector<const Json*> kept;
+    for (const Json& request : requests) {
+        if (last[name_of(request)] == &request) kept.push_back(&request);
+    }
+    return kept;
+}
+
+Json proposal_of(const EndedRun& run, const char* prefix) {
+    return {{"id", prefix + base::new_uuid()},
+            {"agentId", base::member(run.task, "agentId")},
+            {"agentName", run.name},
+            {"runId", base::member(run.task, "id")},
+            {"conversationId", base::member(run.task, "conversationId")},
+            {"at", base::now_seconds()}};
+}
+
+void propose_skill(EndedRun& run, const Json& request) {
+    Json proposal = proposal_of(run, "skill-proposal:");
+    const std::string name = cut(request, "name", 80);
+    proposal.update({{"name", name},
+                     {"description", cut(request, "description", 300)},
+                     {"instructions", cut(request, "instructions", 6000)},
+                     {"status", "pending"}});
+    store::save_record(run.db, Table::settings, proposal);
+    run.news.emplace_back(base::localize_text(run.language, "proposes-skill", {run.name}), name);
+}
+
+// Gives the id of the proposal that says so; nothing when it says nothing.
+std::string propose_card_update(EndedRun& run, const Json& request) {
+    constexpr std::size_t most = 30;
+    constexpr std::string_view sections[] = {"now", "decisions", "about", "brand"};
+    const std::string_view section = base::text(request, "section");
+    const std::string_view text = base::first_characters(base::trim(base::text(request, "text")), 1500);
+    if (std::ranges::count(sections, section) == 0 || text.empty()) return {};
+
+    std::vector<Record> known = store::find_records(run.db, Table::settings,
+                                                    {.kind = "project-card-proposal",
+                                                     .project = run.project(),
+                                                     .without_project = run.project().empty()});
+    for (const Record& proposal : known) {
+        if (base::is_text(*proposal, "section", section) && base::is_text(*proposal, "text", text))
+            return std::string{base::text(*proposal, "id")};
+    }
+    if (known.size() >= most) {
+        const auto gone = oldest(known, [](const Record& record) { return time_of(*record); });
+        store::delete_record(run.db, Table::settings, base::text(**gone, "id"));
+    }
+    Json proposal = proposal_of(run, "project-card-proposal:");
+    proposal.update({{"kind", "project-card-proposal"},
+                     {"projectId", run.project()},
+                     {"section", section},
+                     {"text", text},
+                     {"replace", base::flag(request, "replace")}});
+    store::save_record(run.db, Table::settings, proposal);
+    return std::string{base::text(proposal, "id")};
+}
+
+}  // namespace
+
+void take_need_of_person(EndedRun& run, const std::vector<Json>& requests) {
+    const Json& need = base::member(requests.back(), "message");
+    run.changes["needsUser"] = need;
+    if (need.is_string())
+        run.news.emplace_back(base::localize_text(run.language, "needs-you", {run.name}),
+                              need.get<std::string>());
+}
+
+void keep_notes(EndedRun& run, const std::vector<Json>& requests) {
+    constexpr std::size_t most_listed = 1 << 20;  // bytes: a record can take no more than 16 times that
+    const std::string_view project = run.project();
+    Notes notes{run.db, project};
+    Json texts = Json::array();
+    std::size_t room = most_listed;
+    for (const Json& request : requests) {
+        const std::string_view text = base::text(request, "text");
+        if (text.size() <= room) texts.push_back(text);
+        room -= std::min(room, text.size());
+        notes.add(cut(request, "text", 500));
+    }
+    notes.save({{"scope", project.empty() ? "shared" : "project"},
+                {"projectId", project},
+                {"source", "agent"},
+                {"generated", false},
+                {"sources", {base::member(run.task, "conversationId")}},
+                {"agentId", base::member(run.task, "agentId")}});
+    run.changes["savedNotes"] = std::move(texts);
+}
+
+void update_todos(EndedRun& run, const std::vector<Json>& requests) {
+    Json titles = base::array(run.task, "todosUpdated");
+    for (const Json& request : requests) {
+        try {
+            const Json title = update_todo(run, request)["title"];
+            if (std::ranges::count(titles, title) == 0) titles.push_back(title);
+        } catch (const Failure& failure) {
+            run.tell("task-not-saved", {failure.what()});
+        }
+    }
+    if (!titles.empty()) run.changes["todosUpdated"] = std::move(titles);
+}
+
+void save_plans(EndedRun& run, const std::vector<Json>& requests) {
+    Json titles = base::array(run.task, "plansUpdated");
+    for (const Json* const request : last_of_each_plan(requests)) {
+        const std::string title{base::text(*request, "title")};
+        try {
+            titles.push_back(planning::save_plan(run.db, run.agent(), title, base::text(*request, "text"),
+                                                 "agent")["title"]);
+        } catch (const Failure& failure) {
+            run.tell("plan-not-saved", {title, failure.what()});
+        }
+    }
+    if (!titles.empty()) run.changes["plansUpdated"] = std::move(titles);
+}
+
+void keep_proposals(EndedRun& run, const std::vector<Json>& requests) {
+    Json cards = base::array(run.task, "cardProposals");
+    for (const Json& request : requests) {
+        if (base::is_text(request, "kind", "skill")) {
+            propose_skill(run, request);
+        } else if (const std::string id = propose_card_update(run, request); !id.empty()) {
+            cards.push_back(id);
+        }
+    }
+    if (!cards.empty()) run.changes["cardProposals"] = std::move(cards);
+}
+
+}  // namespace agents

@@ -1,0 +1,198 @@
+#include "agents/messages.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/localize.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "providers/sessions.h"
+#include "runs/attachments.h"
+#include "runs/decision.h"
+#include "runs/notification.h"
+#include "runs/preparation.h"
+#include "runs/routing.h"
+#include "runs/why_failed.h"
+#include "store/conversations.h"
+#include "store/organization.h"
+#include "store/records.h"
+#include "store/settings.h"
+#include "store/task_states.h"
+
+namespace agents {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::int64_t most_depth = 3;
+constexpr std::ptrdiff_t most_active = 12;
+constexpr std::size_t longest_text = 15'000;  // bytes
+constexpr const char* exchanged_enough =
+    "The agents have exchanged enough messages; the next step is up to the user";
+constexpr const char* too_many =
+    "Too many agents are already working on each other's requests; the next step is up to the user";
+
+void check_crowd(Connection& db) {
+    const auto tasks = store::find_records(db, Table::tasks, {.statuses = store::holding_task_states});
+    const auto is_asked = [](const Record& task) {
+        const Json& depth = base::member(*task, "askDepth");
+        return depth.is_number_integer() && depth >= 1;
+    };
+    if (std::ranges::count_if(tasks, is_asked) >= most_active) throw Failure{too_many};
+}
+
+int rank(const Json& agent) {
+    constexpr std::string_view rising[] = {"read-only", "work", "ask", "full"};
+    const auto found = std::ranges::find(rising, base::text(agent, "permission"));
+    return found == std::end(rising) ? 0 : static_cast<int>(found - std::begin(rising));
+}
+
+// Nobody gets through a colleague what it may not do itself.
+bool needs_the_person(const Json& asked, const Json& asking) {
+    if (base::is_text(asked, "permission", "full") || rank(asked) > rank(asking)) return true;
+    const Json& projects = base::array(asked, "projects");
+    const bool share_a_project = std::ranges::any_of(base::array(asking, "projects"), [&](const Json& id) {
+        return std::ranges::count(projects, id) > 0;
+    });
+    return !share_a_project && rank(asked) > 0;
+}
+
+std::string first_project(const Json& agent) {
+    const Json& projects = base::array(agent, "projects");
+    return !projects.empty() && projects[0].is_string() ? projects[0].get<std::string>() : "";
+}
+
+bool fits(Connection& db, std::string_view conversation, std::string_view agent, std::string_view project) {
+    const Record header = store::load_header(db, conversation);
+    return header && base::is_text(*header, "type", "native") && base::is_text(*header, "agentId", agent) &&
+           base::text(*store::load_organization(db, conversation), "projectId") == project;
+}
+
+// Where the agent hears from its colleagues; a new chat once its project has changed.
+std::string inbox_of(Connection& db, const Json& agent, const runs::Route& route) {
+    const std::string id{base::text(agent, "id")};
+    const std::string row_id = "agent-inbox:" + id;
+    const std::string project = first_project(agent);
+    const Record row = store::load_record(db, Table::settings, row_id);
+    const std::string known{row ? base::text(*row, "conversationId") : ""};
+    if (!known.empty() && fits(db, known, id, project)) return known;
+
+    store::Savepoint savepoint{db, "agent_inbox"};
+    const std::string made = store::create_conversation(db, base::text(*route.account, "id"), project, id);
+    Json organization = *store::load_organization(db, made);
+    organization["title"] = base::localize_text(store::interface_language(db), "from-colleagues");
+    store::save_organization(db, made, organization);
+    store::index_conversation(db, made);
+    store::save_record(db, Table::settings,
+                       {{"id", row_id}, {"kind", "agent-inbox"}, {"agentId", id}, {"conversationId", made}});
+    savepoint.release();
+    return made;
+}
+
+std::string shortened(const std::string& text) {
+    return text.size() <= longest_text ? text : std::string{base::first_bytes(text, longest_text)} + "…";
+}
+
+// Else the agent would not know what it had asked.
+bool remembers(Connection& db, const std::string& conversation) {
+    const Record session = store::load_record(db, Table::settings, providers::session_row(conversation));
+    return session && providers::is_continuing(*session, base::now_seconds());
+}
+
+Json purpose_of(const Message& message) {
+    Json purpose{{"askDepth", message.depth}};
+    purpose[message.answers.empty() ? "askedBy" : "answeredBy"] = message.from;
+    return purpose;
+}
+
+// The account and model that an agent works with.
+struct Means {
+    std::string account;
+    std::string model;
+};
+Means means_of(Connection& db, const Message& message, const Json& agent) {
+    Means means{std::string{base::text(agent, "accountId")}, std::string{base::text(agent, "model")}};
+    if (means.account.empty()) means.account = "auto";
+    // An answer goes where the person has let the question come from.
+    const Record asking =
+        message.answers.empty() ? nullptr : store::load_record(db, Table::tasks, message.answers);
+    if (!asking || base::text(*asking, "accountId").empty()) return means;
+    return {std::string{base::text(*asking, "accountId")}, std::string{base::text(*asking, "model")}};
+}
+
+runs::Request request_of(Connection& db, const Message& message, const Json& agent) {
+    const Means means = means_of(db, message, agent);
+    const runs::Route route = runs::route_account(db, "planning", means.account, means.model);
+    const bool is_there =
+        !message.conversation.empty() && store::conversation_exists(db, message.conversation);
+    runs::Request request{.conversation = is_there ? message.conversation : inbox_of(db, agent, route),
+                          .account = means.account,
+                          .agent = message.to,
+                          .model = means.model,
+                          .prompt = shortened(message.text),
+                          .language_text = message.language_text,
+                          .purpose = purpose_of(message)};
+    for (const std::filesystem::path& file : message.files)
+        request.files.push_back(file.string());
+    if (!message.answers.empty()) {
+        request.include_context = !remembers(db, request.conversation);
+        request.approval = runs::Approval{"A colleague's answer to what this agent had asked for",
+                                          {{"permission", "agent-setting"}}};
+    }
+    return request;
+}
+
+void tell_that_it_waits(store::Profile& profile, const Json& task, const Json& agent, bool by_rights) {
+    const std::string language = store::interface_language(*profile.workspace.lock());
+    const std::string body = by_rights ? base::localize_text(language, "waits-approval-body")
+                                       : base::shorten(base::collapse(base::text(task, "prompt")), 180);
+    runs::notify(
+        profile,
+        base::localize_text(language, "waits-approval", {std::string{base::text(agent, "name", "Agent")}}),
+        body,
+        {{"conversationId", base::member(task, "conversationId")},
+         {"agentId", base::member(task, "agentId")}});
+}
+
+}  // namespace
+
+void send(store::Profile& profile, runs::Queue& queue, const Message& message, const Also& also) {
+    if (message.depth > most_depth) throw Failure{exchanged_enough};
+    Record agent;
+    Json task;
+    bool by_rights = false;
+    {
+        const auto db = profile.workspace.lock();
+        check_crowd(*db);
+        agent = store::load_record(*db, Table::agents, message.to);
+        if (!agent) throw Failure{"The agent no longer exists"};
+        if (message.answers.empty()) {
+            const Record asking = store::load_record(*db, Table::agents, base::text(message.from, "agentId"));
+            by_rights = needs_the_person(*agent, asking ? *asking : Json());
+        }
+        runs::Request request = request_of(*db, message, *agent);
+        request.starts_if_allowed = !by_rights;
+        store::Savepoint savepoint{*db, "agent_message"};
+        task = runs::prepare(*db, profile.folder, request);
+        also(*db, task);
+        savepoint.release();
+    }
+    if (!message.files.empty()) {
+        task = runs::prepare_attachments(profile, std::move(task), message.files);
+        if (!by_rights) task = runs::start_if_allowed(profile, queue, task);
+    }
+    if (base::is_text(task, "status", "waiting-approval"))
+        tell_that_it_waits(profile, task, *agent, by_rights);
+}
+
+std::string explain_refusal(std::string_view language, std::string_view failure) {
+    const auto says = [&](const char* words) { return failure.find(words) != std::string_view::npos; };
+    if (says("exchanged enough messages")) return base::localize_text(language, "agents-enough");
+    if (says("Too many agents")) return base::localize_text(language, "agents-busy");
+    return runs::failure_text(language, runs::why_failed(failure).kind);
+}
+
+}  // namespace agents

@@ -1,0 +1,378 @@
+#include "agents/requests.h"
+
+#include <algorithm>
+#include <set>
+
+#include "agents/messages.h"
+#include "agents/sent_files.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/localize.h"
+#include "base/one_line.h"
+#include "base/text.h"
+#include "runs/finish.h"
+#include "runs/notes.h"
+#include "runs/notification.h"
+#include "runs/request_text.h"
+#include "store/purposes.h"
+#include "store/records.h"
+#include "store/settings.h"
+#include "store/task_states.h"
+#include "tools/agents/request_folder.h"
+#include "tools/agents/request_log.h"
+
+namespace agents {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::size_t most_messages = 5;
+constexpr std::size_t most_refusals = 20;  // that are told one by one
+
+std::vector<RequestKind> kinds;
+
+// What is still to be done for a run stands in a settings row, written together with each thing that was
+// done: `kept` once all is stored that only had to be stored, `sent` how many messages are on their way. The
+// row of a run that another agent asked for stays until that agent has its answer.
+constexpr std::string_view row_prefix = "agent-requests:";
+
+std::string row_of(std::string_view task) {
+    return std::string{row_prefix}.append(task);
+}
+
+Json new_row(std::string_view task) {
+    return {{"id", row_of(task)}, {"kind", "agent-requests"}};
+}
+
+// A run that has ended, and who its agent is.
+struct Asking {
+    store::Profile& profile;
+    runs::Queue& queue;
+    Json& task;
+    std::string language = {};
+    std::string name = {};
+
+    std::string_view id() const { return base::text(task, "id"); }
+    std::string say(const char* text, const std::vector<std::string>& names = {}) const {
+        return base::localize_text(language, text, names);
+    }
+    // For the other agent, and for its chat.
+    Json sender() const {
+        return {{"runId", base::member(task, "id")},
+                {"agentId", base::member(task, "agentId")},
+                {"conversationId", base::member(task, "conversationId")},
+                {"agentName", name}};
+    }
+};
+
+Asking read_asking(store::Profile& profile, runs::Queue& queue, Json& task) {
+    const auto db = profile.workspace.lock();
+    const Record agent = store::load_record(*db, Table::agents, base::text(task, "agentId"));
+    const std::string name = base::typed_text(agent ? base::text(*agent, "name") : "", 120);
+    return {profile, queue, task, store::interface_language(*db), name.empty() ? "Agent" : name};
+}
+
+Json progress_of(store::Profile& profile, std::string_view task) {
+    const Record row = store::load_record(*profile.workspace.lock(), Table::settings, row_of(task));
+    return row ? *row : new_row(task);
+}
+
+// The person may have decided about the run's changes since it ended.
+void change_task(Connection& db, std::string_view id, const std::function<void(Json& task)>& change) {
+    const Record stored = store::load_record(db, Table::tasks, id);
+    if (!stored) return;
+    Json task = *stored;
+    change(task);
+    if (task != *stored) store::save_record(db, Table::tasks, task);
+}
+
+bool is_of(const RequestKind& kind, const Json& request) {
+    return std::ranges::count(kind.names, base::text(request, "kind")) > 0;
+}
+
+void keep_requests(Asking& asking, const std::vector<Json>& requests, Json& progress) {
+    if (base::flag(progress, "kept")) return;
+    std::vector<std::pair<std::string, std::string>> news;
+    {
+        const auto db = asking.profile.workspace.lock();
+        store::Savepoint savepoint{*db, "agent_requests"};
+        EndedRun run{*db, asking.task, asking.language, asking.name};
+        for (const RequestKind& kind : kinds) {
+            std::vector<Json> own;
+            for (const Json& request : requests) {
+                if (own.size() < kind.most && is_of(kind, request)) own.push_back(request);
+            }
+            if (!own.empty()) kind.carry_out(run, own);
+        }
+        asking.task.update(run.changes);
+        // Whoever looks for changed tasks finds them in the list of tasks.
+        const bool is_told = run.changes.size() > run.changes.count("todosUpdated");
+        if (is_told) change_task(*db, asking.id(), [&](Json& task) { task.update(run.changes); });
+        progress["kept"] = true;
+        store::save_record(*db, Table::settings, progress);
+        savepoint.release();
+        news = std::move(run.news);
+    }
+    for (const auto& [title, body] : news) {
+        runs::notify(asking.profile, title, body,
+                     {{"conversationId", base::member(asking.task, "conversationId")},
+                      {"agentId", base::member(asking.task, "agentId")}});
+    }
+}
+
+// By its id, else by a name that it has alone.
+std::string find_agent(store::Profile& profile, const Json& request) {
+    const std::string_view id = base::text(request, "agentId");
+    if (!id.empty()) return std::string{id};
+    const std::string name = base::ascii_lower(base::text(request, "agent"));
+    std::vector<Record> agents = store::load_records(*profile.workspace.lock(), Table::agents);
+    std::erase_if(agents, [&](const Record& agent) {
+        return !base::member(*agent, "name").is_string() ||
+               base::ascii_lower(base::text(*agent, "name")) != name;
+    });
+    if (agents.empty()) throw Failure{"The agent no longer exists"};
+    if (agents.size() > 1)
+        throw Failure{"Several agents have this name; select the agent again using its id"};
+    return std::string{base::text(*agents.front(), "id")};
+}
+
+std::int64_t depth_after(const Json& task) {
+    const Json& depth = base::member(task, "askDepth");
+    return depth.is_number_integer() && depth >= 0 ? depth.get<std::int64_t>() + 1 : 1;
+}
+
+Message read_message(const Asking& asking, const Json& request) {
+    Message message{.to = find_agent(asking.profile, request),
+                    .text = asking.say("agent-writes", {asking.name}) + "\n\n" +
+                            std::string{base::text(request, "message")},
+                    .language_text = runs::language_text(asking.task),
+                    .depth = depth_after(asking.task),
+                    .from = asking.sender()};
+    if (const auto path = base::optional_text(request, "file")) {
+        const fs::path file = check_sent_file(asking.profile.folder, asking.task, *path);
+        message.text += "\n\n" + asking.say("agent-file", {base::on_one_line(file.filename().string())});
+        message.files.push_back(file);
+    }
+    return message;
+}
+
+// The chat that asked shows whom, and what became of it.
+void note_asked(Connection& db, Asking& asking, const Json& request, const Json& asked) {
+    const Json entry{{"taskId", base::member(asked, "id")},
+                     {"conversationId", base::member(asked, "conversationId")},
+                     {"agentId", base::member(asked, "agentId")},
+                     {"agentName", base::text(request, "agent")},
+                     {"message", base::first_bytes(base::text(request, "message"), 15'000)},
+                     {"file", base::member(request, "file")}};
+    const auto add = [&](Json& task) {
+        if (!base::member(task, "askedAgents").is_array()) task["askedAgents"] = Json::array();
+        task["askedAgents"].push_back(entry);
+    };
+    add(asking.task);
+    change_task(db, asking.id(), add);
+    store::save_record(db, Table::settings, new_row(base::text(asked, "id")));
+}
+
+void refuse_message(Asking& asking, const Json& request, const char* text, const std::string& why,
+                    const Json& progress) {
+    const auto db = asking.profile.workspace.lock();
+    store::Savepoint savepoint{*db, "agent_message_refused"};
+    runs::post_note(*db, asking.task, asking.say(text, {std::string{base::text(request, "agent")}, why}));
+    store::save_record(*db, Table::settings, progress);
+    savepoint.release();
+}
+
+void send_messages(Asking& asking, std::vector<Json> requests, Json& progress) {
+    std::erase_if(requests, [](const Json& request) { return !base::is_text(request, "kind", "ask"); });
+    if (requests.size() > most_messages + most_refusals) requests.resize(most_messages + most_refusals);
+    for (auto i = static_cast<std::size_t>(base::integer(progress, "sent")); i < requests.size(); ++i) {
+        const Json& request = requests[i];
+        progress["sent"] = i + 1;
+        if (i >= most_messages) {
+            refuse_message(asking, request, "ask-limit", std::to_string(most_messages), progress);
+            continue;
+        }
+        try {
+            send(asking.profile, asking.queue, read_message(asking, request),
+                 [&](Connection& db, const Json& asked) {
+                     note_asked(db, asking, request, asked);
+                     store::save_record(db, Table::settings, progress);
+                 });
+        } catch (const Failure& failure) {
+            const std::string why = failure.what();
+            const bool is_signed_out = why == "Check and connect this account before sending";
+            refuse_message(asking, request, is_signed_out ? "ask-not-connected" : "ask-failed", why,
+                           progress);
+        }
+    }
+}
+
+void carry_out(Asking& asking) {
+    const fs::path folder = agent_tools::request_folder(asking.profile.folder, asking.id());
+    // Summaries and reviews got no tools to ask with.
+    if (!base::is_text(asking.task, "status", "cancelled") && store::purpose_of(asking.task).goes_on) {
+        const std::vector<Json> requests = agent_tools::read_requests(folder);
+        if (!requests.empty()) {
+            Json progress = progress_of(asking.profile, asking.id());
+            keep_requests(asking, requests, progress);
+            send_messages(asking, requests, progress);
+        }
+    }
+    base::remove_whole(folder);
+    // Not before: what is left of the folder would be carried out again.
+    if (!base::member(asking.task, "askedBy").is_object())
+        store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(asking.id()));
+}
+
+std::string answer_text(const Asking& asking) {
+    constexpr std::size_t most_sent = 15'000;
+    if (base::is_text(asking.task, "status", "completed")) {
+        std::string heading = asking.say("agent-answered", {asking.name}) + "\n\n";
+        const std::string_view output = base::text(asking.task, "output");
+        const bool fits = heading.size() + output.size() <= most_sent;
+        return heading.append(fits ? output : runs::shown_answer(asking.task));
+    }
+    const std::string why{base::text(asking.task, "error", asking.say("run-failed"))};
+    return asking.say("agent-no-answer", {asking.name, why});
+}
+
+// The agent that had asked gets the answer as a message; where it can't, the person finds it in that chat.
+void answer(Asking& asking) {
+    const Json& asked_by = base::member(asking.task, "askedBy");
+    const std::string row = row_of(asking.id());
+    const std::string text = answer_text(asking);
+    try {
+        send(asking.profile, asking.queue,
+             {.to = std::string{base::text(asked_by, "agentId")},
+              .conversation = std::string{base::text(asked_by, "conversationId")},
+              .text = text,
+              .language_text = runs::language_text(asking.task),
+              .depth = depth_after(asking.task),
+              .from = asking.sender(),
+              .answers = std::string{base::text(asked_by, "runId")}},
+             [&](Connection& db, const Json&) { store::delete_record(db, Table::settings, row); });
+    } catch (const Failure& failure) {
+        const auto db = asking.profile.workspace.lock();
+        store::Savepoint savepoint{*db, "agent_answer_refused"};
+        runs::post_note(*db,
+                        {{"conversationId", base::member(asked_by, "conversationId")},
+                         {"id", base::member(asking.task, "id")},
+                         {"model", base::member(asking.task, "model")}},
+                        text + "\n\n(" + explain_refusal(asking.language, failure.what()) + ")",
+                        {{"answeredBy", asking.sender()}});
+        store::delete_record(*db, Table::settings, row);
+        savepoint.release();
+    }
+}
+
+// The next part of the work brings the answer.
+void let_next_answer(Asking& asking, const std::string& next) {
+    const auto db = asking.profile.workspace.lock();
+    store::Savepoint savepoint{*db, "agent_answer_later"};
+    store::delete_record(*db, Table::settings, row_of(asking.id()));
+    store::save_record(*db, Table::settings, new_row(next));
+    const Json& asked_by = base::member(asking.task, "askedBy");
+    change_task(*db, base::text(asked_by, "runId"), [&](Json& task) {
+        if (!base::member(task, "askedAgents").is_array()) return;
+        for (Json& entry : task["askedAgents"]) {
+            if (base::is_text(entry, "taskId", asking.id())) entry["taskId"] = next;
+        }
+    });
+    savepoint.release();
+}
+
+// When the person refused or stopped the run, no answer comes.
+void answer_if_owed(Asking& asking, const std::string& next = {}) {
+    if (!base::member(asking.task, "askedBy").is_object()) return;
+    const std::string_view status = base::text(asking.task, "status");
+    {
+        const auto db = asking.profile.workspace.lock();
+        const std::string row = row_of(asking.id());
+        if (!store::load_record(*db, Table::settings, row)) return;
+        if (status == "cancelled" || status == "rejected")
+            return store::delete_record(*db, Table::settings, row);
+    }
+    next.empty() ? answer(asking) : let_next_answer(asking, next);
+}
+
+// A run that ended with the app goes on at the next start.
+bool ended_with_app(const Json& task) {
+    return base::is_text(task, "status", "interrupted");
+}
+
+// Runs of an earlier start for which something is still to be done.
+std::set<std::string> find_left(store::Profile& profile) {
+    std::set<std::string> ids;
+    for (const fs::path& folder : base::entries_of(agent_tools::request_folders(profile.folder)))
+        if (base::is_plain_id(folder.filename().string())) ids.insert(folder.filename().string());
+    const auto db = profile.workspace.lock();
+    for (const std::string& row : store::find_ids(*db, Table::settings, {.id_prefix = row_prefix}))
+        ids.insert(row.substr(row_prefix.size()));
+    std::erase_if(ids, [&](const std::string& id) {
+        const Record task = store::load_record(*db, Table::tasks, id);
+        if (!task) store::delete_record(*db, Table::settings, row_of(id));  // it went with its chat
+        return !task || std::ranges::count(store::ended_task_states, base::text(*task, "status")) == 0;
+    });
+    return ids;
+}
+
+void carry_out_left(store::Profile& profile, runs::Queue& queue, const std::string& id) {
+    Json task;
+    {
+        const auto db = profile.workspace.lock();
+        const Record row = store::load_record(*db, Table::settings, row_of(id));
+        const Record stored = store::load_record(*db, Table::tasks, id);
+        if (row && base::flag(*row, "restored"))
+            return store::delete_record(*db, Table::settings, row_of(id));
+        if (!stored) return;
+        task = *stored;
+    }
+    Asking asking = read_asking(profile, queue, task);
+    carry_out(asking);
+    answer_if_owed(asking);
+    profile.events("quarn:task-progress", {{"id", id}, {"status", base::member(task, "status")}});
+}
+
+}  // namespace
+
+void EndedRun::tell(const char* text, const std::vector<std::string>& names) {
+    runs::post_note(db, task, base::localize_text(language, text, names));
+}
+
+void set_request_kinds(std::vector<RequestKind> all) {
+    kinds = std::move(all);
+}
+
+void carry_out_requests(runs::Finished& run) {
+    if (ended_with_app(run.task)) return;
+    Asking asking = read_asking(run.profile, run.queue, run.task);
+    carry_out(asking);
+}
+
+void answer_asking_agent(runs::Finished& run) {
+    if (ended_with_app(run.task) || !base::member(run.task, "askedBy").is_object()) return;
+    Asking asking = read_asking(run.profile, run.queue, run.task);
+    answer_if_owed(asking, run.next);
+}
+
+std::function<void(const std::stop_token&)> requests_left(store::Profile& profile, runs::Queue& queue) {
+    return [&profile, &queue, left = find_left(profile)](const std::stop_token& stop) {
+        for (const std::string& id : left) {
+            if (stop.stop_requested()) return;
+            try {
+                carry_out_left(profile, queue, id);
+            } catch (const std::exception&) {
+                // It stays for the next start, and the others may succeed.
+            }
+        }
+        if (!left.empty()) queue.start_next();
+    };
+}
+
+}  // namespace agents

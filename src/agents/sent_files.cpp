@@ -1,0 +1,48 @@
+#include "agents/sent_files.h"
+
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include "attachments/store.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "store/task_members.h"
+#include "tools/source/sensitive.h"
+
+namespace agents {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// An empty or relative path would stand for the app's own folder.
+bool lies_in(const fs::path& file, const fs::path& folder) {
+    std::error_code error;
+    const fs::path resolved = folder.is_absolute() ? fs::canonical(folder, error) : fs::path{};
+    return !resolved.empty() && !error && base::is_inside(file, resolved);
+}
+
+}  // namespace
+
+fs::path check_sent_file(const fs::path& profile, const Json& task, std::string_view path) {
+    std::error_code error;
+    const fs::path file = fs::path{path}.is_absolute() ? fs::canonical(path, error) : fs::path{};
+    if (file.empty() || error) throw Failure{fmt::format("File {} not found", path)};
+
+    for (const fs::path& root :
+         {fs::path{base::text(task, store::task::work_copy)},
+          fs::path{base::text(task, store::task::work_folder)},
+          attachments::conversation_folder(profile, base::text(task, "conversationId"))}) {
+        if (!lies_in(file, root)) continue;
+        if (source::is_sensitive(file.lexically_relative(fs::canonical(root))))
+            throw Failure{"Credentials cannot be sent between agents"};
+        struct stat status {};
+        // The other name of a file that has several may lie anywhere.
+        if (::lstat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_nlink > 1)
+            throw Failure{"This file cannot be sent between agents"};
+        return file;
+    }
+    throw Failure{fmt::format("{} is outside the agent's work folder", path)};
+}
+
+}  // namespace agents

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "providers/agent_run.h"
+
+// What an agent gets in a run to work with its colleagues, its plans and the shared tasks.
+namespace agents {
+
+std::optional<providers::ToolServer> offer_agent_tools(const providers::AgentRun& agent);
+
+// Paragraphs of its instructions.
+std::string tell_colleagues(const providers::AgentRun& agent);
+std::string tell_plans(const providers::AgentRun& agent);
+std::string tell_todos(const providers::AgentRun& agent);
+std::string tell_answered_by_agent(const providers::AgentRun& agent);
+
+}  // namespace agents

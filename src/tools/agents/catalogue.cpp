@@ -1,0 +1,19 @@
+#include "tools/agents/catalogue.h"
+
+#include "agent_tools_texts.h"
+
+namespace agent_tools {
+
+const Json& catalogue() {
+    static const Json tools = base::read_json(texts::catalogue).value();
+    return tools;
+}
+
+std::vector<const char*> tool_names() {
+    std::vector<const char*> names;
+    for (const Json& tool : catalogue())
+        names.push_back(tool["name"].get_ref<const std::string&>().c_str());
+    return names;
+}
+
+}  // namespace agent_tools

@@ -1,0 +1,188 @@
+#include "agents/messages.h"
+
+#include <fstream>
+
+#include "agents/colleagues.h"
+#include "base/files.h"
+#include "platform/folders.h"
+#include "store/failure_of.h"
+
+using store::Table;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+namespace {
+
+TEST_F(Colleagues, AskEachOtherAndFinishTogether) {
+    turns["ada"] = {{"I asked Bob.", {ask("bob", "Which rose is red?")}}, {"It is Ophelia."}};
+    turns["bob"] = {{"Ophelia"}};
+    const std::string first = write("Find out which rose is red");
+    wait_for_rest();
+
+    const std::vector<Json> all = tasks();
+    ASSERT_EQ(all.size(), 3u);
+    const Json& asked = all[1];
+    EXPECT_EQ(asked["agentId"], "bob");
+    EXPECT_EQ(asked["prompt"], "Agent Ada writes:\n\nWhich rose is red?");
+    EXPECT_EQ(asked["askedBy"],
+              (Json{{"runId", first}, {"agentId", "ada"}, {"conversationId", chat}, {"agentName", "Ada"}}));
+    EXPECT_EQ(asked["projectId"], "garden");
+    EXPECT_EQ(asked["languageText"], "Find out which rose is red");
+    EXPECT_EQ(all[0]["askedAgents"][0]["taskId"], asked["id"]);
+
+    const Json& answer = all[2];
+    EXPECT_EQ(answer["conversationId"], chat);
+    EXPECT_EQ(answer["prompt"], "Agent Bob answered:\n\nOphelia");
+    EXPECT_EQ(answer["answeredBy"]["agentId"], "bob");
+    EXPECT_EQ(answer["askDepth"], 2);
+    EXPECT_TRUE(answer["includeContext"]);  // no session remembers the question here
+    EXPECT_THAT(messages_in(chat), ElementsAre("I asked Bob.", "It is Ophelia."));
+    const std::string inbox = asked["conversationId"];
+    EXPECT_EQ((*store::load_organization(*test.lock(), inbox))["title"], "From colleagues");
+
+    // The next question comes into the same chat, and nothing is left to be done.
+    turns["ada"] = {{"Asked again", {ask("bob", "And the white one?")}}, {"Thanks"}};
+    write("And the white one?");
+    wait_for_rest();
+    EXPECT_EQ(tasks()[4]["conversationId"], inbox);
+    EXPECT_THAT(store::find_ids(*test.lock(), Table::settings, {.id_prefix = "agent-requests:"}), IsEmpty());
+    EXPECT_THAT(base::entries_of(agent_tools::request_folders(test.profile.folder)), IsEmpty());
+}
+
+TEST_F(Colleagues, StopWhenTheyHaveExchangedEnough) {
+    // Both would go on for ever, and one of them in parts.
+    turns["ada"] = {{"I ask Bob twice", {ask("bob", "One?"), ask("bob", "Two?")}}};
+    turns["bob"] = {{"I ask back", {ask("ada", "Why?")}}};
+    write("Begin");
+    wait_for_rest();
+    std::int64_t deepest = 0;
+    for (const Json& task : tasks())
+        deepest = std::max(deepest, base::integer(task, "askDepth"));
+    EXPECT_EQ(deepest, 3);
+    const std::vector<std::string> said = messages_in(chat);
+    EXPECT_THAT(said, Contains(HasSubstr("exchanged enough messages")));
+    EXPECT_LT(tasks().size(), 40u);
+}
+
+TEST_F(Colleagues, TellWhyNoAnswerComes) {
+    turns["ada"] = {{"I asked", {ask("bob", "Hello?")}}, {"Then without Bob"}};
+    write("Ask Bob");
+    wait_for_rest();
+    EXPECT_EQ(tasks().back()["prompt"], "Agent Bob did not answer: Nothing to say");
+
+    // Nobody answers for a run that the person refused.
+    add_agent("bob", {{"autoApprove", false}});
+    turns["ada"] = {{"I asked", {ask("bob", "Hello?")}}, {"Never said"}};
+    write("Ask Bob again");
+    wait_for_rest();
+    const Json waiting = tasks().back();
+    ASSERT_EQ(waiting["status"], "waiting-approval");
+    EXPECT_THAT(test.desktop.notifications(),
+                Contains(StartsWith("Bob is waiting for approval: Agent Ada writes")));
+    runs::decide(test.profile, queue, base::text(waiting, "id"), false);
+    const std::size_t before = tasks().size();
+    agents::requests_left(test.profile, queue)({});
+    wait_for_rest();
+    EXPECT_EQ(tasks().size(), before);
+}
+
+// The asked agent never gets further through a colleague than the person has let them both go.
+TEST_F(Colleagues, StartByThemselvesOnlyWithinTheRightsOfBoth) {
+    base::make_private_folder(platform::home_folder() / "Documents");
+    struct Case {
+        const char* asking;
+        const char* asked;
+        bool share_a_project;
+        bool starts;
+    };
+    constexpr Case cases[] = {
+        {"read-only", "read-only", false, true},
+        {"read-only", "work", true, false},
+        {"ask", "work", true, true},
+        {"ask", "work", false, false},
+        {"work", "ask", true, false},
+        {"full", "full", true, false},
+        {"full", "ask", true, true},
+    };
+    runs::Queue idle{test.profile, [](const Json&, store::ActiveWork::Entry) {}};
+    for (const Case& one : cases) {
+        add_agent("ada", {{"permission", one.asking}});
+        add_agent("bob",
+                  {{"permission", one.asked}, {"projects", {one.share_a_project ? "garden" : "house"}}});
+        std::string status;
+        agents::send(test.profile, idle, {.to = "bob", .text = "Hello", .from = {{"agentId", "ada"}}},
+                     [&](store::Connection&, const Json& task) { status = task["status"]; });
+        EXPECT_EQ(status, one.starts ? "queued" : "waiting-approval") << one.asking << " asks " << one.asked;
+    }
+    // Who asks is gone: then the person decides.
+    std::string status;
+    agents::send(test.profile, idle, {.to = "bob", .text = "Hello", .from = {{"agentId", "eve"}}},
+                 [&](store::Connection&, const Json& task) { status = task["status"]; });
+    EXPECT_EQ(status, "waiting-approval");
+
+    for (int i = 8; i < 12; ++i)
+        agents::send(test.profile, idle, {.to = "bob", .text = "Hello", .from = {{"agentId", "ada"}}},
+                     [](store::Connection&, const Json&) {});
+    EXPECT_EQ(
+        failure_of([&] {
+            agents::send(test.profile, idle, {.to = "bob", .text = "Hello"},
+                         [](store::Connection&, const Json&) {});
+        }),
+        "Too many agents are already working on each other's requests; the next step is up to the user");
+}
+
+TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
+    const TestFolder garden;
+    const TestFolder elsewhere;
+    const auto make = [](const std::filesystem::path& file) {
+        std::ofstream{file} << "roses";
+        return file.string();
+    };
+    make(elsewhere.path / "secret.txt");
+    std::filesystem::create_symlink(elsewhere.path / "secret.txt", garden.path / "link.txt");
+    std::filesystem::create_hard_link(elsewhere.path / "secret.txt", garden.path / "hard.txt");
+    const std::pair<std::string, std::string> cases[] = {
+        {garden.path / "none.txt", " not found"},
+        {"plan.txt", " not found"},
+        {make(garden.path / "my.PEM"), "Credentials cannot be sent between agents"},
+        {garden.path / "link.txt", "is outside the agent's work folder"},
+        {garden.path / "hard.txt", "This file cannot be sent between agents"},
+        {garden.path, "This file cannot be sent between agents"},
+    };
+    Json task{{"id", "t"},
+              {"agentId", "ada"},
+              {"conversationId", chat},
+              {"status", "completed"},
+              {"sandbox", ""},
+              {"workingFolderCanonical", garden.path.string()}};
+    for (const auto& [file, why] : cases) {
+        const auto folder = agent_tools::request_folder(test.profile.folder, "t");
+        base::make_private_folder(folder);
+        Json request = ask("bob", "Look");
+        request["file"] = file;
+        agent_tools::note_request(folder, request);
+        runs::Finished run{test.profile, queue, task};
+        agents::carry_out_requests(run);
+        EXPECT_THAT(messages_in(chat).back(), HasSubstr(why)) << file;
+    }
+    EXPECT_THAT(tasks(), IsEmpty());
+
+    const auto folder = agent_tools::request_folder(test.profile.folder, "t");
+    base::make_private_folder(folder);
+    Json request = ask("bob", "Look");
+    request["file"] = make(garden.path / "plan.txt");
+    agent_tools::note_request(folder, request);
+    turns["bob"] = {{"Seen"}};
+    turns["ada"] = {{"Good"}};
+    runs::Finished run{test.profile, queue, task};
+    agents::carry_out_requests(run);
+    queue.start_next();
+    wait_for_rest();
+    EXPECT_THAT(base::text(tasks().front(), "prompt"), HasSubstr("Attached file: plan.txt"));
+    EXPECT_EQ(tasks().front()["attachments"].size(), 1u) << tasks().front();
+}
+
+}  // namespace

@@ -1,0 +1,176 @@
+#include "agents/requests.h"
+
+#include "agents/colleagues.h"
+#include "planning/plans.h"
+#include "planning/todos.h"
+
+using store::Table;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+// What follows from the requests of one run of Ada's.
+class Requests : public Colleagues {
+  protected:
+    Json carry_out(const std::vector<Json>& requests, const char* status = "completed") {
+        note(requests);
+        Json task{{"id", "t"},       {"agentId", "ada"}, {"conversationId", chat}, {"projectId", "garden"},
+                  {"prompt", "Dig"}, {"status", status}};
+        save(Table::tasks, task);
+        runs::Finished run{test.profile, queue, task};
+        agents::carry_out_requests(run);
+        return load(Table::tasks, "t");
+    }
+    void note(const std::vector<Json>& requests) {
+        const auto folder = agent_tools::request_folder(test.profile.folder, "t");
+        base::make_private_folder(folder);
+        for (const Json& request : requests)
+            agent_tools::note_request(folder, request);
+    }
+    std::vector<Json> kept(Table table, std::string_view prefix = "") {
+        std::vector<Json> found;
+        for (const store::Record& record : store::find_records(*test.lock(), table, {.id_prefix = prefix}))
+            found.push_back(*record);
+        return found;
+    }
+    std::vector<std::string> notes() {
+        std::vector<std::string> texts;
+        for (const Json& note : kept(Table::memory)) {
+            if (base::is_text(note, "source", "agent")) texts.push_back(note["text"]);
+        }
+        return texts;
+    }
+};
+
+TEST_F(Requests, ChangeTasksAndPlans) {
+    const Json of_bob = planning::save_todo(*test.lock(), {{"title", "Bob's"}, {"owner", "bob"}}, "user");
+    const Json open = planning::save_todo(*test.lock(), {{"title", "Water"}}, "user");
+    const Json task =
+        carry_out({{{"kind", "todo"}, {"title", "Dig"}},
+                   {{"kind", "todo"}, {"title", "Pay"}, {"owner", "user"}, {"due", "2027-02-01"}},
+                   {{"kind", "todo"}, {"id", open["id"]}, {"status", "doing"}},
+                   {{"kind", "todo"}, {"id", of_bob["id"]}, {"status", "done"}},
+                   {{"kind", "plan"}, {"title", "Launch "}, {"text", "old"}},
+                   {{"kind", "plan"}, {"title", "launch"}, {"text", "new"}}});
+    const Json todos = planning::load_todos(*test.lock());
+    ASSERT_EQ(todos.size(), 4u);
+    EXPECT_EQ(todos[0]["owner"], "user");
+    EXPECT_EQ(todos[1]["owner"], "ada");
+    EXPECT_EQ(todos[1]["projectId"], "garden");
+    EXPECT_EQ(todos[2]["owner"], "ada");  // who takes a task has it
+    EXPECT_EQ(todos[3]["status"], "open");
+    EXPECT_THAT(messages_in(chat),
+                ElementsAre("The task could not be saved: This task belongs to someone else"));
+    const auto plans = planning::plans_of(*test.lock(), "ada");
+    ASSERT_EQ(plans.size(), 1u);
+    EXPECT_EQ((*plans[0])["text"], "new");
+    EXPECT_TRUE((*plans[0])["versions"].empty());
+    EXPECT_EQ(task["plansUpdated"], Json::array({"launch"}));
+    EXPECT_EQ(task["todosUpdated"], (Json{"Dig", "Pay", "Water"}));
+}
+
+TEST_F(Requests, RememberTheLatestNotesOfAProject) {
+    save(Table::memory, {{"id", "own"}, {"text", "The person's"}, {"projectId", "garden"}});
+    std::vector<Json> many;
+    for (int i = 0; i < 1000; ++i)
+        many.push_back({{"kind", "note"}, {"text", std::to_string(i)}});
+    many.push_back({{"kind", "note"}, {"text", std::string(600, 'x')}});
+    many.push_back({{"kind", "note"}, {"text", "999"}});
+    const Json task = carry_out(many);
+    EXPECT_EQ(task["savedNotes"].size(), 1002u);
+    EXPECT_EQ(task["savedNotes"][1000].get<std::string>().size(), 600u);
+    std::vector<std::string> kept = notes();
+    ASSERT_EQ(kept.size(), 25u);
+    EXPECT_EQ(kept.front(), "976");
+    EXPECT_EQ(kept.back(), std::string(500, 'x'));
+    carry_out({{{"kind", "note"}, {"text", "new"}}, {{"kind", "note"}, {"text", "999"}}});
+    EXPECT_EQ(notes().front(), "977");
+    EXPECT_EQ(notes().back(), "new");
+    EXPECT_FALSE(load(Table::memory, "own").is_null());
+}
+
+TEST_F(Requests, ProposeAndLeaveTheWordToThePerson) {
+    const Json card{{"kind", "card"}, {"section", "now"}, {"text", " Roses "}};
+    const Json skill{
+        {"kind", "skill"}, {"name", std::string(100, 'n')}, {"description", "d"}, {"instructions", "i"}};
+    const Json task = carry_out({card,
+                                 {{"kind", "card"}, {"section", "Now"}, {"text", "x"}},
+                                 skill,
+                                 skill,
+                                 {{"kind", "notify"}, {"message", "Sign in, please"}}});
+    const auto skills = kept(Table::settings, "skill-proposal:");
+    ASSERT_EQ(skills.size(), 1u);  // three proposals of one run count
+    EXPECT_EQ(skills[0]["status"], "pending");
+    EXPECT_EQ(skills[0]["runId"], "t");
+    EXPECT_EQ(skills[0]["name"].get<std::string>().size(), 80u);
+    const auto cards = kept(Table::settings, "project-card-proposal:");
+    ASSERT_EQ(cards.size(), 1u);
+    EXPECT_EQ(cards[0]["text"], "Roses");
+    EXPECT_EQ(task["cardProposals"], Json::array({cards[0]["id"]}));
+    EXPECT_EQ(task["needsUser"], "Sign in, please");
+    EXPECT_THAT(test.desktop.notifications(), ElementsAre("Ada needs you: Sign in, please",
+                                                          "Ada proposes a skill: " + std::string(80, 'n')));
+    EXPECT_TRUE(load(Table::settings, "project-card:garden").is_null());
+    carry_out({card});
+    EXPECT_EQ(kept(Table::settings, "project-card-proposal:").size(), 1u);
+}
+
+TEST_F(Requests, OfAStoppedRunAreForgotten) {
+    carry_out({{{"kind", "note"}, {"text", "x"}}, ask("bob", "Hello")}, "cancelled");
+    EXPECT_THAT(notes(), IsEmpty());
+    EXPECT_THAT(base::entries_of(agent_tools::request_folders(test.profile.folder)), IsEmpty());
+}
+
+TEST_F(Requests, ReachFiveAgentsAndNoMore) {
+    turns["bob"] = {{"Yes"}};
+    turns["ada"] = {{"Good"}};
+    carry_out(std::vector<Json>(7, ask("bob", "Hello")));
+    EXPECT_EQ(tasks().size(), 6u);
+    EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("one run may address at most 5"),
+                                               HasSubstr("one run may address at most 5")));
+}
+
+// Whenever the app is killed, the next start goes on behind what was done.
+TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
+    turns["bob"] = {{"Yes"}};
+    turns["ada"] = {{"Good"}};
+    note({{{"kind", "todo"}, {"title", "Dig"}}, ask("bob", "One"), ask("bob", "Two")});
+    save(Table::tasks, {{"id", "t"},
+                        {"agentId", "ada"},
+                        {"conversationId", chat},
+                        {"projectId", "garden"},
+                        {"prompt", "Dig"},
+                        {"status", "interrupted"}});
+    // The tasks were stored, and the first question was on its way.
+    save(Table::settings,
+         {{"id", "agent-requests:t"}, {"kind", "agent-requests"}, {"kept", true}, {"sent", 1}});
+    // Bob was asked in an earlier run and did not come to an answer.
+    const std::string inbox = store::create_conversation(*test.lock(), "a", "", "bob");
+    save(Table::tasks, {{"id", "asked"},
+                        {"agentId", "bob"},
+                        {"conversationId", inbox},
+                        {"prompt", "?"},
+                        {"askDepth", 1},
+                        {"askedBy", {{"runId", "t"}, {"agentId", "ada"}, {"conversationId", chat}}},
+                        {"status", "interrupted"},
+                        {"error", "The app ended"}});
+    save(Table::settings, {{"id", "agent-requests:asked"}, {"kind", "agent-requests"}});
+    const auto left = agents::requests_left(test.profile, queue);
+    left({});
+    left({});
+    wait_for_rest();
+
+    EXPECT_THAT(planning::load_todos(*test.lock()), IsEmpty());
+    std::vector<std::string> prompts;
+    for (const Json& task : tasks()) {
+        if (base::text(task, "id").size() > 10) prompts.push_back(task["prompt"]);
+    }
+    EXPECT_THAT(prompts,
+                testing::UnorderedElementsAre("Agent Bob did not answer: The app ended",
+                                              "Agent Ada writes:\n\nTwo", "Agent Bob answered:\n\nYes"));
+    EXPECT_THAT(kept(Table::settings, "agent-requests:"), IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,71 @@
+#include "flows/story.h"
+
+using namespace testing;
+
+namespace {
+
+// Agents who work through the person's list of tasks and ask each other.
+class ColleaguesStory : public Story {
+  protected:
+    ColleaguesStory() {
+        open_tavrel();
+        connect_claude();
+        chat_with("bob");
+        chat = chat_with("ada");
+    }
+    Json todos() { return tavrel->call("todo_action", {{"action", "list"}, {"payload", nullptr}}); }
+    // Those that Bob was asked for.
+    std::vector<Json> questions() {
+        std::vector<Json> found;
+        const Json runs = ask("endedRuns", {{"agent", "bob"}});
+        for (const Json& run : runs["items"]) {
+            if (run.contains("askedBy")) found.push_back(run);
+        }
+        return found;
+    }
+    std::string chat;
+};
+
+TEST_F(ColleaguesStory, TakeATaskOfThePersonsListAndFinishIt) {
+    const Json todo =
+        tavrel->call("todo_action", {{"action", "save"}, {"payload", {{"title", "Water the roses"}}}});
+    const std::string id = todo["id"];
+    claude_does(
+        "use tavrel_agents read_todos {}\n"
+        "use tavrel_agents update_todo {\"id\":\"" +
+        id + "\",\"status\":\"done\",\"result\":\"All wet\"}\n" + says("Done"));
+    const Json task = end_of(write(chat, "ada", "What is on the list?"));
+    EXPECT_EQ(task["status"], "completed") << task["error"];
+    EXPECT_THAT(noted("answer").front().get<std::string>(), HasSubstr("Water the roses"));
+    const Json after = todos()[0];
+    EXPECT_EQ(after["status"], "done");
+    EXPECT_EQ(after["result"], "All wet");
+    EXPECT_EQ(after["updatedBy"], "ada");
+}
+
+TEST_F(ColleaguesStory, AskEachOtherOnceAlsoWhenTavrelIsKilled) {
+    claude_does(
+        "use tavrel_agents update_todo {\"title\":\"Prune\"}\n"
+        "use tavrel_agents ask_agent {\"agent\":\"bob\",\"message\":\"Which rose is red?\"}\n" +
+        works_on("Asked") + "sleep 1000\n");
+    const Json task = write(chat, "ada", "Ask Bob");
+    wait_for_a_sign_of(task);
+    tavrel->kill();
+
+    claude_does(says("Ophelia"));
+    for (int i = 0; i < 2; ++i) {
+        open_tavrel();
+        const auto has_answer = [&] {
+            const Json runs = ask("endedRuns", {{"agent", "ada"}})["items"];
+            return std::any_of(runs.begin(), runs.end(), [](const Json& run) {
+                return run.contains("answeredBy") && run["status"] == "completed";
+            });
+        };
+        wait_until(has_answer, "Bob's answer");
+        EXPECT_EQ(todos().size(), 1u);
+        EXPECT_EQ(questions().size(), 1u);
+        tavrel->kill();
+    }
+}
+
+}  // namespace

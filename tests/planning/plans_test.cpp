@@ -1,0 +1,89 @@
+#include "planning/plans.h"
+
+#include <gmock/gmock.h>
+
+#include "base/time.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+#include "store/test_workspace.h"
+
+using namespace planning;
+using store::Table;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+struct Plans : testing::Test {
+    Plans() {
+        for (const char* const id : {"ada", "Ada"})
+            store::save_record(db, Table::agents, {{"id", id}});
+    }
+    std::vector<std::string> titles(std::string_view agent) {
+        std::vector<std::string> found;
+        for (const store::Record& plan : plans_of(db, agent))
+            found.emplace_back(base::text(*plan, "title"));
+        return found;
+    }
+
+    TestWorkspace test;
+    store::Workspace::Guard guard = test.lock();
+    store::Connection& db = *guard;
+    base::TestClock clock{1000};
+};
+
+TEST_F(Plans, KeepTheTextsThatTheyHadBefore) {
+    for (int i = 1; i <= 12; ++i) {
+        clock.advance(1);
+        save_plan(db, "ada", i == 1 ? "LAUNCH" : " Launch ", std::to_string(i), i % 2 ? "user" : "agent");
+    }
+    const Json plan = *plans_of(db, "ada").front();
+    EXPECT_EQ(plan["title"], "LAUNCH");
+    EXPECT_EQ(plan["text"], "12");
+    EXPECT_EQ(plan["updatedBy"], "agent");
+    ASSERT_EQ(plan["versions"].size(), 10u);
+    EXPECT_EQ(plan["versions"][0], (Json{{"text", "11"}, {"at", 1011}, {"by", "user"}}));
+    EXPECT_EQ(plan["versions"][9]["text"], "2");
+    EXPECT_EQ(save_plan(db, "ada", "launch", "12", "user"), plan);  // nothing new
+
+    const std::string id = plan["id"];
+    EXPECT_EQ(restore_plan(db, "ada", id, 0)["text"], "11");
+    EXPECT_EQ(restore_plan(db, "ada", id, 0)["text"], "12");
+    const std::pair<Json, const char*> refusals[] = {{"0", "Choose a version"},
+                                                     {-1, "Choose a version"},
+                                                     {1.0, "Choose a version"},
+                                                     {10, "Unknown version"}};
+    for (const auto& [version, sentence] : refusals)
+        EXPECT_EQ(failure_of([&] { restore_plan(db, "ada", id, version); }), sentence) << version;
+    EXPECT_EQ(failure_of([&] { restore_plan(db, "Ada", id, 0); }), "Unknown plan");
+}
+
+TEST_F(Plans, BelongToOneAgentUnderNamesOfTheirOwn) {
+    const std::string launch = save_plan(db, "ada", "Launch", "a", "user")["id"];
+    clock.advance(1);
+    save_plan(db, "ada", "Budget \"27\"", "b", "user");
+    save_plan(db, "Ada", "Launch", "c", "user");
+    EXPECT_THAT(titles("ada"), ElementsAre("Budget \"27\"", "Launch"));
+    EXPECT_THAT(describe_plans(plans_of(db, "ada")),
+                HasSubstr("instructions): \"Budget '27'\", \"Launch\". Read"));
+    EXPECT_THAT(describe_plans(plans_of(db, "")), HasSubstr("You have no plans yet."));
+
+    EXPECT_EQ(failure_of([&] { rename_plan(db, "ada", launch, "BUDGET \"27\""); }),
+              "Another plan already has this name");
+    rename_plan(db, "ada", launch, "launch");
+    rename_plan(db, "Ada", launch, "Stolen");
+    delete_plan(db, "Ada", launch);
+    EXPECT_THAT(titles("ada"), ElementsAre("Budget \"27\"", "launch"));
+    delete_plan(db, "ada", launch);
+    EXPECT_THAT(titles("ada"), ElementsAre("Budget \"27\""));
+    EXPECT_EQ(all_plans(db).size(), 2u);
+
+    for (int i = 0; i < 11; ++i)
+        save_plan(db, "ada", std::to_string(i), "", "agent");
+    EXPECT_EQ(failure_of([&] { save_plan(db, "ada", "One more", "", "agent"); }),
+              "An agent keeps at most 12 plans; delete one first");
+    EXPECT_EQ(failure_of([&] { save_plan(db, "ada", " \n", "", "agent"); }), "Give the plan a name");
+    EXPECT_EQ(failure_of([&] { save_plan(db, "eve", "x", "", "agent"); }), "The agent no longer exists");
+}
+
+}  // namespace
