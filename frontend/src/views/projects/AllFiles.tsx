@@ -9,7 +9,7 @@ import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { VirtualList } from "../../parts/VirtualList";
 import { rove } from "../../parts/roving";
-import { t, useMinute } from "../../texts";
+import { t } from "../../texts";
 import { isPicture } from "../chat/files";
 import { FileRow, FileTile, PlaceRow } from "./FileItem";
 import { useAdding, useReturn } from "./Files";
@@ -88,7 +88,6 @@ export function AllFiles({ project, name, place, way }: Props) {
     const timer = setTimeout(() => setFind(typed.trim()), 150);
     return () => clearTimeout(timer);
   }, [typed]);
-  useMinute();
 
   const { value, problem, reload } = useAnswer(
     () => filesAction("list", { projectId: project, place, folder, find }),
@@ -134,7 +133,7 @@ export function AllFiles({ project, name, place, way }: Props) {
             {t("File manager", "Správce souborů")}
           </Button>
         )}
-        {button}
+        {place === "own" && button}
       </header>
       <div className={css.tools}>
         <SearchField label={t("Find in {0}", "Hledat: {0}", name)} value={typed} onChange={setTyped} autoFocus />

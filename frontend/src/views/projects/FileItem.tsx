@@ -1,12 +1,12 @@
 import { BookOpenText, Ellipsis, FolderOpen, MessageCircleQuestion, MessagesSquare } from "lucide-react";
-import { useEffect, useState } from "react";
+import { memo, useEffect, useState } from "react";
 import { address, go } from "../../frame/place";
 import { IconButton } from "../../parts/Button";
 import { FileIcon } from "../../parts/FileChip";
 import { Menu, type MenuItem } from "../../parts/Menu";
 import { Row } from "../../parts/Row";
 import { report } from "../../parts/Toast";
-import { formatAgo, formatBytes, t } from "../../texts";
+import { formatAgo, formatBytes, t, useMinute } from "../../texts";
 import { isPicture } from "../chat/files";
 import { everybody, isDocument, letAgentsKnow } from "./documents";
 import { type Entry, askAbout, filesAction, openEntry, pathOf, places, wayInto } from "./files";
@@ -59,7 +59,8 @@ function More({ project, entry }: Props) {
 const placeOf = ({ in: { place, folder, title } }: Entry) =>
   place === "chats" ? title || places.chats() : [places[place](), ...folder.split("/")].filter(Boolean).join(" › ");
 
-export function FileRow({ project, entry, placed }: Props & { placed?: boolean }) {
+export const FileRow = memo(function FileRow({ project, entry, placed }: Props & { placed?: boolean }) {
+  useMinute();
   const size = entry.bytes === undefined ? "" : formatBytes(entry.bytes);
   return (
     <Row
@@ -71,7 +72,7 @@ export function FileRow({ project, entry, placed }: Props & { placed?: boolean }
       onPress={() => open(project, entry)}
     />
   );
-}
+});
 
 /** A picture in small, asked for once the tile stays in view for a moment. */
 function Look({ entry }: { entry: Entry }) {
@@ -101,7 +102,9 @@ export function FileTile({ project, entry }: Props) {
         </span>
         <span className={css.name}>{entry.name}</span>
       </button>
-      <More project={project} entry={entry} />
+      <span className={css.more}>
+        <More project={project} entry={entry} />
+      </span>
     </div>
   );
 }

@@ -7,7 +7,7 @@ import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
-import { t, useMinute } from "../../texts";
+import { t } from "../../texts";
 import { FileRow, PlaceRow } from "./FileItem";
 import { allOf } from "./Some";
 import { everybody } from "./documents";
@@ -55,7 +55,6 @@ export function Files({ project }: { project: string }) {
   useReturn(reload);
   const entries = useMemo(() => value && entriesOf(value, "newest"), [value]);
   const { over, button } = useAdding(project, "", reload);
-  useMinute();
   const count = value?.folders[0]?.count ?? 0;
   const isEmpty = value && count === 0 && !value?.work && !value?.chats;
   return (

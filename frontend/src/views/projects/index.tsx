@@ -80,12 +80,7 @@ function Tiles() {
             </span>
             <div>
               <strong>{forAll()}</strong>
-              <p>
-                {t(
-                  "Documents and notes that every agent knows, and files without a project",
-                  "Dokumenty a poznámky, které zná každý agent, a soubory bez projektu",
-                )}
-              </p>
+              <p>{aboutAll()}</p>
             </div>
           </a>
         </li>
@@ -108,13 +103,15 @@ function Tiles() {
 
 /** What serves every project, and files that belong to none. */
 const forAll = () => t("For all projects", "Pro všechny projekty");
+const aboutAll = () =>
+  t(
+    "Documents and notes that every agent knows, and files without a project",
+    "Dokumenty a poznámky, které zná každý agent, a soubory bez projektu",
+  );
 
 function ForAll() {
   return (
-    <Page
-      title={forAll()}
-      lead={t("Agents know this whatever they work on.", "Tohle agenti znají, ať pracují na čemkoli.")}
-    >
+    <Page title={forAll()} lead={aboutAll()}>
       <Belongings project="" />
     </Page>
   );
