@@ -115,7 +115,9 @@ export interface PlanStep {
 
 export interface StoredFile {
   name: string;
+  /** Empty where an imported chat only names the file, or holds its text. */
   path: string;
+  text?: string;
   kind?: string;
 }
 

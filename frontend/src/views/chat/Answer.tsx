@@ -2,7 +2,7 @@ import { ChevronRight, EyeOff, Play, RotateCcw } from "lucide-react";
 import { memo, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useAttempts, useLive, useSteps } from "../../bridge/live";
-import { type Agent, type Attempt, type Message, type Task, secondsOf } from "../../bridge/records";
+import { type Agent, type Attempt, type Message, type StoredFile, type Task, secondsOf } from "../../bridge/records";
 import { answerer, beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWholeRun } from "../../bridge/wholeRuns";
@@ -28,11 +28,14 @@ import { explain } from "../../texts/problems";
 import { Together } from "../together/Together";
 import { Attempts } from "./Attempts";
 import { Face } from "./Face";
+import { Files } from "./Files";
 import type { Node } from "./branches";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
 
 export interface AnswerProps {
+  /** Who wrote it, where that was no agent of Tavrel's. */
+  by?: string;
   task?: Task;
   message?: Message;
   agent: Agent | undefined;
@@ -178,6 +181,13 @@ function GeneratedPictures({ task }: { task: Task }) {
 
 const nobody = { id: "", output: "" } as Task;
 
+interface Told {
+  notes?: string;
+  tavrelNote?: boolean;
+  attempts?: Attempt[];
+  attachments?: StoredFile[];
+}
+
 export const Answer = memo(function Answer(props: AnswerProps) {
   const { message, agent, latest, versions, onRetry } = props;
   const run = useWholeRun(props.task ?? nobody, !message);
@@ -188,12 +198,12 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   );
   const grown = useAnswerText(run);
   const attempts = useAttempts(run);
-  const told = (message?.metadata ?? {}) as { notes?: string; tavrelNote?: boolean; attempts?: Attempt[] };
+  const told = (message?.metadata ?? {}) as Told;
   const { notes, tavrelNote } = told;
   const lost =
     (message as Node | undefined)?.unreadable && t("This message can't be read.", "Tuhle zprávu nejde přečíst.");
   const text = tavrelNote ? explain(message!.text) : lost || (message?.text ?? grown);
-  const name = answerer(agent, account);
+  const name = props.by ?? answerer(agent, account);
   const unsaved = useLive(task?.id ?? "").problem;
   const running = task !== undefined && !message && !isOver(task) && !unsaved;
   const findFile = useMemo(() => fileFinder(task), [task]);
@@ -213,7 +223,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
           <Markdown text={text} growing={running} />
         </MadeFiles>
       )}
-      {task && <GeneratedPictures task={task} />}
+      {task ? <GeneratedPictures task={task} /> : <Files files={told.attachments ?? []} />}
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}
       {task && isOver(task) && <RunChanges task={task} />}

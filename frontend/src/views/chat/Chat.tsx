@@ -15,8 +15,10 @@ import { Working } from "../../parts/Progress";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
+import { sourceName } from "../import/words";
 import { AgentPlans } from "../plan/AgentPlans";
 import { Answer } from "./Answer";
+import { Aside } from "./Aside";
 import { Asked } from "./Asked";
 import type { Rewritten } from "./Rewrite";
 import { Context } from "./Context";
@@ -33,6 +35,9 @@ import { type ChatChoice, retry, send } from "./sending";
 import { useChat } from "./useChat";
 
 const noChoice: ChatChoice = {};
+
+/** Whose answers an imported chat holds. */
+const sourceOf = ({ type, provider }: Conversation) => (type === "imported" ? sourceName(provider) : undefined);
 
 interface HeadProps {
   header: Conversation;
@@ -75,7 +80,9 @@ function Head({ header, organization, agent, first }: HeadProps) {
       title={title}
       detail={
         <>
-          {[agent?.name ?? t("Without an agent", "Bez agenta"), project?.name].filter(Boolean).join(" · ")}
+          {[agent?.name ?? (sourceOf(header) || t("Without an agent", "Bez agenta")), project?.name]
+            .filter(Boolean)
+            .join(" · ")}
           {organization.tags?.map((tag) => ` #${tag}`)}
         </>
       }
@@ -175,6 +182,7 @@ export function Chat({ id }: { id: string }) {
     agent,
     accounts.find((one) => one.id === header.accountId),
   );
+  const from = sourceOf(header);
   const running = tasks.findLast(({ status }) => status === "running");
   const waiting = running ?? tasks.findLast((task) => !isOver(task) && task.status !== "waiting-approval");
 
@@ -211,8 +219,11 @@ export function Chat({ id }: { id: string }) {
                 versions={chat.versions.get(entry.message?.id)}
                 onRewrite={waiting ? undefined : rewrite}
               />
+            ) : entry.kind === "aside" ? (
+              <Aside entry={entry} />
             ) : (
               <Answer
+                by={from}
                 task={entry.task}
                 message={entry.message}
                 agent={agents.find((one) => one.id === (entry.task?.agentId ?? header.agentId))}
@@ -261,7 +272,9 @@ export function Chat({ id }: { id: string }) {
           placeholder={
             running
               ? t("Add something while {0} works", "Doplňte něco, zatímco {0} pracuje", name)
-              : t("Write to {0}", "Napište: {0}", name)
+              : from
+                ? t("Write what you need", "Napište, co potřebujete")
+                : t("Write to {0}", "Napište: {0}", name)
           }
           onSend={sendMessage}
           onStop={waiting && (() => stopRun(waiting.id))}

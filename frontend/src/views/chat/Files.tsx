@@ -1,6 +1,9 @@
+import { useState } from "react";
 import { call } from "../../bridge/call";
 import type { StoredFile } from "../../bridge/records";
+import { Dialog } from "../../parts/Dialog";
 import { FileChip, fileName } from "../../parts/FileChip";
+import { Markdown } from "../../parts/Markdown";
 import { Picture } from "../../parts/Picture";
 import { report } from "../../parts/Toast";
 import css from "./chat.module.css";
@@ -11,12 +14,29 @@ const preview = async (path: string) => {
   return data && `data:image/jpeg;base64,${data}`;
 };
 
+/** A file of which an imported chat has the text, or no more than the name. */
+function Mentioned({ name, text }: StoredFile) {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <FileChip path={name} onOpen={text ? () => setOpen(true) : undefined} />
+      {open && (
+        <Dialog wide title={name} onClose={() => setOpen(false)}>
+          <Markdown typed text={text!} />
+        </Dialog>
+      )}
+    </>
+  );
+}
+
 /** Files that went with a message: pictures are shown, the others open in their program. */
 export function Files({ files }: { files: readonly StoredFile[] }) {
   if (files.length === 0) return null;
   return (
     <div className={css.files}>
-      {files.map(({ name, path, kind }) => {
+      {files.map((file, index) => {
+        const { name, path, kind } = file;
+        if (!path) return <Mentioned key={index} {...file} />;
         const chip = (
           <FileChip
             key={path}

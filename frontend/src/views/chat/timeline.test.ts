@@ -15,7 +15,7 @@ const task = (id: string, status: string, more: Partial<Task> = {}) =>
 
 const read = (messages: Message[], tasks: Task[]) =>
   buildTimeline(messages, tasks).map((entry) =>
-    entry.kind === "asked" ? `you: ${entry.text}` : `answer: ${entry.task?.id ?? entry.message?.id}`,
+    entry.kind === "answered" ? `answer: ${entry.task?.id ?? entry.message?.id}` : `you: ${entry.text}`,
   );
 
 const asked = message("hello", "user", { taskId: "1" });

@@ -29,7 +29,19 @@ export interface Answered {
   message?: Message;
 }
 
-export type Entry = Asked | Answered;
+/** What nobody said to anybody: it stands folded. */
+export interface Aside {
+  kind: "aside";
+  key: string;
+  title: string;
+  text: string;
+  message: Message;
+}
+
+export type Entry = Asked | Answered | Aside;
+
+/** `aside` says what it is when it stands folded. */
+type Said = Message & { aside?: string };
 
 interface Facts {
   taskId?: string;
@@ -44,7 +56,8 @@ const fromOf = ({ askedBy, answeredBy }: Pick<Facts, "askedBy" | "answeredBy">):
 
 const factsOf = ({ metadata }: Message) => (metadata ?? {}) as Facts;
 
-function readMessage(message: Message, tasks: Map<string, Task>): Entry {
+function readMessage(message: Said, tasks: Map<string, Task>): Entry {
+  if (message.aside) return { kind: "aside", key: message.id, title: message.aside, text: message.text, message };
   const { taskId, followUpOf, attachments, ...senders } = factsOf(message);
   const from = fromOf(senders);
   if (message.role === "assistant" && !from)
@@ -75,9 +88,9 @@ const asked = (task: Task): Asked => ({
  * A conversation as it is read: its stored messages, and between them the runs that have no stored answer, because they
  * still wait or work, were stopped or failed.
  */
-export function buildTimeline(messages: readonly Message[], all: readonly Task[]): Entry[] {
+export function buildTimeline(messages: readonly Said[], all: readonly Task[]): Entry[] {
   const tasks = new Map(all.map((task) => [task.id, task]));
-  const spoken = messages.filter(({ role }) => role === "user" || role === "assistant");
+  const spoken = messages.filter(({ role, aside }) => aside || role === "user" || role === "assistant");
   const placed: { place: number; entry: Entry }[] = [];
   const answered = new Set<string>();
   const askedAt = new Map<string, number>();

@@ -5,6 +5,7 @@ import { useAnswer } from "../../bridge/useAnswer";
 import { loadRunsOf, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import type { VersionChoice } from "./Versions";
 import { type Node, closeGaps, endOf, inLine, readBranch } from "./branches";
+import { newestOf, readImported } from "./imported";
 import { organized } from "./organize";
 import { buildTimeline } from "./timeline";
 
@@ -30,6 +31,7 @@ function remember(id: string, loaded: Loaded) {
 async function load(id: string): Promise<Loaded> {
   const loaded: Loaded = await workspaceCall("conversation", { id, passOver: true });
   loaded.messages = loaded.header.type === "native" ? inLine(loaded.messages) : closeGaps(loaded.messages);
+  if (loaded.header.type === "imported") loaded.header.currentNode ??= newestOf(loaded.messages);
   remember(id, loaded);
   return loaded;
 }
@@ -46,7 +48,10 @@ function readWay(loaded: Loaded | undefined, tasks: readonly Task[], chosen: str
   const end = chosen ?? newest;
   const branch = readBranch(all, end);
   const shown = new Set(branch.messages.map(taskOf));
-  return { ...branch, end, newest, runs: tasks.filter(({ id }) => shown.has(id) || !said.has(id)) };
+  const runs = tasks.filter(({ id }) => shown.has(id) || !said.has(id));
+  const isImported = loaded?.header.type === "imported";
+  const read = isImported ? readImported(branch.messages, loaded.header.provider) : undefined;
+  return { ...branch, ...read, end, newest, runs };
 }
 
 const statuses = (tasks: readonly Task[]) => tasks.map(({ id, status }) => id + status).join();
@@ -69,7 +74,7 @@ export function useChat(id: string) {
     const onChoose = (node: Node) => choose(endOf(loaded?.messages ?? [], node));
     const choices = new Map<string | undefined, VersionChoice>();
     for (const [id, versions] of way.versions)
-      choices.set(id, { versions, at: versions.findIndex((one) => one.id === id), onChoose });
+      choices.set(way.moved?.get(id) ?? id, { versions, at: versions.findIndex((one) => one.id === id), onChoose });
     return choices;
   }, [way, loaded]);
   return {

@@ -10,6 +10,8 @@ export const sources: Record<Source, () => string> = {
   tavrel: () => "Tavrel",
 };
 
+export const sourceName = (provider: string | null) => sources[provider as Source]?.() ?? provider ?? "";
+
 export const chatsText = (count: number) =>
   counted(count, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"]);
 

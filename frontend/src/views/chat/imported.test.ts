@@ -1,0 +1,79 @@
+import { expect, test } from "vitest";
+import type { Node } from "./branches";
+import { newestOf, readImported } from "./imported";
+
+const message = (id: string, role: string, text: string, metadata: object = {}): Node => ({
+  id,
+  role,
+  text,
+  timestamp: 0,
+  metadata,
+});
+
+const read = (provider: string, ...messages: Node[]) =>
+  readImported(messages, provider).messages.map(({ role, text, aside }) => `${aside ? "folded" : role}: ${text}`);
+
+test.each<[string, string, Node[], string[]]>([
+  [
+    "quotes of ChatGPT read as they did there",
+    "openai",
+    [
+      message("1", "assistant", "Rest. \ue200cite\ue202a\ue201 More \ue200cite\ue202b\ue201.", {
+        metadata: {
+          content_references: [{ matched_text: "\ue200cite\ue202a\ue201", alt: "([Notes](https://a.example))" }],
+        },
+      }),
+    ],
+    ["assistant: Rest. ([Notes](https://a.example)) More."],
+  ],
+  [
+    "a canvas is a page, other calls are folded",
+    "openai",
+    [
+      message("1", "assistant", '{"name":"Letter","content":"Dear Petr"}', { recipient: "canmore.create_textdoc" }),
+      message("2", "assistant", "print(1)", { recipient: "python" }),
+      message("3", "tool", "1"),
+      message("4", "assistant", "", {}),
+      message("5", "user", "hidden", { metadata: { is_visually_hidden_from_conversation: true } }),
+    ],
+    ["assistant: **Letter**\n\nDear Petr", "folded: print(1)", "folded: 1"],
+  ],
+  [
+    "Claude's empty blocks are left out",
+    "anthropic",
+    [message("1", "assistant", "So.\n```\nThis block is not supported on your current device yet.\n```\n\nDone.")],
+    ["assistant: So.\nDone."],
+  ],
+  [
+    "what programs write for the person is folded",
+    "codex",
+    [message("1", "user", "<environment_context>…"), message("2", "user", "<3 this")],
+    ["folded: <environment_context>…", "user: <3 this"],
+  ],
+])("%s", (_, provider, messages, expected) => {
+  expect(read(provider, ...messages)).toEqual(expected);
+});
+
+test("a picture that a tool made stands with the answer, and so does the choice of versions", () => {
+  const picture = { name: "poster.png", path: "/poster.png" };
+  const { messages, moved } = readImported(
+    [
+      message("thoughts", "assistant", ""),
+      message("made", "tool", "", { attachments: [picture] }),
+      message("answer", "assistant", "Here it is."),
+    ],
+    "openai",
+  );
+  expect(messages.map(({ id, metadata }) => [id, metadata])).toEqual([["answer", { attachments: [picture] }]]);
+  expect(moved.get("thoughts")).toBe("answer");
+});
+
+test("a chat that names no end ends at its newest message", () => {
+  const at = (id: string, parentId: string | null, timestamp: number) => ({
+    ...message(id, "user", id),
+    parentId,
+    timestamp,
+  });
+  expect(newestOf([at("a", "root", 1), at("b", "a", 3), at("c", "a", 2)])).toBe("b");
+  expect(newestOf([at("a", null, 1), at("b", null, 2)])).toBeUndefined();
+});

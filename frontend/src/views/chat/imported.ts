@@ -1,0 +1,136 @@
+import type { StoredFile } from "../../bridge/records";
+import { t } from "../../texts";
+import type { Node } from "./branches";
+
+/** A message that is shown folded, because nobody said it to anybody: what that is. */
+export interface Said extends Node {
+  aside?: string;
+}
+
+interface ChatGptFacts {
+  recipient?: string;
+  attachments?: StoredFile[];
+  metadata?: {
+    is_visually_hidden_from_conversation?: boolean;
+    finished_duration_sec?: number;
+    reasoning_status?: string;
+    content_references?: { matched_text?: string; alt?: string | null }[];
+  };
+}
+
+interface ClaudeFacts {
+  attachments?: { file_name?: string; extracted_content?: string }[];
+  files?: { file_name?: string }[];
+}
+
+const withFiles = (message: Node, attachments: StoredFile[]): Said => ({ ...message, metadata: { attachments } });
+
+/** The service marks where its answer quotes a source; beside it stands what readers see there. */
+function withoutMarks(text: string, references: NonNullable<ChatGptFacts["metadata"]>["content_references"]): string {
+  const shown = (references ?? []).reduce(
+    (text, { matched_text, alt }) => (matched_text?.trim() ? text.replaceAll(matched_text, alt ?? "") : text),
+    text,
+  );
+  return shown.replace(/\s?\ue200[^\ue201]*\ue201/g, "");
+}
+
+/** A page that was written together with the answer. */
+function pageIn(text: string): string | undefined {
+  try {
+    const { name, content } = JSON.parse(text);
+    return typeof name === "string" && typeof content === "string" ? `**${name}**\n\n${content}` : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function readChatGpt(message: Node, facts: ChatGptFacts): Said | undefined {
+  const { recipient = "all", attachments = [], metadata = {} } = facts;
+  if (metadata.is_visually_hidden_from_conversation) return undefined;
+  const said = withFiles({ ...message, text: withoutMarks(message.text, metadata.content_references) }, attachments);
+  if (message.role === "tool") return { ...said, aside: t("What a tool gave back", "Co vrátil nástroj") };
+  if (message.role !== "assistant") return said;
+  if (metadata.finished_duration_sec !== undefined || metadata.reasoning_status)
+    return { ...said, aside: t("Thoughts", "Úvahy") };
+  if (recipient === "all") return said;
+  const page = recipient.startsWith("canmore") ? pageIn(message.text) : undefined;
+  return page ? { ...said, text: page } : { ...said, aside: t("Used a tool", "Použitý nástroj") };
+}
+
+const notShown = /```\s*This block is not supported on your current device yet\.\s*```\s*/g;
+
+function readClaude(message: Node, { attachments = [], files = [] }: ClaudeFacts): Said {
+  const pasted = attachments.map(({ file_name, extracted_content }) => ({
+    name: file_name || t("Pasted text", "Vložený text"),
+    path: "",
+    text: extracted_content,
+  }));
+  const named = files.map(({ file_name }) => ({ name: file_name ?? "", path: "" }));
+  return withFiles({ ...message, text: message.text.replace(notShown, "").trim() }, [...pasted, ...named]);
+}
+
+/** What programs write in the person's place. */
+const fromProgram =
+  /^\s*(<[a-z][\w-]*>|# AGENTS\.md instructions|This session is being continued from a previous conversation|\[Request interrupted)/;
+
+function readSession(message: Node): Said {
+  const byProgram = message.role === "user" && fromProgram.test(message.text);
+  return { ...message, metadata: {}, aside: byProgram ? t("From the program", "Od programu") : undefined };
+}
+
+function read(message: Node, provider: string | null): Said | undefined {
+  if (message.unreadable) return message;
+  const facts = message.metadata ?? {};
+  if (provider === "openai") return readChatGpt(message, facts);
+  if (provider === "anthropic") return readClaude(message, facts);
+  if (provider === "codex" || provider === "claude-code") return readSession(message);
+  return message;
+}
+
+const filesOf = ({ metadata }: Said) => (metadata as { attachments?: StoredFile[] } | null)?.attachments ?? [];
+
+/**
+ * An imported conversation as people know it from its service: without what was never shown there, with pictures beside
+ * the answer that they belong to. `moved` tells for hidden messages which one stands for them.
+ */
+export function readImported(messages: readonly Node[], provider: string | null) {
+  const shown: Said[] = [];
+  const moved = new Map<string, string>();
+  let hidden: string[] = [];
+  let made: StoredFile[] = [];
+  for (const message of messages) {
+    const said = read(message, provider);
+    const files = said ? filesOf(said) : [];
+    if (message.role === "tool") made.push(...files);
+    if (
+      !said ||
+      (!said.text && !said.unreadable && (files.length === 0 || message.role === "tool")) ||
+      message.role === "system"
+    ) {
+      hidden.push(message.id);
+      continue;
+    }
+    if (said.aside || said.role !== "assistant") {
+      shown.push(said);
+      if (said.aside) hidden.push(message.id);
+      else hidden = [];
+      continue;
+    }
+    for (const id of hidden) moved.set(id, message.id);
+    shown.push(made.length > 0 ? withFiles(said, [...files, ...made]) : said);
+    hidden = [];
+    made = [];
+  }
+  const last = shown.at(-1);
+  if (made.length > 0 && last)
+    shown.push({ ...withFiles(last, made), id: `${last.id}-files`, role: "assistant", text: "", aside: undefined });
+  return { messages: shown, moved };
+}
+
+/** Where a chat ends that does not say it: at its newest message. One that never branched is one single way. */
+export function newestOf(messages: readonly Node[]): string | undefined {
+  if (!messages.some(({ parentId }) => parentId)) return undefined;
+  const time = ({ timestamp }: Node) => (typeof timestamp === "number" ? timestamp * 1000 : Date.parse(timestamp));
+  const newest = messages.reduce((newest, message) => (time(newest) > time(message) ? newest : message));
+  return newest.sourceId ?? newest.id;
+}
