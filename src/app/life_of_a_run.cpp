@@ -4,6 +4,7 @@
 
 #include "agents/requests.h"
 #include "agents/tools_of_a_run.h"
+#include "import/passages.h"
 #include "providers/prompt_additions.h"
 #include "providers/tool_servers.h"
 #include "runs/after_run.h"
@@ -19,7 +20,7 @@ constexpr runs::PreparationStep preparation[] = {
     runs::add_project_instructions,
     runs::add_memory,
     // business: the user's profile
-    // knowledge: passages of imported chats, where the request includes them
+    imports::add_imported_history,
     runs::add_effort,
     runs::add_work_settings,
     runs::add_history_scope,

@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "providers/agent_process.h"
 #include "providers/agent_programs.h"
+#include "providers/sealed_sessions.h"
 #include "providers/sessions.h"
 #include "store/messages.h"
 #include "store/purposes.h"
@@ -64,11 +65,13 @@ Json find_resumable(store::Workspace& workspace, const std::filesystem::path& pr
                     const Json& task, const Json& account, std::string_view signature) {
     const store::Record stored = load_resumable(*workspace.lock(), task, account, signature);
     if (!stored) return nullptr;
-    const auto files = find_session_files(agent_home(profile_folder, account), base::text(account, "method"),
-                                          base::text(*stored, "sessionId"));
-    // One that was put away sealed is as good as gone: the program could not read it.
+    const auto files = [&] {
+        return find_session_files(agent_home(profile_folder, account), base::text(account, "method"),
+                                  base::text(*stored, "sessionId"));
+    };
     const bool is_readable =
-        std::ranges::any_of(files, [](const auto& file) { return file.extension() == ".jsonl"; });
+        unseal_session_files(files()) &&
+        std::ranges::any_of(files(), [](const auto& file) { return file.extension() == ".jsonl"; });
     return is_readable ? *stored : Json(nullptr);
 }
 

@@ -47,9 +47,10 @@ Json context_snapshot(const Json& conversation, const std::optional<std::string>
         const std::string_view role = base::text(*message, "role");
         if (role != "user" && role != "assistant") continue;
         if (current && !nodes.contains(base::text(*message, "sourceId"))) continue;
-        newest.push_back(
-            {{"role", role},
-             {"content", base::first_characters(base::text(*message, "text"), most_characters)}});
+        // Imported chats keep what was never shown, and services refuse a message without words.
+        const std::string_view text = base::text(*message, "text");
+        if (base::trim(text).empty()) continue;
+        newest.push_back({{"role", role}, {"content", base::first_characters(text, most_characters)}});
     }
     std::ranges::reverse(newest);
     return newest;

@@ -18,6 +18,7 @@ constexpr std::string_view searched_members[] = {"name", "description", "role", 
 // entry goes or changes, and lead to no entry then.
 struct WordRows {
     std::vector<std::uint32_t> entry_of_row{0};
+    std::vector<std::uint32_t> message_of_row{0};  // its row in the table; 0 for other texts
     std::uint32_t last_entry = 0;
     std::size_t untidied = 0;  // bytes of text since the index was last tidied
 };
@@ -44,10 +45,11 @@ std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std
     return static_cast<std::uint32_t>(rows.integer(0));
 }
 
-void add_words(Connection& db, std::uint32_t entry, std::string_view text) {
+void add_words(Connection& db, std::uint32_t entry, std::string_view text, std::int64_t message = 0) {
     WordRows& rows = db.derived<WordRows>();
     const auto row = static_cast<std::int64_t>(rows.entry_of_row.size());
     rows.entry_of_row.push_back(entry);
+    rows.message_of_row.push_back(static_cast<std::uint32_t>(message));
     db.run("INSERT INTO temp.search_words(rowid,text) VALUES(?1,?2)", row, text);
     // Each transaction makes a part of the index, a long text a large one. SQLite takes 2000 parts; with more
     // nothing could be written any more.
@@ -158,14 +160,14 @@ void forget_text(Connection& db, std::string_view kind, std::string_view id) {
     db.run("DELETE FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
 }
 
-void index_message(Connection& db, std::string_view conversation, std::string_view text) {
+void index_message(Connection& db, std::string_view conversation, std::string_view text, std::int64_t row) {
     std::optional<std::uint32_t> entry = entry_of(db, "message", conversation);
     if (!entry) {
         entry = ++db.derived<WordRows>().last_entry;
         db.run("INSERT INTO temp.search_entries(number,id,kind) VALUES(?1,?2,'message')",
                static_cast<std::int64_t>(*entry), conversation);
     }
-    add_words(db, *entry, with_gaps(text));
+    add_words(db, *entry, with_gaps(text), row);
 }
 
 void forget_conversation_text(Connection& db, std::string_view conversation) {
@@ -212,6 +214,31 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
         if (id.next()) ids.insert(id.text_copy(0));
     }
     return std::vector<std::string>{ids.begin(), ids.end()};
+}
+
+std::vector<FoundMessage> find_messages(Connection& db, const std::vector<std::string>& words) {
+    constexpr int most = 3000;
+    std::vector<FoundMessage> found;
+    const WordRows& known = db.derived<WordRows>();
+    Rows rows =
+        db.query("SELECT rowid FROM temp.search_words WHERE search_words MATCH ?1 ORDER BY rank LIMIT ?2",
+                 match_expression(base::join(words, " "), " OR "), most);
+    while (rows.next()) {
+        const auto row = static_cast<std::size_t>(rows.integer(0));
+        if (known.message_of_row[row] == 0) continue;
+        Rows id = db.query("SELECT id FROM temp.search_entries WHERE number=?1",
+                           static_cast<std::int64_t>(known.entry_of_row[row]));
+        if (id.next()) found.push_back({id.text_copy(0), std::int64_t{known.message_of_row[row]}});
+    }
+    return found;
+}
+
+bool is_common_word(Connection& db, std::string_view word) {
+    constexpr int many = 20'000;
+    Rows rows = db.query(
+        "SELECT count(*) FROM (SELECT 1 FROM temp.search_words WHERE search_words MATCH ?1 LIMIT ?2)",
+        match_expression(word), many + 1);
+    return rows.next() && rows.integer(0) > many;
 }
 
 IndexState index_state(Connection& db) {

@@ -17,7 +17,9 @@ void index_text(Connection& db, std::string_view kind, std::string_view id, std:
 void index_text_if_missing(Connection& db, std::string_view kind, std::string_view id, std::string_view text);
 void forget_text(Connection& db, std::string_view kind, std::string_view id);
 
-void index_message(Connection& db, std::string_view conversation, std::string_view text);
+// `row`: where the message stands, for those that find_messages() may give.
+void index_message(Connection& db, std::string_view conversation, std::string_view text,
+                   std::int64_t row = 0);
 void forget_conversation_text(Connection& db, std::string_view conversation);  // with all its messages
 
 // Tasks, agents, memory notes and projects are found by "table:id".
@@ -28,6 +30,15 @@ std::string searchable_text(const std::function<std::string_view(std::string_vie
 // The distinct ids, at most 20,000, whose text has a word that begins with each word of the query; nothing
 // for a query of white space. Conversations are found by their messages too.
 std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query);
+
+// Messages that hold a word which begins with one of these, the best first, at most 3000. The words hold
+// letters and digits only.
+struct FoundMessage {
+    std::string conversation;
+    std::int64_t row;
+};
+std::vector<FoundMessage> find_messages(Connection& db, const std::vector<std::string>& words);
+bool is_common_word(Connection& db, std::string_view word);  // more than 20,000 texts hold it
 
 enum class IndexState { building, complete, failed };
 IndexState index_state(Connection& db);

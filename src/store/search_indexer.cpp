@@ -20,6 +20,7 @@ struct Entry {
     std::string kind;
     std::string id;
     std::string text;
+    std::int64_t row = 0;  // of a message
 };
 
 struct Batch {
@@ -40,7 +41,8 @@ Entry read_conversation(const Rows& row) {
 }
 
 Entry read_message(const Rows& row) {
-    return {"message", row.text_copy(1), std::string{QuickRecord{row.text(2)}.text("text")}};
+    return {"message", row.text_copy(1), std::string{QuickRecord{row.text(2)}.text("text")},
+            row.integer(0)};
 }
 
 template <Table table>
@@ -141,7 +143,7 @@ bool SearchIndexer::index_next(const std::stop_token& stop, Connection& reader) 
         do {
             const Entry& entry = batch.entries[next++];
             if (part.source == IndexPart::messages) {
-                index_message(*db, entry.id, entry.text);
+                index_message(*db, entry.id, entry.text, entry.row);
             } else {
                 index_text_if_missing(*db, entry.kind, entry.id, entry.text);
             }

@@ -47,12 +47,16 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
   const { text, files, choice, agentId, branch, continueFrom } = message;
   const { agents, accounts } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
+  const route = routeOf(choice, agent, chat, accounts);
+  const account = accounts.find(({ id }) => id === route.accountId);
   const task = await call("create_run", {
-    ...routeOf(choice, agent, chat, accounts),
+    ...route,
     conversationId: chat.id,
     agentId,
     prompt: text,
     includeContext: true,
+    // Agent programs look into imported chats by themselves.
+    includeHistory: !(account && methodOf(account).agent),
     effort: choice.effort || null,
     attachments: files?.length ? files : null,
     branch,
