@@ -1,40 +1,9 @@
 // Staging and committing a large history into a new workspace, and how long a chat waits meanwhile:
 // import_history FOLDER [conversations] [messages]
 
-#include <thread>
-
 #include "base/ids.h"
-#include "measure.h"
+#include "chat_meanwhile.h"
 #include "store/imports.h"
-#include "store/messages.h"
-#include "store/workspace.h"
-
-// Saves a message now and then, as a running agent does.
-class Chat {
-  public:
-    explicit Chat(store::Workspace& workspace)
-        : thread_([this, &workspace](const std::stop_token& stop) {
-              while (!stop.stop_requested()) {
-                  waits_.push_back(bench::milliseconds([&] { workspace.lock(); }));
-                  times_.push_back(bench::milliseconds([&] {
-                      append_message(*workspace.lock(), "chat", "assistant", "Still at it", nullptr);
-                  }));
-                  std::this_thread::sleep_for(std::chrono::milliseconds{20});
-              }
-          }) {}
-    ~Chat() {
-        thread_.request_stop();
-        thread_.join();
-        bench::print("  waiting for the lock meanwhile", waits_);
-        bench::print("  saving a chat message meanwhile", times_);
-    }
-    Chat(const Chat&) = delete;
-
-  private:
-    std::vector<double> waits_;
-    std::vector<double> times_;
-    std::jthread thread_;
-};
 
 int main(int count, char** arguments) {
     if (count < 2) return std::puts("import_history FOLDER [conversations] [messages]"), 2;
@@ -58,8 +27,6 @@ int main(int count, char** arguments) {
         }
         stage_conversation(workspace, "job", conversation);
     };
-    workspace.lock()->run("INSERT INTO conversations VALUES('chat','a','openai',?1)",
-                          store::Blob{store::seal_payload({{"id", "chat"}})});
     const std::atomic<bool> cancelled = false;
     const auto import = [&](int messages) {
         bench::print("staging", bench::milliseconds([&] {
@@ -68,7 +35,7 @@ int main(int count, char** arguments) {
                      }));
         double commit = 0;
         {
-            const Chat chat{workspace};
+            const bench::ChatMeanwhile chat{workspace};
             commit = bench::milliseconds([&] { commit_import(workspace, "job", "", cancelled); });
         }
         bench::print("commit", commit);

@@ -1,6 +1,7 @@
 #include "store/import_preparation.h"
 
 #include <algorithm>
+#include <future>
 
 #include "base/failure.h"
 #include "base/ids.h"
@@ -218,13 +219,17 @@ Preparation prepare_import(Workspace& workspace, std::string_view job,
                            const std::function<void()>& check_wish) {
     Preparation result;
     Connection reader{workspace.file(), Connection::read_only};
-    StagedRows staged{reader, job};
+    Connection staged_reader{workspace.file(), Connection::read_only};
+    StagedRows staged{staged_reader, job};
     Writer writer{workspace, job, result};
-    for (auto conversations = staged.next(); !conversations.empty(); conversations = staged.next()) {
+    for (auto conversations = staged.next(); !conversations.empty();) {
+        // The next ones are prepared while these are written.
+        auto next = std::async(std::launch::async, [&] { return staged.next(); });
         for (const auto& conversation : conversations) {
             sort_out_known(reader, *conversation);
             writer.write(*conversation, check_wish);
         }
+        conversations = next.get();
     }
     return result;
 }

@@ -7,6 +7,7 @@ namespace store {
 namespace {
 
 constexpr auto longest_step = std::chrono::milliseconds{4};
+constexpr auto longest_step_alone = std::chrono::milliseconds{20};
 
 Workspace::Guard lock_when_disk_is_ready(Workspace& workspace) {
     workspace.wait_for_disk();
@@ -50,10 +51,16 @@ std::string waiting_place(std::string_view conversation) {
 }
 
 ImportStep::ImportStep(Workspace& workspace)
-    : guard_(lock_when_disk_is_ready(workspace)),
-      end_(Clock::now() + longest_step),
+    : workspace_(workspace),
+      guard_(lock_when_disk_is_ready(workspace)),
+      begin_(Clock::now()),
       rules_(*guard_),
       savepoint_(*guard_, "import_step") {}
+
+bool ImportStep::is_long() const {
+    const auto time = Clock::now() - begin_;
+    return time > longest_step && (time > longest_step_alone || workspace_.is_wanted());
+}
 
 ImportStep::LooseRules::LooseRules(Connection& db) : db_(db) {
     db.script("PRAGMA foreign_keys=OFF; PRAGMA synchronous=NORMAL;");

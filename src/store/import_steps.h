@@ -20,7 +20,8 @@ class ImportStep {
   public:
     explicit ImportStep(Workspace& workspace);
     Connection& operator*() const { return *guard_; }
-    bool is_long() const { return Clock::now() > end_; }
+    // Longer while nobody waits for the workspace: each step costs something of its own.
+    bool is_long() const;
     void commit() { savepoint_.release(); }
 
   private:
@@ -34,8 +35,9 @@ class ImportStep {
       private:
         Connection& db_;
     };
+    Workspace& workspace_;
     Workspace::Guard guard_;
-    Clock::time_point end_;
+    Clock::time_point begin_;
     LooseRules rules_;
     Savepoint savepoint_;
 };

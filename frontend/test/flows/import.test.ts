@@ -1,0 +1,29 @@
+import { resolve } from "node:path";
+import { expect } from "vitest";
+import { choose, open, page, patience, press, walk } from "./program";
+
+walk("earlier conversations come along with their pictures, and choosing them again adds nothing", async () => {
+  const bringIn = async (found: RegExp) => {
+    await open("settings/import");
+    choose(resolve("../tests/imports/files/chatgpt-2026.zip"));
+    await press("Choose files…");
+    await page.getByText("5 chats · 23 messages").waitFor();
+    await press("Bring in");
+    await page.getByText(found).first().waitFor();
+  };
+  await bringIn(/5 new chats · 23 new messages · 5 pictures and files/);
+  await press("To the chats");
+  const chats = page.getByRole("list", { name: "Chats" });
+  await chats.getByRole("button", { name: /Poster for the roses/ }).press("Enter");
+  await page.getByText("Here is your poster.").waitFor();
+  const pictures = page.getByRole("article").getByRole("img");
+  await expect.poll(() => pictures.count(), { timeout: patience }).toBe(2);
+
+  await bringIn(/Everything in it was here already/);
+  await page.getByText("Poster for the roses").waitFor();
+  await press("Name it…");
+  await page.getByRole("textbox", { name: "Name" }).fill("Flower shop");
+  await page.keyboard.press("Enter");
+  await press("To the project");
+  await page.getByRole("heading", { name: "Flower shop" }).waitFor();
+});
