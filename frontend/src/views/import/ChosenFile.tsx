@@ -178,7 +178,7 @@ function detailOf(item: Item): string {
     ready: looked && `${chatsText(looked.count ?? 0)} · ${messagesText(looked.messages ?? 0)}`,
     bringing: t("being brought in", "přebírá se"),
     done: outcomeOf(item),
-    failed: undefined,
+    failed: item.report && reportText(item.report),
   }[stage];
   return [from, size, now].filter(Boolean).join(" · ");
 }
@@ -210,7 +210,7 @@ export function ChosenFile({ item, last }: { item: Item; last: boolean }) {
     <div className={css.file}>
       <Entry title={facts.filename} detail={detailOf(item)} leading={<Icon aria-hidden />}>
         {stage === "done" && item.report && <Button onPress={() => go("chat")}>{t("To the chats", "K chatům")}</Button>}
-        {stage !== "done" && (
+        {stage !== "done" && !(stage === "bringing" && item.report) && (
           <Button tone="quiet" onPress={() => leaveOut(item)}>
             {works ? t("Cancel", "Zrušit") : t("Leave out", "Vynechat")}
           </Button>

@@ -182,6 +182,11 @@ listen("quarn:import-progress", ({ id, count, status }) => {
   }
 });
 
+listen("bridge:reconnected", async () => {
+  await refreshWorkspace();
+  for (const { id, status } of workspace.get().imports) if (status !== "analyzing") endings.get(id)?.(status ?? "");
+});
+
 const endOf = (id: string) =>
   ended.has(id) ? Promise.resolve() : new Promise<void>((resolve) => endings.set(id, () => resolve()));
 
@@ -196,6 +201,7 @@ async function findChats({ facts: { path }, source, account, sessions }: Item) {
     accountId,
     sessionEntries: sessions.length > 0 ? sessions : null,
   });
+  if (!find(path)) return void (await call("cancel_import", { id: job })); // it was left out meanwhile
   change(path, { job });
   await endOf(job);
   await refreshWorkspace();
@@ -229,7 +235,8 @@ export async function goOn(): Promise<void> {
   // What belongs to chats comes after them, in whatever order the files were chosen.
   const waiting = importing.get().filter(({ stage }) => stage === "waiting");
   const next = waiting.find(hasChats) ?? waiting[0];
-  if (!next || importing.get().some(isBusy)) return;
+  const isElsewhere = workspace.get().imports.some((job) => isOpen(job, importing.get()));
+  if (!next || isElsewhere || importing.get().some(isBusy)) return;
   await attempt(next, lookThrough);
   const item = find(next.facts.path);
   if (item?.stage === "ready" && all) return bringIn(item);
@@ -241,7 +248,7 @@ export async function bringIn(item: Item, andTheRest = all): Promise<void> {
   await attempt(item, async ({ facts: { path }, job, project, withFiles, withParts, parts }) => {
     change(path, { stage: "bringing" });
     const report = job ? await call("finish_import", { id: job, projectId: project || null }) : undefined;
-    change(path, { job: undefined, report });
+    change(path, { report });
     const added = withParts && parts ? await workspaceCall("importExportParts", { path }) : undefined;
     const files = withFiles ? await call("import_chat_files", { path }) : undefined;
     change(path, { stage: "done", added, files });
@@ -252,8 +259,12 @@ export async function bringIn(item: Item, andTheRest = all): Promise<void> {
 
 export async function leaveOut({ facts: { path }, job, stage }: Item): Promise<void> {
   importing.set((items) => items.filter(({ facts }) => facts.path !== path));
-  if (job && (stage === "looking" || stage === "ready" || stage === "bringing"))
+  if (job && stage !== "done" && stage !== "failed") {
     await call("cancel_import", { id: job });
+    if (stage === "looking") await endOf(job);
+    if (stage === "bringing") return; // it goes on when that has ended
+    await refreshWorkspace();
+  }
   return goOn();
 }
 
