@@ -81,6 +81,7 @@ int main(int count, char** arguments) {
     report("a tool server", 200, {programs / "tavrel", "--tavrel-skills-mcp"}, ping);
     report("the projects server", 200, {programs / "tavrel", "--projects-mcp", home, "x", "-"}, ping);
     report("the work folder server", 200, {programs / "tavrel", "--work-folder-mcp", home}, ping);
+    report("the agents server", 200, {programs / "tavrel", "--agents-mcp", home}, ping);
     if (count > 1) {
         const std::string workspace = std::filesystem::path{arguments[1]} / "workspace.sqlite3";
         report("the history server", 200, {programs / "tavrel", "--history-mcp", workspace, "*"}, ping);

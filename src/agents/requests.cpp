@@ -288,16 +288,11 @@ void let_next_answer(Asking& asking, const std::string& next) {
 }
 
 // When the person refused or stopped the run, no answer comes.
-void answer_if_owed(Asking& asking, const std::string& next = {}) {
+void answer_if_asked(Asking& asking, const std::string& next = {}) {
     if (!base::member(asking.task, "askedBy").is_object()) return;
     const std::string_view status = base::text(asking.task, "status");
-    {
-        const auto db = asking.profile.workspace.lock();
-        const std::string row = row_of(asking.id());
-        if (!store::load_record(*db, Table::settings, row)) return;
-        if (status == "cancelled" || status == "rejected")
-            return store::delete_record(*db, Table::settings, row);
-    }
+    if (status == "cancelled" || status == "rejected")
+        return store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(asking.id()));
     next.empty() ? answer(asking) : let_next_answer(asking, next);
 }
 
@@ -324,9 +319,10 @@ std::set<std::string> find_left(store::Profile& profile) {
 
 void carry_out_left(store::Profile& profile, runs::Queue& queue, const std::string& id) {
     Json task;
+    Record row;
     {
         const auto db = profile.workspace.lock();
-        const Record row = store::load_record(*db, Table::settings, row_of(id));
+        row = store::load_record(*db, Table::settings, row_of(id));
         const Record stored = store::load_record(*db, Table::tasks, id);
         if (row && base::flag(*row, "restored"))
             return store::delete_record(*db, Table::settings, row_of(id));
@@ -335,7 +331,7 @@ void carry_out_left(store::Profile& profile, runs::Queue& queue, const std::stri
     }
     Asking asking = read_asking(profile, queue, task);
     carry_out(asking);
-    answer_if_owed(asking);
+    if (row) answer_if_asked(asking);  // else the answer was on its way
     profile.events("quarn:task-progress", {{"id", id}, {"status", base::member(task, "status")}});
 }
 
@@ -358,7 +354,7 @@ void carry_out_requests(runs::Finished& run) {
 void answer_asking_agent(runs::Finished& run) {
     if (ended_with_app(run.task) || !base::member(run.task, "askedBy").is_object()) return;
     Asking asking = read_asking(run.profile, run.queue, run.task);
-    answer_if_owed(asking, run.next);
+    answer_if_asked(asking, run.next);
 }
 
 std::function<void(const std::stop_token&)> requests_left(store::Profile& profile, runs::Queue& queue) {

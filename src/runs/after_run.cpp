@@ -24,15 +24,6 @@ std::string say(const Finished& run, const char* text, const std::vector<std::st
     return base::localize_text(store::interface_language(*db), text, names);
 }
 
-// Who asked for the work stays the same in its next part.
-Json asked_between_agents(const Json& task) {
-    Json purpose = Json::object();
-    for (const char* const member : {"askDepth", "askedBy", "answeredBy"}) {
-        if (const Json& value = base::member(task, member); !value.is_null()) purpose[member] = value;
-    }
-    return purpose;
-}
-
 }  // namespace
 
 void give_title(Finished& run) {

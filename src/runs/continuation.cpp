@@ -104,6 +104,14 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
     });
 }
 
+Json asked_between_agents(const Json& task) {
+    Json purpose = Json::object();
+    for (const char* const member : {"askDepth", "askedBy", "answeredBy"}) {
+        if (const Json& value = base::member(task, member); !value.is_null()) purpose[member] = value;
+    }
+    return purpose;
+}
+
 void continue_earlier(Json& task, const Earlier& earlier) {
     if (!earlier.task) throw Failure{"The request to continue was removed"};
     if (!is_about(*earlier.task, task))

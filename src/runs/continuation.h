@@ -15,6 +15,10 @@ std::optional<std::string> continuation_prompt(std::string_view prompt, std::str
 // Whether the answer quotes an obstacle that the run before had reported already.
 bool reports_same_obstacle(std::string_view prompt, std::string_view output);
 
+// The members of a task that tell which agents it is between. Whoever asked for the work stays the same in
+// its next part, and when it is tried again.
+Json asked_between_agents(const Json& task);
+
 // Lets the task that is being prepared go on with the earlier one. Fails when that was removed or belongs to
 // another conversation.
 void continue_earlier(Json& task, const Earlier& earlier);

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "providers/steering.h"
 #include "runs/attachments.h"
+#include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/handoff.h"
 #include "store/conversations.h"
@@ -115,6 +116,8 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         remember_language(*db, run.language);
         if (!request.role && !request.continued && request.depends_on.empty())
             move_agent_to_front(*db, request.agent);
+        if (const Record earlier = store::load_record(*db, Table::tasks, run.again))
+            request.purpose = asked_between_agents(*earlier);
         task = steer(*db, request);
         if (task.is_null()) {
             request.without_tools = run.quick && begins_conversation(*db, request.conversation);

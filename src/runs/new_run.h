@@ -10,6 +10,7 @@ struct NewRun {
     Request request;
     std::string language;       // of the interface
     std::string continue_from;  // the task whose work goes on
+    std::string again = {};     // the task that is tried once more
     bool quick = false;         // answered without tools when it begins the conversation
 };
 

@@ -5,6 +5,7 @@
 #include "agents/colleagues.h"
 #include "base/files.h"
 #include "platform/folders.h"
+#include "runs/new_run.h"
 #include "store/failure_of.h"
 
 using store::Table;
@@ -72,6 +73,18 @@ TEST_F(Colleagues, TellWhyNoAnswerComes) {
     write("Ask Bob");
     wait_for_rest();
     EXPECT_EQ(tasks().back()["prompt"], "Agent Bob did not answer: Nothing to say");
+
+    // What the person lets him try again is still Ada's question.
+    const Json failed = tasks()[1];
+    turns["bob"] = {{"Here I am"}};
+    runs::create_run(test.profile, queue,
+                     {.request = {.conversation = failed["conversationId"],
+                                  .account = "a",
+                                  .agent = "bob",
+                                  .prompt = failed["prompt"]},
+                      .again = failed["id"]});
+    wait_for_rest();
+    EXPECT_EQ(tasks().back()["prompt"], "Agent Bob answered:\n\nHere I am");
 
     // Nobody answers for a run that the person refused.
     add_agent("bob", {{"autoApprove", false}});

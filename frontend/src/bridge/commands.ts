@@ -31,6 +31,7 @@ export const commands = {
     continued: "yes_no?",
     language: "text?",
     continueFrom: "text?",
+    again: "text?",
   },
   decide_run: { id: "text", approve: "yes_no" },
   cancel_run: { id: "text" },

@@ -40,6 +40,12 @@ export function tokensOf({ usage }: Pick<Task, "usage">) {
   return { read: Math.max(0, total - written), written, total };
 }
 
+/** What another agent wrote comes under a heading that names it. Whoever shows the sender leaves that out. */
+export function withoutHeading(text: string): string {
+  const end = text.indexOf("\n\n");
+  return end < 0 ? text : text.slice(end + 2);
+}
+
 /** What the person wrote. */
 export const askedOf = ({ chatPrompt, prompt }: Pick<Task, "chatPrompt" | "prompt">) => chatPrompt || prompt;
 

@@ -16,7 +16,17 @@ export async function loadWholeRun(id: string): Promise<Task> {
   return task;
 }
 
-const wordsOf = ({ prompt, chatPrompt, output, partialOutput, error, activity, attempts, askedAgents, savedNotes }: Task) => ({
+const wordsOf = ({
+  prompt,
+  chatPrompt,
+  output,
+  partialOutput,
+  error,
+  activity,
+  attempts,
+  askedAgents,
+  savedNotes,
+}: Task) => ({
   prompt,
   chatPrompt,
   output,

@@ -37,6 +37,7 @@ runs::NewRun read_new_run(const Arguments& arguments) {
                     .for_task = flag("forTask")},
         .language = text("language"),
         .continue_from = text("continueFrom"),
+        .again = text("again"),
         .quick = flag("quick"),
     };
 }
@@ -105,7 +106,8 @@ std::vector<Command> run_commands() {
           {"forTask", Kind::optional_yes_no},
           {"continued", Kind::optional_yes_no},
           {"language", Kind::optional_text},
-          {"continueFrom", Kind::optional_text}},
+          {"continueFrom", Kind::optional_text},
+          {"again", Kind::optional_text}},
          create_run},
         {"decide_run", {{"id", Kind::text}, {"approve", Kind::yes_no}}, decide_run},
         {"cancel_run", {{"id", Kind::text}}, cancel_run},

@@ -1,13 +1,13 @@
 import { Pencil } from "lucide-react";
 import { memo, useState } from "react";
 import type { Task } from "../../bridge/records";
-import { askedOf } from "../../bridge/runs";
+import { askedOf, withoutHeading } from "../../bridge/runs";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { Button, IconButton } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Markdown } from "../../parts/Markdown";
 import { t } from "../../texts";
-import { SentBy, ownWords } from "../together/Colleague";
+import { SentBy } from "../together/Colleague";
 import { Files } from "./Files";
 import { Rewrite, type Rewritten } from "./Rewrite";
 import { type VersionChoice, Versions } from "./Versions";
@@ -29,7 +29,7 @@ export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) 
   const { files, added, from, task } = entry;
   const run = useWholeRun(task ?? nobody);
   const written = task ? askedOf(run) : entry.text;
-  const text = from ? ownWords(written) : written;
+  const text = from ? withoutHeading(written) : written;
   const [whole, setWhole] = useState(false);
   const [writing, setWriting] = useState(false);
   const cut = !whole && text.length > longest;

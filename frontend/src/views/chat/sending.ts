@@ -40,11 +40,13 @@ export interface Message {
   branch?: string;
   /** Goes on with what this run has left unfinished. */
   continueFrom?: string;
+  /** The run that is tried once more: what another agent wrote stays that agent's. */
+  again?: string;
 }
 
 /** Sends a message. The answer is the run that took it, which may be one that was already working. */
 export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">, message: Message) {
-  const { text, files, choice, agentId, branch, continueFrom } = message;
+  const { text, files, choice, agentId, branch, continueFrom, again } = message;
   const { agents, accounts } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
   const route = routeOf(choice, agent, chat, accounts);
@@ -61,6 +63,7 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
     attachments: files?.length ? files : null,
     branch,
     continueFrom,
+    again,
     language: currentLanguage(),
   });
   void reloadChats(); // the chat comes first now
@@ -75,6 +78,7 @@ export async function retry(chat: Pick<Conversation, "id" | "accountId" | "type"
     files: task.attachments?.map(({ path }) => path),
     choice,
     agentId: task.agentId,
+    again: task.id,
   });
 }
 

@@ -9,12 +9,6 @@ import { Face } from "../chat/Face";
 import type { From } from "../chat/timeline";
 import css from "./together.module.css";
 
-/** The back end heads such messages with who writes; the chat shows that by itself. */
-export const ownWords = (text: string) => {
-  const heading = text.indexOf("\n\n");
-  return heading < 0 ? text : text.slice(heading + 2);
-};
-
 function useSender({ agentId, agentName }: Pick<Sender, "agentId" | "agentName">) {
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === agentId));
   return { agent, name: agent?.name ?? agentName };

@@ -1,10 +1,12 @@
 import type { Agent, Project, Task } from "../../bridge/records";
-import { answerer, askedOf } from "../../bridge/runs";
+import { answerer, askedOf, withoutHeading } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
 
-/** What a run was about, in the person's own words. */
-export const aboutOf = (task: Task) => askedOf(task).trim().split("\n")[0] || t("Without words", "Beze slov");
+const wordsOf = (task: Task) => (task.askedBy || task.answeredBy ? withoutHeading(askedOf(task)) : askedOf(task));
+
+/** What a run was about, in the words of whoever asked for it. */
+export const aboutOf = (task: Task) => wordsOf(task).trim().split("\n")[0] || t("Without words", "Beze slov");
 
 export interface Taking {
   agent: Agent | undefined;
