@@ -57,6 +57,7 @@ const names: Record<string, () => string> = {
   newProject: () => t("New project", "Nový projekt"),
   onlyAnswers: () => t("Only answers", "Jen odpovídá"),
   openOne: () => t("Open one", "Otevřít"),
+  plan: () => t("Plan", "Plán"),
   projects: () => t("Projects", "Projekty"),
   reception: () => t("Reception", "Recepce"),
   remembers: () => t("What the agent remembers", "Co si agent pamatuje"),
@@ -65,6 +66,7 @@ const names: Record<string, () => string> = {
   summarise: () => t("Summarise now", "Shrnout teď"),
   takeFolder: () => t("Take over", "Převzít"),
   takeOver: () => t("Take them over", "Převzít"),
+  tasks: () => t("Tasks", "Úkoly"),
   tryAgain: () => t("Try again", "Zkusit znovu"),
   undo: () => t("Undo", "Vzít zpět"),
   useKey: () => t("Use a key", "Použít klíč"),
@@ -86,6 +88,7 @@ const places: Record<string, Parameters<typeof address>> = {
   projects: ["projects"],
   reception: ["reception"],
   settings: ["settings"],
+  tasks: ["plan", "tasks"],
   work: ["work"],
 };
 
