@@ -198,13 +198,17 @@ void send_messages(Asking& asking, std::vector<Json> requests, Json& progress) {
             refuse_message(asking, request, "ask-limit", std::to_string(most_messages), progress);
             continue;
         }
+        std::string begun;  // a run whose files may turn out to be too much
         try {
             send(asking.profile, asking.queue, read_message(asking, request),
                  [&](Connection& db, const Json& asked) {
                      note_asked(db, asking, request, asked);
                      store::save_record(db, Table::settings, progress);
+                     begun = base::text(asked, "id");
                  });
         } catch (const Failure& failure) {
+            if (!begun.empty())  // nobody waits for its answer
+                store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(begun));
             const std::string why = failure.what();
             const bool is_signed_out = why == "Check and connect this account before sending";
             refuse_message(asking, request, is_signed_out ? "ask-not-connected" : "ask-failed", why,
@@ -226,7 +230,7 @@ void carry_out(Asking& asking) {
     }
     base::remove_whole(folder);
     // Not before: what is left of the folder would be carried out again.
-    if (!base::member(asking.task, "askedBy").is_object())
+    if (!fs::exists(folder) && !base::member(asking.task, "askedBy").is_object())
         store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(asking.id()));
 }
 
