@@ -8,6 +8,7 @@
 #include "providers/agent_jobs.h"
 #include "runs/changes.h"
 #include "runs/kept_runs.h"
+#include "store/trimming.h"
 
 namespace app {
 
@@ -28,6 +29,9 @@ void start_background_work(Services& services) {
     background.once([&profile = services.profile](const std::stop_token& stop) {
         runs::save_kept_runs(profile);
         runs::note_interrupted_changes(profile, stop);
+    });
+    background.once([&workspace = services.profile.workspace](const std::stop_token& stop) {
+        store::trim_old_runs(workspace, stop);
     });
 }
 

@@ -3,6 +3,8 @@
 #include "app/life_of_a_run.h"
 
 #include "agents/requests.h"
+#include "agents/teams/advance.h"
+#include "agents/teams/member.h"
 #include "agents/tools_of_a_run.h"
 #include "import/passages.h"
 #include "providers/prompt_additions.h"
@@ -31,6 +33,16 @@ constexpr runs::PreparationStep preparation[] = {
     runs::add_project_sources,
     runs::add_earlier_summary,
     runs::add_choices,
+};
+
+// What the members of a team know beforehand: first what is the same for all, then what is each agent's own.
+constexpr runs::PreparationStep shared_by_team[] = {
+    runs::add_project_instructions, runs::add_memory,
+    // business: the user's profile
+};
+constexpr std::array<runs::PreparationStep, 0> of_each_member = {
+    // tools: environments, connections
+    // skills: reviewed packages
 };
 
 // The tool servers that its agent gets.
@@ -63,7 +75,7 @@ constexpr providers::Paragraph paragraphs[] = {
 
 // What follows when it has ended.
 constexpr runs::AfterRunStep after_run[] = {
-    // agents: the next stage of its team
+    {teams::advance, "Tým nemohl pokračovat dalším krokem: {0}", true},
     // automation: the next step of its workflow
     {runs::give_title},
     // automation: the result of its schedule
@@ -95,6 +107,7 @@ const std::vector<agents::RequestKind> requests = {
 
 void set_life_of_a_run() {
     runs::set_preparation_steps(preparation);
+    teams::set_context(shared_by_team, of_each_member);
     providers::set_tool_servers(tool_servers);
     providers::set_paragraphs(paragraphs);
     runs::set_after_run_steps(after_run);

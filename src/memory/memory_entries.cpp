@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/tasks.h"
 
 namespace memory {
 
@@ -122,7 +123,7 @@ void remember_run(store::Connection& db, const Json& task, std::string_view requ
                         {"scope", project.empty() ? "shared" : "project"},
                         {"projectId", project},
                         {"sources", {fmt::format("task:{}", id)}},
-                        {"conversationId", base::member(task, "conversationId")},
+                        {"conversationId", store::chat_of(task)},
                         {"agentId", base::member(task, "agentId")},
                         {"accountId", base::member(task, "accountId")},
                         {"model", base::member(task, "model")},

@@ -19,6 +19,15 @@ namespace {
 
 std::span<const AfterRunStep> steps;
 
+void take(const AfterRunStep& step, Finished& run) {
+    try {
+        step.take(run);
+    } catch (const std::exception& failure) {
+        if (step.failure)
+            post_note(run.profile, run.task, base::replace_all(step.failure, "{0}", failure.what()));
+    }
+}
+
 std::string say(const Finished& run, const char* text, const std::vector<std::string>& names = {}) {
     const auto db = run.profile.workspace.lock();
     return base::localize_text(store::interface_language(*db), text, names);
@@ -98,14 +107,13 @@ void set_after_run_steps(std::span<const AfterRunStep> all) {
 }
 
 void take_after_run_steps(Finished run) {
-    for (const AfterRunStep& step : steps) {
-        try {
-            step.take(run);
-        } catch (const std::exception& failure) {
-            if (step.failure)
-                post_note(run.profile, run.task, base::replace_all(step.failure, "{0}", failure.what()));
-        }
-    }
+    for (const AfterRunStep& step : steps)
+        take(step, run);
+}
+
+void take_steps_without_run(Finished run) {
+    for (const AfterRunStep& step : steps)
+        if (step.even_without_run) take(step, run);
 }
 
 }  // namespace runs

@@ -19,11 +19,13 @@ struct Finished {
 struct AfterRunStep {
     void (*take)(Finished& run);
     const char* failure = nullptr;
+    bool even_without_run = false;  // also when the task was taken back before it started
 };
 
 // What every room lets follow, in this order. Handed over once, before the first run.
 void set_after_run_steps(std::span<const AfterRunStep> steps);
 void take_after_run_steps(Finished run);
+void take_steps_without_run(Finished run);
 
 // What this room lets follow.
 void give_title(Finished& run);

@@ -52,8 +52,8 @@ Json store_pictures(const fs::path& folder, const Paths& pictures) {
 // Everything that is stored for one request. Goes again unless it was kept.
 class StoredFiles {
   public:
-    StoredFiles(const fs::path& profile, std::string_view task, std::string_view conversation)
-        : profile_(profile), pictures_(profile / "attachments" / task), conversation_(conversation) {}
+    StoredFiles(const fs::path& profile, std::string_view owner, std::string_view conversation)
+        : profile_(profile), pictures_(profile / "attachments" / owner), conversation_(conversation) {}
     ~StoredFiles() {
         if (kept_) return;
         attachments::remove_attachments(stored_);
@@ -111,6 +111,14 @@ void save_outcome(store::Connection& db, Json& task) {
 }
 
 }  // namespace
+
+Json store_files(const fs::path& profile, std::string_view owner, std::string_view conversation,
+                 const Paths& files) {
+    StoredFiles stored{profile, owner, conversation};
+    Json entries = stored.add(files);
+    stored.keep();
+    return entries;
+}
 
 Json prepare_attachments(const store::Profile& profile, Json task, const Paths& files) {
     if (files.empty()) return task;

@@ -15,4 +15,9 @@ using Paths = std::vector<std::filesystem::path>;
 // back as it is.
 Json prepare_attachments(const store::Profile& profile, Json task, const Paths& files);
 
+// Stores files that go along with other work than one request, under a name of their own; gives their
+// entries. Without the lock, too.
+Json store_files(const std::filesystem::path& profile, std::string_view owner, std::string_view conversation,
+                 const Paths& files);
+
 }  // namespace runs

@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "runs/after_run.h"
 #include "runs/new_status.h"
 #include "store/purposes.h"
 #include "store/records.h"
@@ -30,7 +31,7 @@ void save_decision(Connection& db, const Json& task, const Json& approval) {
     base::or_say("Cannot finish task decision", [&] { savepoint->release(); });
 }
 
-void cancel_waiting(Connection& db, Json task) {
+Json cancel_waiting(Connection& db, Json task) {
     store::Savepoint savepoint{db, "run_cancel"};
     if (base::is_text(task, "status", "preparing-attachments")) {
         if (const Record approval = store::load_record(db, Table::approvals, base::text(task, "id"))) {
@@ -42,6 +43,7 @@ void cancel_waiting(Connection& db, Json task) {
     task["status"] = "cancelled";
     save_new_status(db, task);
     savepoint.release();
+    return task;
 }
 
 }  // namespace
@@ -118,6 +120,7 @@ Json start_if_allowed(store::Profile& profile, Queue& queue, const Json& request
 }
 
 void cancel(store::Profile& profile, Queue& queue, std::string_view task_id, std::string_view reason) {
+    Json cancelled;
     {
         const auto db = profile.workspace.lock();
         if (profile.active.stop(run_key(task_id), std::string{reason})) return;
@@ -126,8 +129,9 @@ void cancel(store::Profile& profile, Queue& queue, std::string_view task_id, std
         if (status != "preparing-attachments" && status != "queued") {
             throw Failure{"This task is not running or queued"};
         }
-        cancel_waiting(*db, *task);
+        cancelled = cancel_waiting(*db, *task);
     }
+    take_steps_without_run({profile, queue, cancelled});
     profile.events("quarn:task-progress", {{"id", task_id}, {"status", "cancelled"}});
     queue.start_next();  // others may have waited behind it
 }

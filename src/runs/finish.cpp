@@ -50,27 +50,6 @@ void save_summary(Connection& db, const Json& task, const std::string& conversat
                         {"createdAt", base::now_seconds()}});
 }
 
-struct Answer {
-    std::string_view text;
-    std::string_view notes;  // what the agent said while it worked
-};
-
-// An agent that says at the end what came out of its work is shown with that alone, unless it is only a short
-// closing word.
-Answer split_answer(const Json& task) {
-    const std::string_view output = base::text(task, "output");
-    const std::string_view last = base::trim(base::text(task, store::task::last_answer));
-    const std::string_view whole = base::trim_end(output);
-    // What the person wrote meanwhile may have got an answer of its own, behind the first one.
-    if (last.empty() || !whole.ends_with(last) || !base::array(task, store::task::follow_ups).empty())
-        return {output, {}};
-    const std::string_view before = base::trim_end(whole.substr(0, whole.size() - last.size()));
-    if (before.empty()) return {output, {}};
-    const std::size_t length = base::count_characters(last);
-    if (length < 200 && 3 * length < base::count_characters(whole)) return {output, {}};
-    return {last, before};
-}
-
 void append_answer(Connection& db, const Json& task) {
     const auto [text, notes] = split_answer(task);
     Json metadata = {{"accountId", base::member(task, "accountId")},

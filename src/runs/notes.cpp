@@ -4,11 +4,13 @@
 #include "store/conversations.h"
 #include "store/messages.h"
 #include "store/purposes.h"
+#include "store/tasks.h"
 
 namespace runs {
 
 void post_note(store::Connection& db, const Json& task, const std::string& text, const Json& more) {
-    const std::string_view conversation = base::text(task, "conversationId");
+    const Json& chat = store::chat_of(task);
+    const std::string_view conversation = chat.is_string() ? chat.get_ref<const std::string&>() : "";
     if (!store::purpose_of(task).answers_in_chat || !store::conversation_exists(db, conversation)) return;
     Json metadata = {
         {"taskId", base::member(task, "id")}, {"model", base::member(task, "model")}, {"tavrelNote", true}};

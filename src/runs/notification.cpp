@@ -12,6 +12,7 @@
 #include "store/records.h"
 #include "store/settings.h"
 #include "store/task_members.h"
+#include "store/tasks.h"
 
 namespace runs {
 
@@ -22,8 +23,7 @@ using store::Table;
 constexpr std::size_t most_body = 180;
 
 Json place_of(const Json& task) {
-    return {{"conversationId", base::member(task, "conversationId")},
-            {"agentId", base::member(task, "agentId")}};
+    return {{"conversationId", store::chat_of(task)}, {"agentId", base::member(task, "agentId")}};
 }
 
 std::string name_in(store::Connection& db, Table table, std::string_view id, std::string_view fallback) {
@@ -74,6 +74,7 @@ std::string title_of(store::Connection& db, std::string_view language, const Jso
 }
 
 std::string body_of(std::string_view language, const Json& task) {
+    if (store::purpose_of(task).is_part) return short_title(original_request(task));
     constexpr std::size_t says_enough = 80;
     std::string_view answer = base::text(task, store::task::last_answer);
     if (base::count_characters(answer) < says_enough) answer = base::text(task, "output");

@@ -83,7 +83,11 @@ bool needs_browser(const Json& task) {
 }
 
 std::optional<FollowUp> read_follow_up(const Json& task) {
-    if (!base::is_text(task, "status", "completed") || !store::purpose_of(task).goes_on) return std::nullopt;
+    return store::purpose_of(task).goes_on ? read_wish(task) : std::nullopt;
+}
+
+std::optional<FollowUp> read_wish(const Json& task) {
+    if (!base::is_text(task, "status", "completed")) return std::nullopt;
     const std::string_view output = base::text(task, "output");
     const std::string tail = last_lines(output, 3);
     // A model without tools that calls one anyway writes the call into its answer.
@@ -106,6 +110,20 @@ std::optional<FollowUp> read_follow_up(const Json& task) {
     const std::string_view name = base::first_characters(base::trim(rest.substr(0, rest.find("]]"))), 120);
     if (name.empty()) return std::nullopt;
     return FollowUp{FollowUp::plugin, std::string{name}};
+}
+
+Answer split_answer(const Json& task) {
+    const std::string_view output = base::text(task, "output");
+    const std::string_view last = base::trim(base::text(task, store::task::last_answer));
+    const std::string_view whole = base::trim_end(output);
+    // What the person wrote meanwhile may have got an answer of its own, behind the first one.
+    if (last.empty() || !whole.ends_with(last) || !base::array(task, store::task::follow_ups).empty())
+        return {output, {}};
+    const std::string_view before = base::trim_end(whole.substr(0, whole.size() - last.size()));
+    if (before.empty()) return {output, {}};
+    const std::size_t length = base::count_characters(last);
+    if (length < 200 && 3 * length < base::count_characters(whole)) return {output, {}};
+    return {last, before};
 }
 
 std::string without_marks(std::string_view answer) {

@@ -28,7 +28,16 @@ struct FollowUp {
     enum Kind { tools, go_on, browser, plugin } kind;
     std::string name;  // of the plugin
 };
-std::optional<FollowUp> read_follow_up(const Json& task);
+std::optional<FollowUp> read_follow_up(const Json& task);  // where the run itself may be followed
+std::optional<FollowUp> read_wish(const Json& task);       // whatever it is for
+
+// An agent that says at the end what came out of its work is shown with that alone, unless it is only a short
+// closing word.
+struct Answer {
+    std::string_view text;
+    std::string_view notes;  // what the agent said while it worked
+};
+Answer split_answer(const Json& task);
 
 // An answer without the marks that are meant for the program: follow-ups, file citations, posts to publish.
 std::string without_marks(std::string_view answer);

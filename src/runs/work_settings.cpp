@@ -19,8 +19,30 @@ namespace {
 
 constexpr std::string_view tools[] = {"web", "shell", "edit", "browser", "delegate"};
 
+bool used_browser_lately(store::Connection& db, std::string_view conversation) {
+    const store::Record used =
+        store::load_record(db, store::Table::settings, fmt::format("browser-used:{}", conversation));
+    if (!used || !base::member(*used, "at").is_number_integer()) return false;
+    return base::now_seconds() - base::integer(*used, "at") < 7200;
+}
+
+void add_tools(Preparation& preparation) {
+    Json& task = preparation.task;
+    const std::string_view browser = preparation.method().browser;
+    task[store::task::tools_off] = switched_off_tools(*preparation.agent);
+    const bool has_browser =
+        !browser.empty() && std::ranges::count(task[store::task::tools_off], Json("browser")) == 0;
+    task[store::task::browser] = has_browser;
+    task["downloadsDir"] = downloads_folder(preparation.db);
+    if (browser == "needed" && has_browser &&
+        used_browser_lately(preparation.db, base::text(task, "conversationId")))
+        task["needsBrowser"] = true;
+}
+
+}  // namespace
+
 // They become arguments of the agent program.
-Json always_allowed(const Json& agent) {
+Json always_allowed_tools(const Json& agent) {
     constexpr const char* characters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_";
     Json names = Json::array();
     for (const std::string& name : base::texts(agent, "alwaysAllow")) {
@@ -30,7 +52,7 @@ Json always_allowed(const Json& agent) {
     return names;
 }
 
-Json switched_off(const Json& agent) {
+Json switched_off_tools(const Json& agent) {
     Json off = Json::array();
     for (const std::string_view tool : tools)
         if (!base::flag(base::member(agent, "tools"), tool, true)) off.push_back(tool);
@@ -44,28 +66,6 @@ std::string downloads_folder(store::Connection& db) {
     if (!folder.empty() && std::filesystem::is_directory(folder, error)) return folder;
     return (platform::home_folder() / "Downloads" / "Tavrel").string();
 }
-
-bool used_browser_lately(store::Connection& db, std::string_view conversation) {
-    const store::Record used =
-        store::load_record(db, store::Table::settings, fmt::format("browser-used:{}", conversation));
-    if (!used || !base::member(*used, "at").is_number_integer()) return false;
-    return base::now_seconds() - base::integer(*used, "at") < 7200;
-}
-
-void add_tools(Preparation& preparation) {
-    Json& task = preparation.task;
-    const std::string_view browser = preparation.method().browser;
-    task[store::task::tools_off] = switched_off(*preparation.agent);
-    const bool has_browser =
-        !browser.empty() && std::ranges::count(task[store::task::tools_off], Json("browser")) == 0;
-    task[store::task::browser] = has_browser;
-    task["downloadsDir"] = downloads_folder(preparation.db);
-    if (browser == "needed" && has_browser &&
-        used_browser_lately(preparation.db, base::text(task, "conversationId")))
-        task["needsBrowser"] = true;
-}
-
-}  // namespace
 
 void add_work_settings(Preparation& preparation) {
     const Json& agent = *preparation.agent;
@@ -96,7 +96,7 @@ void add_work_settings(Preparation& preparation) {
     }
     const bool has_setup = access != "folder" && base::flag(agent, store::task::own_setup, true);
     task[store::task::own_setup] = has_setup;
-    if (access == "ask") task["alwaysAllow"] = always_allowed(agent);
+    if (access == "ask") task["alwaysAllow"] = always_allowed_tools(agent);
     if (has_setup) {
         if (base::member(agent, "plugins").is_array()) task["plugins"] = base::member(agent, "plugins");
         add_user_instructions(task);

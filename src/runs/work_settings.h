@@ -15,6 +15,13 @@ void settle_for_account(Json& task, const Json& account_before);
 // The user's own instructions to the agent program, for an account that does not see their file.
 void add_user_instructions(Json& task);
 
+// What an agent's record says of the tools that it never gets, and of those that it need not ask for.
+Json switched_off_tools(const Json& agent);
+Json always_allowed_tools(const Json& agent);
+
+// Where its browser puts what it fetches.
+std::string downloads_folder(store::Connection& db);
+
 // The sentence that the person approves.
 std::string approval_text(const Json& task);
 

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "store/conversations.h"
+#include "store/messages.h"
 #include "store/records.h"
 #include "store/search.h"
 #include "store/settings_rows.h"
@@ -117,6 +118,29 @@ class SignIn {
     fs::path aside_;  // empty when there is nothing to bring back
 };
 
+constexpr const char* is_held_by_work = "Stop or decide this chat's running work before deleting it";
+
+// The members of a team that was started from the chat worked in chats of their own, which no list shows.
+std::set<std::string> delete_teams(Connection& db, std::string_view conversation) {
+    std::set<std::string> deleted;
+    const Json chat = load_messages(db, conversation);
+    for (const Json& message : base::array(chat, "messages")) {
+        const std::string_view id = base::text(base::member(message, "metadata"), "teamRunId");
+        const Record team = id.empty() ? nullptr : load_record(db, Table::settings, id);
+        if (!team) continue;
+        if (base::is_text(*team, "status", "running")) throw Failure{is_held_by_work};
+        for (const std::string& task : base::texts(*team, "taskIds")) {
+            const Record run = load_record(db, Table::tasks, task);
+            const std::string own{run ? base::text(*run, "conversationId") : std::string_view{}};
+            if (own.empty() || own == conversation || !conversation_exists(db, own)) continue;
+            for (std::string& gone : delete_conversation(db, own))
+                deleted.insert(std::move(gone));
+        }
+        delete_record(db, Table::settings, id);
+    }
+    return deleted;
+}
+
 struct Kind {
     Table table;
     std::string_view Choice::*held_by;  // how tasks name it; null: they don't
@@ -168,13 +192,12 @@ void bring_back_sign_ins(Connection& db) {
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id) {
     Savepoint savepoint{db, "delete_conversation"};
     if (!conversation_exists(db, id)) throw Failure{"Conversation not found"};
-    std::set<std::string> tasks;
+    std::set<std::string> tasks = delete_teams(db, id);
     for (Choice of_it : {Choice{.conversation = id}, Choice{.context = id}}) {
         for (std::string& task : find_ids(db, Table::tasks, of_it))
             tasks.insert(std::move(task));
         of_it.statuses = open_task_states;
-        if (!find_ids(db, Table::tasks, of_it).empty())
-            throw Failure{"Stop or decide this chat's running work before deleting it"};
+        if (!find_ids(db, Table::tasks, of_it).empty()) throw Failure{is_held_by_work};
     }
 
     for (const char* const table : {"messages", "organization", "source_records"})

@@ -30,7 +30,7 @@ constexpr Purpose purposes[] = {
      .is_work = false,
      .automatic = "reviews"},
     // One member's part of a team's work.
-    {.mark = "teamStage", .goes_on = false},
+    {.mark = "teamStage", .goes_on = false, .is_part = true},
     // What one agent asks of another, and the answer to that.
     {.mark = "askDepth", .automatic = "colleagues", .starts_unasked = false},
     {.mark = "askedBy", .starts_unasked = false},

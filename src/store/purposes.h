@@ -18,6 +18,7 @@ struct Purpose {
     bool is_followed_up = true;   // an advisor may look at it, and the summary of its conversation is due
     bool is_announced = true;     // the desktop tells of its end
     const char* title = nullptr;  // under which it does so, however the run ended
+    bool is_part = false;         // of other work: who tells of it tells what that is for, not its answer
     bool gives_way = false;       // whatever else waits for its agent or chat comes first, even if it runs
     bool is_work = true;          // else it only looks at the work of others, and statistics leave it out
     const char* automatic = nullptr;  // its name among the work that nobody asked for, in what agents used

@@ -65,6 +65,7 @@ Known read_known(const AnyRecord& record) {
     Known known;
     for (const auto& [name, place] : text_members)
         known.*place = record.text(name);
+    if (known.task.empty()) known.task = record.text("teamRunId");  // a member's task is part of that work
     for (const auto& [name, place] : time_members)
         known.*place = static_cast<std::int64_t>(record.seconds(name));
     // Work that the app does for itself, and what the person has put away.

@@ -41,6 +41,7 @@ constexpr std::string_view shown_members[] = {"access",
                                               "merged",
                                               "model",
                                               "needsUser",
+                                              "originConversation",
                                               "output",
                                               "partialOutput",
                                               "pendingMerge",
@@ -54,6 +55,8 @@ constexpr std::string_view shown_members[] = {"access",
                                               "scheduleProposals",
                                               "startedAt",
                                               "status",
+                                              "teamRunId",
+                                              "teamStage",
                                               "todosUpdated",
                                               "usage",
                                               "workingFolderCanonical"};
@@ -123,6 +126,22 @@ Json write_run(const StoredRun& stored) {
     if (is_cut) run["cut"] = true;
     return run;
 }
+
+// What a team has done is one piece of work, for which its latest run stands.
+class Teams {
+  public:
+    explicit Teams(Connection& db) : db_(db) {}
+    bool is_next(std::string_view team) {
+        if (team.empty()) return true;
+        if (!seen_.emplace(team).second) return false;
+        const Record run = load_record(db_, Table::settings, team);
+        return !run || !base::is_text(*run, "status", "running");
+    }
+
+  private:
+    Connection& db_;
+    std::unordered_set<std::string> seen_;
+};
 
 std::optional<StoredRun> load_run(Connection& db, std::int64_t row) {
     Rows stored = db.query("SELECT payload FROM main.tasks WHERE rowid=?1", row);
@@ -199,15 +218,17 @@ EndedRuns find_ended_runs(Connection& db, const EndedSearch& search) {
     if (const auto hits = find_text(db, search.query)) with_words = rows_with(db, *hits);
     fill_record_index(db, Table::tasks);
     Rows rows = db.query(
-        "SELECT row FROM temp.record_index WHERE place=?1 AND hidden=0 AND (?2='' OR agent=?2) AND "
+        "SELECT row,task FROM temp.record_index WHERE place=?1 AND hidden=0 AND (?2='' OR agent=?2) AND "
         "(?3='' OR project=?3) AND changed>=?4 AND status IN(SELECT value FROM json_each(?5)) "
         "ORDER BY ended DESC,row DESC",
         static_cast<int>(Table::tasks), search.agent, search.project, search.has_changes,
         base::write_json(search.statuses));
     EndedRuns found;
+    Teams teams{db};
     while (rows.next()) {
         const std::int64_t row = rows.integer(0);
         if (with_words && !with_words->contains(row)) continue;
+        if (!teams.is_next(rows.text(1))) continue;
         if (found.total++ < search.offset || found.page.size() == page_size) continue;
         if (auto run = load_run(db, row)) found.page.push_back(std::move(*run));
     }

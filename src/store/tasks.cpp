@@ -178,4 +178,9 @@ TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor
     return changes;
 }
 
+const Json& chat_of(const Json& task) {
+    const Json& origin = base::member(task, "originConversation");
+    return origin.is_string() ? origin : base::member(task, "conversationId");
+}
+
 }  // namespace store

@@ -42,4 +42,7 @@ struct TaskChanges {
 };
 TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor);
 
+// Where the person reads of the task: what helps with other work has a conversation that no list shows.
+const Json& chat_of(const Json& task);
+
 }  // namespace store

@@ -152,6 +152,8 @@ export interface Task {
   id: string;
   status: TaskStatus;
   conversationId: string;
+  /** The chat that a member of a team works for; its own one stands in no list. */
+  originConversation?: string | null;
   accountId: string;
   agentId: string;
   model: string;

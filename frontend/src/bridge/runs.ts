@@ -49,6 +49,9 @@ export function withoutHeading(text: string): string {
 /** What the person wrote. */
 export const askedOf = ({ chatPrompt, prompt }: Pick<Task, "chatPrompt" | "prompt">) => chatPrompt || prompt;
 
+/** Where the person reads of it. */
+export const chatOf = ({ originConversation, conversationId }: Task) => originConversation ?? conversationId;
+
 export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
 
 /** Neither work that the app does for itself nor what the person has put away. */

@@ -53,7 +53,15 @@ export function Asking({ title, children, answers }: AskingProps) {
 }
 
 /** What the run may do. Codex reviews by itself what its agents want to do, and asks nobody. */
-function permission({ executionMode, access, isolated, workingFolderCanonical }: Task, byCodex: boolean): string {
+export function permissionOf(
+  {
+    executionMode,
+    access,
+    isolated,
+    workingFolderCanonical,
+  }: Pick<Task, "executionMode" | "access" | "isolated" | "workingFolderCanonical">,
+  byCodex: boolean,
+): string {
   const folder = workingFolderCanonical || t("the project's folder", "složka projektu");
   if (executionMode !== "work")
     return t(
@@ -103,6 +111,17 @@ function permission({ executionMode, access, isolated, workingFolderCanonical }:
 
 const written = (content: unknown) => (typeof content === "string" ? content : JSON.stringify(content, null, 2));
 
+/** For whoever wants to know every word before saying yes. */
+export function ExactlySent({ children }: { children: () => ReactNode }) {
+  const [open, setOpen] = useState(false);
+  return (
+    <details className={css.sent} onToggle={(event) => setOpen(event.currentTarget.open)}>
+      <summary>{t("What exactly is sent", "Co přesně se odešle")}</summary>
+      {open && children()}
+    </details>
+  );
+}
+
 function Sent({ id }: { id: string }) {
   const { value, problem, reload } = useAnswer(() => workspaceCall("task", { id }), [id]);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
@@ -113,7 +132,6 @@ function Sent({ id }: { id: string }) {
 
 /** A request that starts only when the person says so. */
 export function RunApproval({ task, name }: { task: Task; name: string }) {
-  const [open, setOpen] = useState(false);
   const byCodex = useWorkspace(({ accounts }) =>
     accounts.some((account) => account.id === task.accountId && methodOf(account).decides === "program"),
   );
@@ -129,11 +147,8 @@ export function RunApproval({ task, name }: { task: Task; name: string }) {
         </>
       }
     >
-      <p>{permission(task, byCodex)}</p>
-      <details className={css.sent} onToggle={(event) => setOpen(event.currentTarget.open)}>
-        <summary>{t("What exactly is sent", "Co přesně se odešle")}</summary>
-        {open && <Sent id={task.id} />}
-      </details>
+      <p>{permissionOf(task, byCodex)}</p>
+      <ExactlySent>{() => <Sent id={task.id} />}</ExactlySent>
     </Asking>
   );
 }

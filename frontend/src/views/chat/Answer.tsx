@@ -186,6 +186,7 @@ interface Told {
   tavrelNote?: boolean;
   attempts?: Attempt[];
   attachments?: StoredFile[];
+  teamCheck?: { by: string | null };
 }
 
 export const Answer = memo(function Answer(props: AnswerProps) {
@@ -199,7 +200,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const grown = useAnswerText(run);
   const attempts = useAttempts(run);
   const told = (message?.metadata ?? {}) as Told;
-  const { notes, tavrelNote } = told;
+  const { notes, tavrelNote, teamCheck } = told;
   const lost =
     (message as Node | undefined)?.unreadable && t("This message can't be read.", "Tuhle zprávu nejde přečíst.");
   const text = tavrelNote ? explain(message!.text) : lost || (message?.text ?? grown);
@@ -214,6 +215,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         <Face agent={agent} size={26} working={task?.status === "running"} />
         <strong>{name}</strong>
         {at > 0 && !running && <small>{formatAgo(at)}</small>}
+        {teamCheck?.by && <small>{t("answer of the team", "odpověď týmu")}</small>}
         {versions && <Versions {...versions} />}
       </header>
       {task && <Steps task={task} notes={notes} answer={text} />}

@@ -17,6 +17,7 @@ import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { sourceName } from "../import/words";
 import { AgentPlans } from "../plan/AgentPlans";
+import { TeamWork } from "../team/TeamWork";
 import { Answer } from "./Answer";
 import { Aside } from "./Aside";
 import { Asked } from "./Asked";
@@ -122,7 +123,7 @@ export function Chat({ id }: { id: string }) {
   const [away, setAway] = useState(false);
   const list = useRef<ListHandle>(null);
   useFound(entries, list);
-  useLook(id, tasks);
+  useLook(id);
   const [finding, setFinding] = useState(false);
   const actions = useMemo<Action[]>(
     () => [
@@ -213,11 +214,13 @@ export function Chat({ id }: { id: string }) {
           onAway={setAway}
           handle={list}
           render={(entry, index) =>
-            entry.kind === "asked" ? (
+            entry.kind === "team" ? (
+              <TeamWork id={entry.run} />
+            ) : entry.kind === "asked" ? (
               <Asked
                 entry={entry}
                 versions={chat.versions.get(entry.message?.id)}
-                onRewrite={waiting ? undefined : rewrite}
+                onRewrite={waiting || chat.hasTeam ? undefined : rewrite}
               />
             ) : entry.kind === "aside" ? (
               <Aside entry={entry} />
@@ -278,6 +281,11 @@ export function Chat({ id }: { id: string }) {
           }
           onSend={sendMessage}
           onStop={waiting && (() => stopRun(waiting.id))}
+          team={
+            agent && header.type !== "imported"
+              ? { lead: agent, projectId: organization.projectId, chat: id, open: async () => id }
+              : undefined
+          }
         />
       </footer>
     </section>

@@ -89,11 +89,15 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
       </Empty>
     );
 
-  const start = async (text: string, files: string[]) => {
+  const open = async () => {
     const known = opened.current;
     const fits = known?.agentId === agentOf && known.project === project;
     const chat = fits ? known.chat : await openChat(agentOf, project, choice);
     opened.current = { chat, agentId: agentOf, project };
+    return chat;
+  };
+  const start = async (text: string, files: string[]) => {
+    const chat = await open();
     await send(chat, { text, files, choice, agentId: agentOf });
     go("chat", chat.id);
   };
@@ -118,6 +122,14 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
           agent ? t("Write to {0}", "Napište: {0}", agent.name) : t("Write what you need", "Napište, co potřebujete")
         }
         onSend={start}
+        team={
+          agent && {
+            lead: agent,
+            projectId: project,
+            open: async () => (await open()).id,
+            onStart: (id) => go("chat", id),
+          }
+        }
       />
       {projects.length > 0 && (
         <Select

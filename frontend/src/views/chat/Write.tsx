@@ -12,6 +12,9 @@ import { Problem } from "../../parts/Page";
 import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
+import { Members, TeamButton } from "../team/Members";
+import { Preview } from "../team/Preview";
+import { type Place as TeamPlace, useTeam } from "../team/useTeam";
 import { Choice } from "./Choice";
 import css from "./chat.module.css";
 import { pastedPictures, useFiles } from "./files";
@@ -26,10 +29,12 @@ interface Props {
   placeholder: string;
   onSend: (text: string, files: string[]) => Promise<unknown>;
   onStop?: () => unknown;
+  /** Where the message may also go to a team. */
+  team?: TeamPlace;
 }
 
 /** Where the person writes to an agent. Text and files stay until they have really arrived. */
-export function Write({ place, agent, choice, onChoice, placeholder, onSend, onStop }: Props) {
+export function Write({ place, agent, choice, onChoice, placeholder, onSend, onStop, team: teamPlace }: Props) {
   const [text, write] = useDraft(place);
   const files = useFiles(place);
   const [sending, setSending] = useState(false);
@@ -38,12 +43,14 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
 
   const latest = useRef(text);
   latest.current = text;
+  const team = useTeam(teamPlace);
 
-  const send = async () => {
+  /** `work` tells whether the message has arrived. */
+  const deliver = async (work: () => Promise<unknown>) => {
     setSending(true);
     setProblem(undefined);
     try {
-      await onSend(text, files.paths);
+      if ((await work()) === false) return setSending(false);
       // The person may have written on meanwhile.
       write(latest.current.startsWith(text) ? latest.current.slice(text.length).trimStart() : latest.current);
       files.paths.forEach(files.remove);
@@ -52,6 +59,11 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
     }
     setSending(false);
   };
+  const askTeam = async () => {
+    await team.ask(text, files.paths);
+    return false;
+  };
+  const send = () => deliver(() => (team.on ? askTeam() : onSend(text, files.paths)));
   const choose = async (purpose: "attachment" | "folder") => {
     const path = await call("choose_file", { purpose });
     if (path) files.add([path]);
@@ -70,6 +82,11 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
             files.unseen.map(fileName).join(", "),
           )}
         </p>
+      )}
+      {team.scope?.objective === text ? (
+        <Preview team={team} scope={team.scope} onStart={() => deliver(team.start)} />
+      ) : (
+        team.on && <Members team={team} lead={teamPlace!.lead} />
       )}
       <Composer
         label={placeholder}
@@ -107,7 +124,8 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
         >
           <IconButton icon={Paperclip} label={t("Attach", "Přiložit")} />
         </Menu>
-        <Choice choice={choice} agent={agent} onChange={onChoice} />
+        {teamPlace && <TeamButton team={team} />}
+        {!team.on && <Choice choice={choice} agent={agent} onChange={onChoice} />}
       </Composer>
     </div>
   );

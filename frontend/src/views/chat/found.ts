@@ -7,8 +7,10 @@ import type { Entry } from "./timeline";
 const plain = (text: string) =>
   text.toLowerCase().replace(/[^\x00-\x7f]/g, (letter) => letter.normalize("NFD")[0] ?? letter);
 
-const textOf = (entry: Entry) =>
-  entry.kind === "answered" ? (entry.message?.text ?? entry.task?.output ?? "") : entry.text;
+function textOf(entry: Entry): string {
+  if (entry.kind === "team") return "";
+  return entry.kind === "answered" ? (entry.message?.text ?? entry.task?.output ?? "") : entry.text;
+}
 
 /** The entry that holds most of the words, the latest of them; -1 when none holds any. */
 export function placeOf(entries: readonly Entry[], words: readonly string[]): number {

@@ -1,7 +1,8 @@
 import { useEffect } from "react";
 import { changeKept, interfaceState, useKept } from "../../bridge/interfaceState";
 import type { Task } from "../../bridge/records";
-import { isOver, isShown } from "../../bridge/runs";
+import { chatOf, isOver, isShown } from "../../bridge/runs";
+import { useWorkspace } from "../../bridge/workspace";
 
 /** When the person last looked at a chat with news. For the others only what ended after `since` is new. */
 export interface Looks {
@@ -17,7 +18,8 @@ export function latestAnswers(tasks: Record<string, Task>): Record<string, numbe
   const latest: Record<string, number> = {};
   for (const task of Object.values(tasks)) {
     if (!isOver(task) || !isShown(task) || !task.finishedAt || task.status === "cancelled") continue;
-    latest[task.conversationId] = Math.max(latest[task.conversationId] ?? 0, task.finishedAt);
+    const chat = chatOf(task);
+    latest[chat] = Math.max(latest[chat] ?? 0, task.finishedAt);
   }
   return latest;
 }
@@ -46,9 +48,9 @@ export function useLooks(): Looks | undefined {
 }
 
 /** Notes that the person sees the chat's latest answer, as soon as they are in the window. */
-export function useLook(chat: string, tasks: readonly Task[]) {
+export function useLook(chat: string) {
   const looks = useKept("conversations");
-  const answered = latestAnswers(Object.fromEntries(tasks.map((task) => [task.id, task])))[chat];
+  const answered = useWorkspace(({ tasks }) => latestAnswers(tasks)[chat]);
   const news = isNew(looks, chat, answered);
   useEffect(() => {
     if (!news) return;

@@ -14,15 +14,26 @@ const task = (id: string, status: string, more: Partial<Task> = {}) =>
   ({ id, status, prompt: id, createdAt: 0, ...more }) as Task;
 
 const read = (messages: Message[], tasks: Task[]) =>
-  buildTimeline(messages, tasks).map((entry) =>
-    entry.kind === "answered" ? `answer: ${entry.task?.id ?? entry.message?.id}` : `you: ${entry.text}`,
-  );
+  buildTimeline(messages, tasks).map((entry) => {
+    if (entry.kind === "team") return `team: ${entry.run}`;
+    return entry.kind === "answered" ? `answer: ${entry.task?.id ?? entry.message?.id}` : `you: ${entry.text}`;
+  });
 
 const asked = message("hello", "user", { taskId: "1" });
 const answer = message("hi", "assistant", { taskId: "1" });
 const added = message("and this", "user", { followUpOf: "1" });
 
 test.each<[string, Message[], Task[], string[]]>([
+  [
+    "a team's work stands under its message, and its answer comes last",
+    [
+      message("plan it", "user", { teamRunId: "t" }),
+      added,
+      message("done", "assistant", { teamRunId: "t", taskId: "9" }),
+    ],
+    [],
+    ["you: plan it", "team: t", "you: and this", "answer: done"],
+  ],
   ["a finished exchange", [asked, answer], [task("1", "completed")], ["you: hello", "answer: 1"]],
   [
     "a growing answer stands before what was added",

@@ -38,7 +38,14 @@ export interface Aside {
   message: Message;
 }
 
-export type Entry = Asked | Answered | Aside;
+/** The work of the team that got the message above. */
+export interface ByTeam {
+  kind: "team";
+  key: string;
+  run: string;
+}
+
+export type Entry = Asked | Answered | Aside | ByTeam;
 
 /** `aside` says what it is when it stands folded. */
 type Said = Message & { aside?: string };
@@ -49,6 +56,7 @@ interface Facts {
   attachments?: StoredFile[] | null;
   askedBy?: Sender | null;
   answeredBy?: Sender | null;
+  teamRunId?: string;
 }
 
 const fromOf = ({ askedBy, answeredBy }: Pick<Facts, "askedBy" | "answeredBy">): From | undefined =>
@@ -96,11 +104,13 @@ export function buildTimeline(messages: readonly Said[], all: readonly Task[]): 
   const askedAt = new Map<string, number>();
   const lastOf = new Map<string, number>();
   spoken.forEach((message, place) => {
-    const { taskId, followUpOf } = factsOf(message);
+    const { taskId, followUpOf, teamRunId } = factsOf(message);
     if (message.role === "assistant") answered.add(taskId ?? "");
     else if (taskId) askedAt.set(taskId, place);
     lastOf.set(followUpOf ?? taskId ?? "", place);
     placed.push({ place, entry: readMessage(message, tasks) });
+    if (teamRunId && message.role === "user")
+      placed.push({ place: place + 0.2, entry: { kind: "team", key: teamRunId, run: teamRunId } });
   });
   for (const task of all) {
     if (answered.has(task.id) || !isShown(task)) continue;

@@ -3,6 +3,7 @@ import type { Conversation, Organization, Task } from "../../bridge/records";
 import { useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 import { loadRunsOf, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { useTeamsOf } from "../team/team";
 import type { VersionChoice } from "./Versions";
 import { type Node, closeGaps, endOf, inLine, readBranch } from "./branches";
 import { newestOf, readImported } from "./imported";
@@ -54,15 +55,17 @@ function readWay(loaded: Loaded | undefined, tasks: readonly Task[], chosen: str
   return { ...branch, ...read, end, newest, runs };
 }
 
-const statuses = (tasks: readonly Task[]) => tasks.map(({ id, status }) => id + status).join();
+const statuses = (tasks: readonly { id: string; status: string }[]) =>
+  tasks.map(({ id, status }) => id + status).join();
 
 /** One conversation with its runs. Use it in a component whose key is the chat's id. */
 export function useChat(id: string) {
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks).filter((task) => task.conversationId === id));
   const known = useWorkspace(({ chats }) => chats.has(id));
+  const teams = useTeamsOf(id);
   const answer = useAnswer(
     () => (known ? load(id) : loadRunsOf(id).then(() => undefined)),
-    [id, known && statuses(tasks)],
+    [id, known && statuses(tasks), statuses(teams)],
   );
   const loaded = answer.value ?? recent.get(id);
   const changed = useStore(organized, (all) => all[id]);
@@ -81,6 +84,7 @@ export function useChat(id: string) {
     header: loaded?.header,
     organization: changed ?? loaded?.organization,
     tasks,
+    hasTeam: teams.some(({ status }) => status === "running"),
     entries,
     versions,
     /** Where a message goes on, when that is not the end of the chat. */

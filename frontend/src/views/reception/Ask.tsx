@@ -4,7 +4,7 @@ import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { askedOf, isOver, isShown, stopRun } from "../../bridge/runs";
+import { askedOf, chatOf, isOver, isShown, stopRun } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
@@ -128,8 +128,8 @@ function useRecent(): Task[] {
     const recent = new Map<string, Task>();
     for (const task of Object.values(tasks).reverse()) {
       if (recent.size === mostRecent) break;
-      if (task.conversationId && isShown(task) && !task.continued && !recent.has(task.conversationId))
-        recent.set(task.conversationId, task);
+      const chat = chatOf(task);
+      if (chat && isShown(task) && !task.continued && !recent.has(chat)) recent.set(chat, task);
     }
     return [...recent.values()];
   });
@@ -142,8 +142,8 @@ function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: 
     <ul role="list" className={css.examples} data-hidden={hidden || undefined}>
       {recent.length > 0
         ? recent.map((task) => (
-            <li key={task.conversationId}>
-              <Button tone="quiet" icon={MessageCircle} onPress={() => go("chat", task.conversationId)}>
+            <li key={chatOf(task)}>
+              <Button tone="quiet" icon={MessageCircle} onPress={() => go("chat", chatOf(task))}>
                 {aboutOf(task)}
               </Button>
             </li>

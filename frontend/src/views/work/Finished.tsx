@@ -16,7 +16,7 @@ import { Row, RowPlace } from "../../parts/Row";
 import { VirtualList } from "../../parts/VirtualList";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
-import { aboutOf, stateOf, useTaking } from "./runs";
+import { aboutOf, placeOfRun, stateOf, useTaking } from "./runs";
 import css from "./work.module.css";
 
 declare module "../../bridge/workspace" {
@@ -117,7 +117,7 @@ const RunRow = memo(function RunRow({ task: listed, chosen }: { task: Task; chos
           {[name, formatAgo(endOf(task)), project?.name].filter(Boolean).join(" · ")}
         </>
       }
-      onPress={() => go("work", task.id)}
+      onPress={() => go("work", placeOfRun(task))}
     />
   );
 });
@@ -179,7 +179,7 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
           identify={identifyEntry}
           onRange={finished.show}
           render={(task) =>
-            typeof task === "number" ? <RowPlace /> : <RunRow task={task} chosen={task.id === chosen} />
+            typeof task === "number" ? <RowPlace /> : <RunRow task={task} chosen={placeOfRun(task) === chosen} />
           }
         />
       )}

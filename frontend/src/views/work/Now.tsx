@@ -16,8 +16,10 @@ import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
+import { TeamWork } from "../team/TeamWork";
+import type { TeamTask } from "../team/team";
 import { Elapsed } from "./Elapsed";
-import { aboutOf, useTaking } from "./runs";
+import { aboutOf, placeOfRun, useTaking } from "./runs";
 import css from "./work.module.css";
 
 function Piece({ task, children }: { task: Task; children: (name: string) => ReactNode }) {
@@ -27,7 +29,7 @@ function Piece({ task, children }: { task: Task; children: (name: string) => Rea
   const facts = [name, project?.name, !working && formatAgo(task.finishedAt ?? task.createdAt)];
   return (
     <li className={css.piece}>
-      <a href={address("work", task.id)}>
+      <a href={address("work", placeOfRun(task))}>
         <Face agent={agent} size={38} working={working} />
         <span>
           <strong>{aboutOf(task)}</strong>
@@ -62,6 +64,10 @@ function Decision({ task }: { task: Task }) {
     </Piece>
   );
 }
+
+const TeamAtWork = ({ task }: { task: TeamTask }) => (
+  <Piece task={task}>{() => <TeamWork id={task.teamRunId!} />}</Piece>
+);
 
 function AtWork({ task }: { task: Task }) {
   const run = useWholeRun(task);
@@ -156,9 +162,9 @@ export function Now() {
       {working.length > 0 && (
         <Section title={t("At work", "Pracuje se")}>
           <ul role="list" className={css.pieces}>
-            {working.map((task) => (
-              <AtWork key={task.id} task={task} />
-            ))}
+            {working.map((task: TeamTask) =>
+              task.teamRunId ? <TeamAtWork key={task.teamRunId} task={task} /> : <AtWork key={task.id} task={task} />,
+            )}
           </ul>
         </Section>
       )}

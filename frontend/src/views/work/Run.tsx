@@ -1,4 +1,4 @@
-import { EyeOff, MessageCircle, Square } from "lucide-react";
+import { EyeOff, MessageCircle, Square, Users } from "lucide-react";
 import type { ReactNode } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
@@ -12,7 +12,6 @@ import { Activity, DoingNow } from "../../parts/Activity";
 import { RunApproval, ToolRequests } from "../../parts/Approval";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
-import { Empty } from "../../parts/Empty";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { PaneHead } from "../../parts/Pane";
@@ -23,11 +22,13 @@ import { RunChanges } from "../../parts/RunChanges";
 import { besideAnswer } from "../../parts/steps";
 import { formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
+import type { TeamTask } from "../team/team";
 import { Elapsed } from "./Elapsed";
+import { Gone } from "./Gone";
 import { aboutOf, stateOf, useTaking } from "./runs";
 import css from "./work.module.css";
 
-function Head({ task }: { task: Task }) {
+function Head({ task }: { task: TeamTask }) {
   const { agent, project, name } = useTaking(task);
   const state = stateOf(task);
   useMinute();
@@ -52,7 +53,13 @@ function Head({ task }: { task: Task }) {
       {over && task.status !== "completed" && (
         <IconButton icon={EyeOff} label={t("Put away", "Skrýt")} onPress={putAway} />
       )}
-      {task.conversationId && (
+      {task.teamRunId ? (
+        <IconButton
+          icon={Users}
+          label={t("The team's work", "Práce týmu")}
+          onPress={() => go("work", task.teamRunId!)}
+        />
+      ) : (
         <IconButton
           icon={MessageCircle}
           label={t("Open the chat", "Otevřít chat")}
@@ -163,12 +170,5 @@ export function Run({ id }: { id: string }) {
   }, [id]);
   if (task) return <Found task={task} />;
   if (!looked.value && looked.problem === undefined) return <Working label={t("Looking it up…", "Hledá se…")} />;
-  return (
-    <Empty
-      title={t("This work is no longer here", "Tato práce tu už není")}
-      action={<Button onPress={() => go("work")}>{t("All work", "Všechna práce")}</Button>}
-    >
-      {t("Its chat may have been deleted.", "Její chat byl možná smazán.")}
-    </Empty>
-  );
+  return <Gone />;
 }

@@ -1,9 +1,11 @@
 import type { ViewProps } from "../../frame/pages";
 import { SplitPanes } from "../../parts/SplitPanes";
 import { t } from "../../texts";
+import { isTeamRun } from "../team/team";
 import { Finished } from "./Finished";
 import { Now } from "./Now";
 import { Run } from "./Run";
+import { Team } from "./Team";
 
 /** Without an id what goes on now; with one a run, and with "all" the list alone in a narrow window. */
 export default function Work({ rest: [place] }: ViewProps) {
@@ -15,7 +17,7 @@ export default function Work({ rest: [place] }: ViewProps) {
       narrow={place === "all" ? "side" : "main"}
       side={<Finished chosen={id} />}
     >
-      {id ? <Run key={id} id={id} /> : <Now />}
+      {!id ? <Now /> : isTeamRun(id) ? <Team key={id} id={id} /> : <Run key={id} id={id} />}
     </SplitPanes>
   );
 }

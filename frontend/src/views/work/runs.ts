@@ -2,11 +2,15 @@ import type { Agent, Project, Task } from "../../bridge/records";
 import { answerer, askedOf, withoutHeading } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
+import type { TeamTask } from "../team/team";
 
 const wordsOf = (task: Task) => (task.askedBy || task.answeredBy ? withoutHeading(askedOf(task)) : askedOf(task));
 
 /** What a run was about, in the words of whoever asked for it. */
 export const aboutOf = (task: Task) => wordsOf(task).trim().split("\n")[0] || t("Without words", "Beze slov");
+
+/** Where the page shows it: what a member of a team does is part of the team's work. */
+export const placeOfRun = (task: TeamTask) => task.teamRunId || task.id;
 
 export interface Taking {
   agent: Agent | undefined;

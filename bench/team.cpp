@@ -1,0 +1,86 @@
+// What a team waits for between its members' work. team FOLDER
+// Good size: make_workspace FOLDER tasks=20000 task_bytes=100000 settings=5000 conversations=3000 messages=20
+
+#include "agents/teams/start.h"
+#include "app/life_of_a_run.h"
+#include "measure.h"
+#include "runs/carry_out.h"
+#include "store/conversations.h"
+#include "store/records.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using store::Table;
+
+class NoDesktop : public platform::Desktop {
+  public:
+    bool open(const std::string&) override { return false; }
+    bool reveal(const std::filesystem::path&) override { return false; }
+    void notify(const std::string&, const std::string&) override {}
+    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
+};
+
+Json add_team(store::Connection& db) {
+    store::save_record(db, Table::accounts,
+                       {{"id", "own"}, {"method", "claude-code"}, {"status", "connected"}});
+    store::save_record(db, Table::projects, {{"id", "team"}, {"name", "Project"}});
+    for (const char* const id : {"lead", "one", "two", "three"})
+        store::save_record(db, Table::agents, {{"id", id}, {"accountId", "own"}, {"model", "opus"}});
+    return {{"objective", "Plan the garden"},
+            {"projectId", "team"},
+            {"leadAgentId", "lead"},
+            {"workerAgentIds", {"one", "two", "three"}},
+            {"conversationId", store::create_conversation(db, "own", "team", "lead")},
+            {"confirmed", true}};
+}
+
+const char* const plan =
+    R"({"assignments":[{"agentId":"one","task":"Beds"},{"agentId":"two","task":"Paths"},)"
+    R"({"agentId":"three","task":"Water"}]})";
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 2) return std::puts("team FOLDER"), 2;
+    const std::filesystem::path folder = arguments[1];
+    bench::use_home_in(folder);
+    app::set_life_of_a_run();
+    store::Workspace workspace{folder / "workspace.sqlite3"};
+    NoDesktop desktop;
+    store::ActiveWork active;
+    store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
+
+    Clock::time_point ended;
+    std::vector<double> between;
+    const runs::Means means{
+        .take_turn =
+            [&](providers::Run& run) {
+                const bool plans = base::is_text(run.task(), "teamStage", "planning");
+                if (!plans)
+                    between.push_back(
+                        std::chrono::duration<double, std::milli>(Clock::now() - ended).count());
+                std::string answer = plans ? plan : std::string(8000, 'x');
+                run.add_answer(answer);
+                ended = Clock::now();
+                return providers::Turn{answer, Json::object()};
+            },
+        .is_waiting = [](std::string_view) { return false; }};
+    runs::Queue queue{profile, [&](Json task, store::ActiveWork::Entry work) {
+                          runs::carry_out(profile, queue, means, std::move(task), std::move(work));
+                      }};
+    Json wish = add_team(*workspace.lock());
+    std::vector<double> previews;
+    for (int i = 0; i < 21; ++i) {
+        Json scope;
+        previews.push_back(bench::milliseconds([&] { scope = teams::preview(profile, wish); }));
+        wish["digest"] = scope["digest"];
+        const std::string run = teams::start(profile, queue, wish)["id"];
+        while (base::is_text(*store::load_record(*workspace.lock(), Table::settings, run), "status",
+                             "running") ||
+               !active.keys("run:").empty())
+            std::this_thread::sleep_for(std::chrono::milliseconds{1});
+    }
+    bench::print("what four members may do", std::move(previews));
+    bench::print("from one member's end to the next one's start", std::move(between));
+}

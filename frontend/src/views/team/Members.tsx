@@ -1,0 +1,86 @@
+import { Users } from "lucide-react";
+import type { Agent } from "../../bridge/records";
+import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Avatar } from "../../parts/Avatar";
+import { Button, IconButton } from "../../parts/Button";
+import { t } from "../../texts";
+import { ModelChoice } from "../accounts/ModelChoice";
+import { canJoin, firstModel, teamAccounts, withoutRoute } from "./team";
+import css from "./team.module.css";
+import type { Team } from "./useTeam";
+
+const most = 3;
+
+/** Switches between one agent and a team that it leads. */
+export const TeamButton = ({ team }: { team: Team }) => (
+  <IconButton
+    icon={Users}
+    label={t("With a team", "S týmem")}
+    chosen={team.on}
+    aria-pressed={team.on}
+    onPress={team.toggle}
+  />
+);
+
+/** An agent that works by whatever fits alone has to be told with what it works in a team. */
+function Routes({ agents, onChange }: { agents: Agent[]; onChange: () => void }) {
+  const accounts = useWorkspace(({ accounts }) => teamAccounts(accounts));
+  return agents.map((agent) => (
+    <div key={agent.id} className={css.route}>
+      <span>{t("{0} needs a model for this:", "{0} k tomu potřebuje model:", agent.name)}</span>
+      <ModelChoice
+        bare
+        accounts={accounts}
+        chosen={accounts.some(({ id }) => id === agent.accountId) ? agent : {}}
+        automatic={{ label: t("Choose a model", "Vyberte model") }}
+        onChange={async (route) => {
+          const account = accounts.find(({ id }) => id === route.accountId);
+          await saveRecord("agents", { ...agent, ...route, model: route.model || (account && firstModel(account)) });
+          onChange();
+        }}
+      />
+    </div>
+  ));
+}
+
+/** Who works on a message beside the chat's agent. */
+export function Members({ team, lead }: { team: Team; lead: Agent }) {
+  const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
+  const others = agents.filter((agent) => agent.id !== lead.id && canJoin(agent, accounts));
+  const chosen = others.filter(({ id }) => team.members.includes(id));
+  if (others.length === 0)
+    return (
+      <p className={css.alone}>
+        {t(
+          "A team needs a second agent that works with Claude Code, Codex or an agent program.",
+          "Tým potřebuje druhého agenta, který pracuje s Claude Code, Codexem nebo agentním programem.",
+        )}
+        <Button size="small" onPress={() => go("agents")}>
+          {t("Agents", "Agenti")}
+        </Button>
+      </p>
+    );
+  return (
+    <fieldset className={css.members}>
+      <legend>{t("{0} leads. Who helps?", "Vede {0}. Kdo pomůže?", lead.name)}</legend>
+      <div>
+        {others.map((agent) => (
+          <label key={agent.id} title={agent.role}>
+            <input
+              type="checkbox"
+              checked={team.members.includes(agent.id)}
+              disabled={!team.members.includes(agent.id) && chosen.length === most}
+              onChange={({ target }) =>
+                team.choose(target.checked ? [...team.members, agent.id] : team.members.filter((id) => id !== agent.id))
+              }
+            />
+            <Avatar id={agent.id} picture={agent.avatar} size={30} />
+            <span>{agent.name}</span>
+          </label>
+        ))}
+      </div>
+      <Routes agents={withoutRoute(lead, chosen, accounts)} onChange={team.close} />
+    </fieldset>
+  );
+}

@@ -1,0 +1,92 @@
+import { useEffect, useRef } from "react";
+import { methodOf } from "../../bridge/methods";
+import { Asking, ExactlySent, permissionOf } from "../../parts/Approval";
+import { Avatar } from "../../parts/Avatar";
+import { Button } from "../../parts/Button";
+import { Code } from "../../parts/Code";
+import { t } from "../../texts";
+import type { Member, Scope } from "./team";
+import css from "./team.module.css";
+import type { Team } from "./useTeam";
+
+function Rights({ member, scope }: { member: Member; scope: Scope }) {
+  const { agent, account, model, backups } = member;
+  const rights = permissionOf(
+    {
+      executionMode: member.permission === "work" ? "work" : "chat",
+      access: member.access,
+      workingFolderCanonical: scope.workFolder,
+    },
+    methodOf(account).decides === "program",
+  );
+  const more = backups.map(({ alias }) => alias).join(", ");
+  return (
+    <li>
+      <Avatar id={agent.id} picture={agent.avatar} size={30} />
+      <div>
+        <strong>{agent.name}</strong> <small>{[account.alias, model].join(" · ")}</small>
+        <p>
+          {member.permission === "work"
+            ? rights
+            : t("Only reads and writes text; changes no files.", "Jen čte a píše text, soubory nemění.")}{" "}
+          {more &&
+            t("When the account is used up, it goes on with {0}.", "Až se účet vyčerpá, pokračuje přes {0}.", more)}
+        </p>
+      </div>
+    </li>
+  );
+}
+
+/** What a team may see and do, before it starts. */
+export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; onStart: () => Promise<unknown> }) {
+  const { lead, workers, chat } = scope;
+  // In a low window the question would come up out of sight.
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => void frame.current?.scrollIntoView({ block: "nearest" }), []);
+  return (
+    <div ref={frame}>
+      <Asking
+        title={t("This team will work on it", "Na tom bude pracovat tento tým")}
+        answers={
+          <>
+            <Button tone="agent" onPress={onStart}>
+              {t("Start the team", "Spustit tým")}
+            </Button>
+            <Button onPress={team.close}>{t("Not yet", "Ještě ne")}</Button>
+          </>
+        }
+      >
+        {team.changed && (
+          <p role="status" className={css.changed}>
+            {t(
+              "Something has changed since you looked. Please read it once more.",
+              "Od vašeho pohledu se něco změnilo. Přečtěte si to prosím znovu.",
+            )}
+          </p>
+        )}
+        <div className={css.scope} tabIndex={0}>
+          <ul role="list" className={css.rights}>
+            {[lead, ...workers].map((member) => (
+              <Rights key={member.agent.id} member={member} scope={scope} />
+            ))}
+          </ul>
+          <small>
+            {t(
+              "All of them get your message, what is known about the project, the attached files and what the others hand in. The latest part of this chat goes to {0} alone.",
+              "Všichni dostanou vaši zprávu, to, co se ví o projektu, přiložené soubory a výsledky ostatních. Poslední část tohoto chatu uvidí jen {0}.",
+              lead.agent.name,
+            )}
+          </small>
+          <ExactlySent>
+            {() => (
+              <>
+                {chat && <Code whole text={chat} language={lead.agent.name} />}
+                <Code whole text={lead.projectContext.trim()} language={t("Project", "Projekt")} />
+              </>
+            )}
+          </ExactlySent>
+        </div>
+      </Asking>
+    </div>
+  );
+}

@@ -1,0 +1,206 @@
+import { ArrowUpRight, ChevronRight, RotateCcw, Square } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import { useDraft } from "../../bridge/drafts";
+import { useAnswerText, useSteps } from "../../bridge/live";
+import type { Agent } from "../../bridge/records";
+import { askedOf, beginOf, isOver } from "../../bridge/runs";
+import { useToolRequests } from "../../bridge/waiting";
+import { useWholeRun } from "../../bridge/wholeRuns";
+import { loadRun, useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { DoingNow } from "../../parts/Activity";
+import { ToolRequests } from "../../parts/Approval";
+import { Avatar } from "../../parts/Avatar";
+import { Button } from "../../parts/Button";
+import { Markdown } from "../../parts/Markdown";
+import { Problem } from "../../parts/Page";
+import { Queued } from "../../parts/Queued";
+import { formatDuration, t } from "../../texts";
+import { Elapsed } from "../work/Elapsed";
+import { type TeamRun, type TeamTask, stopTeam, useTeamRun } from "./team";
+import css from "./team.module.css";
+import { chooseAgain } from "./useTeam";
+import { type Turn, assignmentsOf, comingWorkers, notesOf, turnsOf, withoutNotes } from "./turns";
+
+/** The runs of the members; older ones are fetched when somebody looks. */
+function useMembersRuns(run: TeamRun): TeamTask[] {
+  const tasks = useWorkspace(({ tasks }) => run.taskIds.map((id) => tasks[id]).filter((task) => task !== undefined));
+  const missing = run.taskIds.filter((id) => !tasks.some((task) => task.id === id)).join();
+  useEffect(() => {
+    for (const id of missing.split(",")) if (id) loadRun(id).catch(() => undefined); // it was deleted
+  }, [missing]);
+  return tasks;
+}
+
+const whatOf = ({ kind }: Turn) =>
+  ({
+    plan: () => t("Plan", "Plán"),
+    part: () => t("Own part", "Svoje část"),
+    again: () => t("Own part, sent back once", "Svoje část, jednou vrácená"),
+    check: () => t("Check", "Kontrola"),
+    last: () => t("Final check", "Závěrečná kontrola"),
+    alone: () => t("All of the work", "Celá práce"),
+  })[kind]();
+
+function Doing({ task, name }: { task: TeamTask; name: string }) {
+  const { activity } = useSteps(useWholeRun(task));
+  const asks = useToolRequests(task.id).length > 0;
+  if (task.status !== "running")
+    return (
+      <p>
+        <Queued task={task} name={name} />
+      </p>
+    );
+  return asks ? <ToolRequests task={task} name={name} /> : <DoingNow entries={activity} name={name} />;
+}
+
+function Result({ task }: { task: TeamTask }) {
+  const text = withoutNotes(useAnswerText(useWholeRun(task)));
+  return (
+    <div className={css.result}>
+      {task.error && <Problem problem={task.error} />}
+      {text && task.teamStage !== "planning" && <Markdown text={text} />}
+      <Button size="small" icon={ArrowUpRight} onPress={() => go("work", task.id)}>
+        {t("All about this step", "Vše o tomto kroku")}
+      </Button>
+    </div>
+  );
+}
+
+interface TurnProps {
+  turn: Turn;
+  agent: Agent | undefined;
+  name: string;
+  assignment: string | undefined;
+}
+
+function TurnLine({ turn, agent, name, assignment }: TurnProps) {
+  const [open, setOpen] = useState(false);
+  const { task } = turn;
+  const over = isOver(task);
+  const files = task.changeCount ?? 0;
+  const facts = [
+    whatOf(turn),
+    over && formatDuration((task.finishedAt ?? beginOf(task)) - beginOf(task)),
+    files > 0 && t("files: {0}", "soubory: {0}", String(files)),
+    over && task.status !== "completed" && t("not finished", "nedokončeno"),
+  ];
+  return (
+    <li data-working={!over || undefined}>
+      <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
+        <Avatar id={agent?.id ?? task.agentId} picture={agent?.avatar} size={26} working={task.status === "running"} />
+        <strong>{name}</strong>
+        <small>{facts.filter(Boolean).join(" · ")}</small>
+        <ChevronRight aria-hidden />
+      </button>
+      {assignment && task.teamStage === "worker" && <p data-whole={open || undefined}>{assignment}</p>}
+      {!over && <Doing task={task} name={name} />}
+      {open && <Result task={task} />}
+    </li>
+  );
+}
+
+const nobody = { id: "", output: "" } as TeamTask;
+
+/** Puts the same request to the same agents into the field below, where the person confirms it anew. */
+function TryAgain({ chat, run, first }: { chat: string; run: TeamRun; first: TeamTask }) {
+  const [draft, write] = useDraft(chat);
+  const agents = useWorkspace(({ agents }) => agents);
+  const text = askedOf(useWholeRun(first));
+  const again = () => {
+    if (!draft) write(text);
+    chooseAgain(
+      chat,
+      run.workers.map(({ id }) => id).filter((id) => agents.some((agent) => agent.id === id)),
+    );
+    go("chat", chat);
+  };
+  return (
+    <Button size="small" icon={RotateCcw} onPress={again}>
+      {t("Try again", "Zkusit znovu")}
+    </Button>
+  );
+}
+
+const endings = {
+  completed: () => t("The team is done", "Tým má hotovo"),
+  cancelled: () => t("You stopped the team", "Tým jste zastavili"),
+  blocked: () => t("The team could not go on", "Tým nemohl pokračovat"),
+  interrupted: () => t("The team was cut off", "Práce týmu byla přerušena"),
+};
+
+function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
+  const agents = useWorkspace(({ agents }) => agents);
+  const tasks = useMembersRuns(run);
+  const working = run.status === "running";
+  const [open, setOpen] = useState(whole);
+  const members = [run.lead, ...run.workers];
+  const agentOf = (id: string) => agents.find((agent) => agent.id === id);
+  const nameOf = (id: string) => members.find((member) => member.id === id)?.name ?? agentOf(id)?.name ?? "?";
+  const plan = useWholeRun(tasks.findLast(({ teamStage }) => teamStage === "planning") ?? nobody);
+  const check = useWholeRun(tasks.find(({ teamStage }) => teamStage === "review") ?? nobody);
+  const assignments = useMemo(() => assignmentsOf(plan.output), [plan.output]);
+  const notes = useMemo(() => notesOf(check.output), [check.output]);
+  // What is done leaves the room to its answer; what was cut off has none.
+  const shown = working || open || run.status !== "completed";
+  return (
+    <section className={css.team} aria-label={t("The team's work", "Práce týmu")} aria-busy={working}>
+      <header>
+        <button type="button" aria-expanded={shown} disabled={working} onClick={() => setOpen(!open)}>
+          <span className={css.faces}>
+            {members.map(({ id }) => (
+              <Avatar key={id} id={id} picture={agentOf(id)?.avatar} size={26} />
+            ))}
+          </span>
+          <strong>{run.status === "running" ? t("The team is at work", "Tým pracuje") : endings[run.status]()}</strong>
+          <small>
+            {working ? (
+              <Elapsed since={run.createdAt} />
+            ) : (
+              run.finishedAt && formatDuration(run.finishedAt - run.createdAt)
+            )}
+          </small>
+          {!working && <ChevronRight aria-hidden />}
+        </button>
+        {working && (
+          <Button size="small" icon={Square} onPress={() => stopTeam(run.id)}>
+            {t("Stop the team", "Zastavit tým")}
+          </Button>
+        )}
+        {!working && run.status !== "completed" && run.originConversation && tasks[0] && (
+          <TryAgain chat={run.originConversation} run={run} first={tasks[0]} />
+        )}
+      </header>
+      {!working && run.error && <Problem problem={run.error} />}
+      {shown && (
+        <ol role="list">
+          {turnsOf(tasks).map((turn) => (
+            <TurnLine
+              key={turn.task.id}
+              turn={turn}
+              agent={agentOf(turn.task.agentId)}
+              name={nameOf(turn.task.agentId)}
+              assignment={(turn.kind === "again" ? notes : assignments).get(turn.task.agentId)}
+            />
+          ))}
+          {comingWorkers(run).map(({ id, name }) => (
+            <li key={`next-${id}`} data-coming>
+              <div className={css.coming}>
+                <Avatar id={id} picture={agentOf(id)?.avatar} size={26} />
+                <strong>{name}</strong>
+                <small>{t("comes next", "je na řadě potom")}</small>
+              </div>
+              <p>{assignments.get(id)}</p>
+            </li>
+          ))}
+        </ol>
+      )}
+    </section>
+  );
+}
+
+/** A team's work as one picture: who did what, who is at it now, and who waits. */
+export function TeamWork({ id, whole = false }: { id: string; whole?: boolean }) {
+  const run = useTeamRun(id);
+  return run ? <Found run={run} whole={whole} /> : null;
+}

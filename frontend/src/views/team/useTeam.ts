@@ -1,0 +1,116 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { Refusal } from "../../bridge/call";
+import { listen } from "../../bridge/events";
+import type { Agent } from "../../bridge/records";
+import { isOver } from "../../bridge/runs";
+import { createStore, useStore } from "../../bridge/store";
+import { type Scope, type Wish, previewTeam, startTeam } from "./team";
+
+export interface Place {
+  /** Who leads: the agent of the chat. */
+  lead: Agent;
+  projectId: string;
+  /** The chat that gets the answer; none while it is not open yet. */
+  chat?: string;
+  /** Opens it where it is not there yet. */
+  open: () => Promise<string>;
+  onStart?: (chat: string) => unknown;
+}
+
+const scopeChanged = "Team scope changed; preview it again before confirming";
+const nobody: string[] = [];
+
+/** The members with whom the person wants to try something once more, in the chat where they work. */
+const again = createStore<{ chat?: string; members: string[] }>({ members: [] });
+export const chooseAgain = (chat: string, members: string[]) => again.set({ chat, members });
+
+const rightsOf = ({ lead, workers, workFolder, attachments }: Scope) =>
+  JSON.stringify([
+    workFolder,
+    attachments,
+    [lead, ...workers].map(({ agent, account, model, permission, access, backups }) => [
+      agent.id,
+      account.id,
+      model,
+      permission,
+      access,
+      backups,
+    ]),
+  ]);
+
+/** A message that goes to a team: who takes part, and what the person has to confirm first. */
+export function useTeam(place: Place | undefined) {
+  const [chosen, choose] = useState<string[]>();
+  const [wish, setWish] = useState<Wish>();
+  const [scope, setScope] = useState<Scope>();
+  const [changed, setChanged] = useState(false);
+  const shown = useRef<Scope>(undefined);
+  shown.current = scope;
+  const on = chosen !== undefined && place !== undefined;
+
+  const close = useCallback(() => (setWish(undefined), setScope(undefined), setChanged(false)), []);
+  const look = useCallback(async (next: Wish, again: boolean) => {
+    const now = await previewTeam(next);
+    setChanged((before) => again && (before || !shown.current || rightsOf(shown.current) !== rightsOf(now)));
+    setWish(next);
+    setScope(now);
+  }, []);
+
+  const wanted = useStore(again, (all) => all);
+  const chat = place?.chat;
+  useEffect(() => {
+    if (!chat || wanted.chat !== chat) return;
+    again.set({ members: [] });
+    close();
+    choose(wanted.members);
+  }, [wanted, chat, close]);
+
+  // Whatever ends meanwhile leaves a note that the team's members would know, too.
+  useEffect(() => {
+    if (!wish) return;
+    return listen("quarn:task-progress", ({ status }) => {
+      if (status && isOver({ status } as Parameters<typeof isOver>[0])) look(wish, true).catch(close);
+    });
+  }, [wish, look, close]);
+
+  const members = chosen ?? nobody;
+  return {
+    on,
+    members,
+    scope,
+    changed,
+    toggle: () => (close(), choose(on ? undefined : [])),
+    choose: (ids: string[]) => (close(), choose(ids)),
+    close,
+    /** Asks the person to confirm what the team may do. */
+    ask: (objective: string, attachments: string[]) =>
+      look(
+        {
+          objective,
+          attachments,
+          projectId: place!.projectId,
+          leadAgentId: place!.lead.id,
+          workerAgentIds: members,
+          conversationId: place!.chat ?? "",
+        },
+        false,
+      ),
+    start: async () => {
+      try {
+        const chat = await place!.open();
+        await startTeam({ ...wish!, conversationId: chat }, scope!.digest);
+        place!.onStart?.(chat);
+      } catch (problem) {
+        if (!(problem instanceof Refusal) || problem.message !== scopeChanged) throw problem;
+        await look(wish!, true);
+        setChanged(true);
+        return false;
+      }
+      close();
+      choose(undefined);
+      return true;
+    },
+  };
+}
+
+export type Team = ReturnType<typeof useTeam>;

@@ -1,0 +1,87 @@
+#include "agents/teams/advance.h"
+
+#include "agents/teams/member_task.h"
+#include "agents/teams/outcome.h"
+#include "agents/teams/record.h"
+#include "base/failure.h"
+#include "base/localize.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "providers/claude/plugins.h"
+#include "store/records.h"
+#include "store/settings.h"
+
+namespace teams {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+std::vector<Record> tasks_of(Connection& db, const Json& run) {
+    std::vector<Record> tasks;
+    for (const std::string& id : base::texts(run, "taskIds")) {
+        try {
+            if (Record task = store::load_record(db, Table::tasks, id)) tasks.push_back(std::move(task));
+        } catch (const Failure&) {
+            // The others still tell what they have changed.
+        }
+    }
+    return tasks;
+}
+
+Json take_step(Connection& db, const Json& run, const Json& task, const std::string& plugins) {
+    std::optional<store::Savepoint> savepoint;
+    base::or_say("Cannot advance team transaction", [&] { savepoint.emplace(db, "team_advance"); });
+    Step step =
+        next_step(run, task,
+                  {.tasks = tasks_of(db, run),
+                   .plugins = plugins,
+                   .cut_results = base::localize_text(store::interface_language(db), "team-partial")});
+    if (step.next) {
+        queue_turn(db, step.run, std::move(*step.next));
+    } else {
+        store::save_record(db, Table::settings, step.run);
+    }
+    base::or_say("Cannot save team stage", [&] { savepoint->release(); });
+    return std::move(step.run);
+}
+
+Json block(Connection& db, Json run, const char* reason) {
+    run.update({{"status", "blocked"}, {"error", reason}, {"finishedAt", base::now_seconds()}});
+    store::save_record(db, Table::settings, run);
+    return run;
+}
+
+}  // namespace
+
+std::string plugin_list() {
+    std::vector<std::string> names;
+    for (const std::string& plugin : providers::read_claude_plugins().names)
+        names.push_back(plugin.substr(0, plugin.find('@')));
+    return base::join(names, ", ");
+}
+
+void advance(runs::Finished& finished) {
+    const Json& task = finished.task;
+    const auto id = base::optional_text(task, "teamRunId");
+    // The app ends: its next start says so of the whole team.
+    if (!id || base::is_text(task, "status", "interrupted")) return;
+    const std::string plugins = plugin_list();
+    const auto db = finished.profile.workspace.lock();
+    const Record run = store::load_record(*db, Table::settings, *id);
+    if (!run) throw Failure{"Team workflow missing"};
+    if (!base::is_text(*run, "status", "running") ||
+        base::member(*run, "activeTaskId") != base::member(task, "id"))
+        return;
+    Json now;
+    try {
+        now = take_step(*db, *run, task, plugins);
+    } catch (const std::exception& failure) {
+        now = block(*db, *run, failure.what());
+    }
+    post_outcome(*db, now, task);
+}
+
+}  // namespace teams

@@ -1,0 +1,193 @@
+#include "agents/teams/member.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "accounts/record.h"
+#include "agents/teams/record.h"
+#include "base/failure.h"
+#include "base/text.h"
+#include "programs/names.h"
+#include "providers/agent_programs.h"
+#include "store/records.h"
+#include "store/task_members.h"
+
+namespace teams {
+
+namespace {
+
+using store::Record;
+using store::Table;
+
+constexpr std::size_t longest_model = 179;  // bytes
+
+std::span<const runs::PreparationStep> shared_steps;
+std::span<const runs::PreparationStep> own_steps;
+
+// The rights that an agent can have, each with more than the one before.
+constexpr std::string_view rights[] = {"read-only", "work", "ask", "full"};
+
+std::size_t rank_of(std::string_view permission) {
+    const auto found = std::ranges::find(rights, permission);
+    return found == std::end(rights) ? 0 : static_cast<std::size_t>(found - std::begin(rights));
+}
+
+// Only programs that can be held to what was confirmed take part.
+bool can_take_part(const Json& account) {
+    const accounts::Method& method = accounts::method_of(account);
+    return method.agent && !method.decides.empty() && base::is_text(account, "status", "connected");
+}
+
+Json account_of(store::Connection& db, const Json& agent, const Json& lead, std::string_view name) {
+    const Record own = store::load_record(db, Table::accounts, base::text(agent, "accountId"));
+    if (!own && lead.is_null()) {
+        throw Failure{fmt::format(
+            "{} nemá v nastavení vybraný účet. Nastav mu účet a model, pak tým spusť znovu.", name)};
+    }
+    Json account = own ? *own : base::member(lead, "account");
+    if (!can_take_part(account)) {
+        throw Failure{
+            fmt::format("{} má nastavený účet {}, který není připojený Codex, Claude ani agent přes ACP. "
+                        "Vyber mu v chatu "
+                        "nebo v nastavení připojený účet, pak tým spusť znovu.",
+                        name, base::text(account, "alias", "bez názvu"))};
+    }
+    if (base::is_text(account, "execution", "project-read")) {
+        throw Failure{
+            "Teams currently use bounded text and reviewed skills only. Choose chat execution for this "
+            "account."};
+    }
+    return account;
+}
+
+std::string model_of(const Json& agent, const Json& account, const Json& lead, std::string_view name) {
+    const std::string_view own = base::text(agent, "model");
+    if (!base::trim(own).empty() && own.size() <= longest_model) return std::string{own};
+    if (!lead.is_null() && base::member(account, "id") == base::member(base::member(lead, "account"), "id"))
+        return std::string{base::text(lead, "model")};
+    throw Failure{
+        fmt::format("{} nemá v nastavení vybraný model. Nastav mu model, pak tým spusť znovu.", name)};
+}
+
+Json capabilities(const Json& agent, const Json& account, const std::vector<std::string>& allowed_programs) {
+    const std::string_view permission = base::text(agent, "permission");
+    const bool is_open = permission == "ask" || permission == "full";
+    const Json& tools = base::member(agent, "tools");
+    const auto* const program = providers::find_agent_program(base::text(account, "method"));
+    const std::pair<const char*, bool> all[] = {
+        {"files", is_open || permission == "work"},
+        {"read-files", !is_open && permission != "work"},
+        {"web", is_open && base::flag(tools, "web", true)},
+        {"browser",
+         is_open && base::flag(tools, "browser", true) && !accounts::method_of(account).browser.empty()},
+        // promotion: marketing
+        {"attachments", true},
+        {"make-pictures", is_open && program && program->draws_pictures},
+        {"run-programs", is_open || !allowed_programs.empty()},
+    };
+    Json can = Json::array();
+    for (const auto& [capability, is_there] : all)
+        if (is_there) can.push_back(capability);
+    return can;
+}
+
+// The accounts with which a member may go on when its own is used up.
+Json backups_of(store::Connection& db, const Json& agent, const Json& account, const Json& lead) {
+    const bool has_own = store::load_record(db, Table::accounts, base::text(agent, "accountId")) != nullptr;
+    Json backups = Json::array();
+    for (const std::string& id :
+         base::texts(has_own ? agent : base::member(lead, "agent"), "fallbackAccounts")) {
+        const Record backup = store::load_record(db, Table::accounts, id);
+        if (!backup || base::member(*backup, "id") == base::member(account, "id") ||
+            base::is_text(*backup, "execution", "project-read") || !accounts::method_of(*backup).agent)
+            continue;
+        backups.push_back({{"id", base::member(*backup, "id")},
+                           {"alias", base::member(*backup, "alias")},
+                           {"method", base::member(*backup, "method")},
+                           {"binding", accounts::connection_fingerprint(*backup)}});
+    }
+    return backups;
+}
+
+}  // namespace
+
+void set_context(std::span<const runs::PreparationStep> shared, std::span<const runs::PreparationStep> own) {
+    shared_steps = shared;
+    own_steps = own;
+}
+
+// Gives the members that the steps have added to a task.
+Json Members::context_of(const Record& agent, const Json& account, const std::string& model) {
+    const runs::Request request{.agent = std::string{base::text(*agent, "id")}, .prompt = objective_};
+    runs::Preparation preparation{
+        .db = db_,
+        .profile = profile_,
+        .request = request,
+        .route = {.account = std::make_shared<const Json>(account), .model = model, .reason = {}},
+        .conversation = {{"header", Json::object()}, {"organization", {{"projectId", project_}}}},
+        .agent = agent,
+        .task = {{"agentId", request.agent}, {"model", model}, {store::task::account, account}}};
+    if (!shared_) {
+        for (const runs::PreparationStep step : shared_steps)
+            step(preparation);
+        shared_ = base::text(preparation.task, "projectContext");
+    }
+    preparation.task["projectContext"] = *shared_;
+    for (const runs::PreparationStep step : own_steps)
+        step(preparation);
+    return std::move(preparation.task);
+}
+
+Json Members::entry(const std::string& id, const Json& lead) {
+    const std::string lowered = base::lower(id);
+    if (lowered == "zozeva" || lowered == "ovrela")
+        throw Failure{"Zozeva and OVRELA are outside this team workflow"};
+    const Record agent = store::load_record(db_, Table::agents, id);
+    if (!agent) throw Failure{"Choose an existing agent"};
+    const std::string_view name = base::text(*agent, "name", id);
+    const Json account = account_of(db_, *agent, lead, name);
+    const std::string model = model_of(*agent, account, lead, name);
+    const Json context = context_of(agent, account, model);
+
+    const std::string_view permission = base::text(*agent, "permission");
+    const bool is_work = rank_of(permission) > 0;
+    const bool is_open = permission == "ask" || permission == "full";
+    const std::vector<std::string> programs =
+        is_work ? programs::read_names(base::member(*agent, store::task::allowed_programs))
+                : std::vector<std::string>{};
+    const Json& skills = base::array(context, "nativeSkills");
+    return {{"agent", *agent},
+            {"account", account},
+            {"model", model},
+            {"permission", is_work ? "work" : "read-only"},
+            {store::task::access, is_open ? permission : "folder"},
+            {"can", capabilities(*agent, account, programs)},
+            {store::task::allowed_programs, programs},
+            // Skills were reviewed for the account that they are bound to.
+            {"backups", skills.empty() ? backups_of(db_, *agent, account, lead) : Json::array()},
+            {"projectContext", base::member(context, "projectContext")},
+            {"environmentBindings", base::array(context, "environmentBindings")},
+            {"connectionBindings", base::array(context, "connectionBindings")},
+            {"nativeSkills", skills}};
+}
+
+Json narrowed(Json member, const Json& agent) {
+    if (agent.is_null()) return member;
+    Json& frozen = member["agent"];
+    for (const auto& [tool, is_on] : base::member(agent, "tools").items())
+        if (is_on == false) frozen["tools"][tool] = false;
+    const std::string_view now = base::text(agent, "permission");
+    if (rank_of(now) < rank_of(base::text(frozen, "permission"))) {
+        frozen["permission"] = now;
+        member["permission"] = rank_of(now) > 0 ? "work" : "read-only";
+        member[store::task::access] = now == "ask" ? "ask" : "folder";
+    }
+    const Json& allowed = base::array(agent, store::task::allowed_programs);
+    Json& programs = member[store::task::allowed_programs];
+    if (programs.is_array())
+        std::erase_if(programs.get_ref<Json::array_t&>(),
+                      [&](const Json& program) { return std::ranges::count(allowed, program) == 0; });
+    return member;
+}
+
+}  // namespace teams

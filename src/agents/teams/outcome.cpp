@@ -1,0 +1,82 @@
+#include "agents/teams/outcome.h"
+
+#include <fmt/format.h>
+
+#include "agents/teams/record.h"
+#include "base/localize.h"
+#include "base/text.h"
+#include "runs/notification.h"
+#include "runs/request_text.h"
+#include "runs/why_failed.h"
+#include "store/messages.h"
+#include "store/settings.h"
+
+namespace teams {
+
+namespace {
+
+std::string unchecked_results(const std::string& language, const Json& run) {
+    const std::string results = join_worker_outputs(run);
+    if (results.empty()) return results;
+    return base::localize_text(language, "team-unchecked") + "\n\n" + results;
+}
+
+std::string why_stopped(const std::string& language, const Json& run, const Json& task) {
+    if (const auto error = base::optional_text(task, "error")) {
+        const std::string_view told = base::trim(*error);
+        const std::string_view kind = runs::why_failed(told).kind;
+        if (kind == "other") return std::string{told};
+        return fmt::format("{} ({})", runs::failure_text(language, kind), told);
+    }
+    if (const auto error = base::optional_text(run, "error")) return *error;
+    return base::localize_text(language, "step-failed");
+}
+
+std::string stopped(const std::string& language, const Json& run, const Json& task) {
+    std::string text = base::localize_text(language, "team-stopped", {why_stopped(language, run, task)});
+    if (base::is_text(task, "teamStage", stage::review) && base::is_text(task, "status", "failed")) {
+        if (const std::string results = unchecked_results(language, run); !results.empty())
+            text += "\n\n" + results;
+    }
+    return text;
+}
+
+// The note about results that were cut says nothing by itself.
+bool is_blank(const std::string& language, std::string_view answer) {
+    answer = base::trim(answer);
+    return answer.empty() || answer == base::localize_text(language, "team-partial");
+}
+
+}  // namespace
+
+void post_outcome(store::Connection& db, const Json& run, const Json& task) {
+    const auto chat = base::optional_text(run, "originConversation");
+    const std::string_view status = base::text(run, "status");
+    if (!chat || (status != "blocked" && status != "completed")) return;
+    const std::string language = store::interface_language(db);
+    Json metadata = {{"accountId", base::member(task, "accountId")},
+                     {"model", base::member(task, "model")},
+                     {"taskId", base::member(task, "id")},
+                     {"teamRunId", base::member(run, "id")}};
+    std::string text;
+    std::string unchecked;
+    if (status == "blocked") {
+        text = stopped(language, run, task);
+    } else {
+        text = base::text(run, "finalOutput");
+        if (is_blank(language, text)) unchecked = unchecked_results(language, run);
+        if (!unchecked.empty()) {
+            text = unchecked;
+        } else if (!base::flag(run, "alone")) {
+            metadata["teamCheck"] = {{"by", base::member(base::member(lead_of(run), "agent"), "name")},
+                                     {"files", may_change_files(lead_of(run))},
+                                     {"results", base::array(run, "workerOutputs").size()}};
+        }
+        const std::string_view notes = runs::split_answer(task).notes;
+        if (!notes.empty() && base::is_text(task, "teamStage", stage::review))
+            metadata["notes"] = runs::without_marks(notes);
+    }
+    store::append_message(db, *chat, "assistant", text, metadata);
+}
+
+}  // namespace teams

@@ -1,0 +1,110 @@
+#include "agents/teams/results.h"
+
+#include <algorithm>
+
+#include "agents/teams/record.h"
+#include "base/text.h"
+#include "runs/request_text.h"
+#include "store/task_members.h"
+
+namespace teams {
+
+namespace {
+
+constexpr std::size_t most_characters = 8000;
+constexpr std::int64_t most_bytes = 32'000;
+constexpr std::size_t most_files = 80;
+constexpr std::size_t most_pictures = 20;
+constexpr std::size_t most_error = 600;
+constexpr std::size_t most_check_output = 1500;
+
+std::string_view cut(std::string_view text, const Json& snapshot) {
+    const std::int64_t limit = base::integer(snapshot, "maxWorkerOutputBytes", 8000);
+    const auto bytes = static_cast<std::size_t>(std::clamp<std::int64_t>(limit, 0, most_bytes));
+    return base::first_bytes(base::first_characters(text, most_characters), bytes);
+}
+
+// What some programs say on the way comes before the result; where not all fits, the result counts.
+std::string output_of(const Json& task, const Json& snapshot) {
+    if (!base::is_text(task, "status", "completed"))
+        return runs::without_marks(base::text(task, store::task::partial_answer));
+    std::string whole = runs::without_marks(base::text(task, "output"));
+    if (cut(whole, snapshot).size() == whole.size()) return whole;
+    return runs::without_marks(runs::split_answer(task).text);
+}
+
+void add_paths(Json& paths, const Json& entries, std::size_t most) {
+    for (const Json& entry : entries)
+        if (paths.size() < most) add_once(paths, base::member(entry, "path"));
+}
+
+Json name_of(const Json& snapshot, const Json& id) {
+    for (const Json& worker : base::array(snapshot, "workers"))
+        if (agent_id(worker) == id) return base::member(base::member(worker, "agent"), "name");
+    return nullptr;
+}
+
+}  // namespace
+
+Json result_of(const Json& task, const Json& snapshot, const std::vector<store::Record>& tasks) {
+    const std::string output = output_of(task, snapshot);
+    const std::string_view kept = cut(output, snapshot);
+    const bool failed = !base::is_text(task, "status", "completed");
+    const Json& agent = base::member(task, "agentId");
+    Json result = {{"agentId", agent},
+                   {"name", name_of(snapshot, agent)},
+                   {"model", base::member(task, "model")},
+                   {"taskId", base::member(task, "id")},
+                   {"output", kept},
+                   {"truncated", kept.size() < output.size()},
+                   {"failed", failed},
+                   {"files", Json::array()},
+                   {"pictures", Json::array()}};
+    const auto add_work_of = [&](const Json& turn) {
+        add_paths(result["files"], base::array(turn, "changes"), most_files);
+        add_paths(result["pictures"], base::array(turn, "generatedImages"), most_pictures);
+    };
+    for (const store::Record& turn : tasks) {
+        if (base::member(*turn, "agentId") == agent && base::is_text(*turn, "teamStage", stage::worker) &&
+            base::member(*turn, "id") != base::member(task, "id"))
+            add_work_of(*turn);
+    }
+    add_work_of(task);
+    if (failed) result["error"] = base::first_characters(base::text(task, "error"), most_error);
+    if (const Json& checks = base::member(task, "checks"); checks.is_object()) {
+        result["check"] = {
+            {"command", base::member(checks, "command")},
+            {"passed", base::member(checks, "ok")},
+            {"output", base::last_characters(base::text(checks, "output"), most_check_output)}};
+    }
+    return result;
+}
+
+void add_result(Json& run, Json result) {
+    Json& results = run["workerOutputs"];
+    if (!results.is_array()) return;
+    const auto earlier = std::ranges::find_if(results, [&](const Json& one) {
+        return base::member(one, "agentId") == base::member(result, "agentId");
+    });
+    if (earlier == results.end()) {
+        results.push_back(std::move(result));
+    } else if (base::flag(result, "failed")) {
+        (*earlier)["failed"] = true;
+        (*earlier)["error"] = result["error"];
+    } else {
+        *earlier = std::move(result);
+    }
+}
+
+bool has_cut_result(const Json& run) {
+    return std::ranges::any_of(base::array(run, "workerOutputs"),
+                               [](const Json& result) { return base::flag(result, "truncated"); });
+}
+
+bool have_changed_files(const std::vector<store::Record>& tasks) {
+    return std::ranges::any_of(tasks, [](const store::Record& task) {
+        return base::is_text(*task, "teamStage", stage::worker) && !base::array(*task, "changes").empty();
+    });
+}
+
+}  // namespace teams

@@ -1,0 +1,182 @@
+#include "agents/teams/start.h"
+
+#include <algorithm>
+
+#include "agents/teams/advance.h"
+#include "agents/teams/member_task.h"
+#include "agents/teams/record.h"
+#include "agents/teams/snapshot.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "runs/attachments.h"
+#include "runs/new_status.h"
+#include "runs/title.h"
+#include "store/messages.h"
+#include "store/records.h"
+
+namespace teams {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+std::vector<std::string> agents_in(const Json& snapshot) {
+    std::vector<std::string> ids;
+    const auto add = [&](const Json& member) {
+        if (agent_id(member).is_string()) ids.push_back(agent_id(member));
+    };
+    add(base::member(snapshot, "lead"));
+    for (const Json& worker : base::array(snapshot, "workers"))
+        add(worker);
+    return ids;
+}
+
+// Two teams in one project would change the same files, and an agent does one thing at a time.
+void check_nobody_is_busy(Connection& db, const Json& snapshot) {
+    const std::vector<std::string> agents = agents_in(snapshot);
+    for (const Record& run :
+         store::find_records(db, Table::settings, {.kind = kind, .statuses = {"running"}})) {
+        const Json& other = base::member(*run, "snapshot");
+        if (base::text(other, "projectId") == base::text(snapshot, "projectId")) {
+            throw Failure{
+                "Tým v tomto projektu ještě pracuje. Počkej na výsledek, nebo ho zastav v pruhu běžících "
+                "úloh."};
+        }
+        const auto is_wanted = [&](const std::string& id) { return std::ranges::count(agents, id) > 0; };
+        if (std::ranges::any_of(agents_in(other), is_wanted)) {
+            throw Failure{
+                "Někdo z tohoto týmu ještě pracuje v jiném týmu. Počkej na jeho výsledek, nebo ten tým "
+                "zastav."};
+        }
+    }
+}
+
+// The scope as it is now, if it is still what the person has confirmed.
+Json confirmed_snapshot(Connection& db, const Json& request, const std::filesystem::path& profile) {
+    Json snapshot = build_snapshot(db, request, profile);
+    if (snapshot["digest"] != base::member(request, "digest"))
+        throw Failure{"Team scope changed; preview it again before confirming"};
+    check_nobody_is_busy(db, snapshot);
+    return snapshot;
+}
+
+// Copying takes its time, so it happens before the workspace is locked for the start; nothing is copied for a
+// request that would be refused.
+Json store_files(store::Profile& profile, const std::string& id, const Json& request) {
+    const std::vector<std::string> files = base::texts(request, "attachments");
+    const std::string_view chat = base::text(request, "conversationId");
+    if (files.empty() || chat.empty()) return Json::array();
+    {
+        const auto db = profile.workspace.lock();
+        confirmed_snapshot(*db, request, profile.folder);
+    }
+    return runs::store_files(profile.folder, base::replace_all(id, ":", "-"), chat,
+                             {files.begin(), files.end()});
+}
+
+void tell_in_chat(Connection& db, const Json& run) {
+    const std::string_view chat = base::text(run, "originConversation");
+    const std::string_view objective = base::text(run["snapshot"], "objective");
+    if (chat.empty()) return;
+    try {
+        store::append_message(db, chat, "user", objective,
+                              {{"teamRunId", run["id"]}, {"attachments", base::member(run, "attachments")}});
+        runs::title_conversation(db, chat, objective);
+    } catch (const Failure&) {
+        // The team works without it.
+    }
+}
+
+Json new_run(const std::string& id, const Json& request, Json snapshot, Json files) {
+    Json run = {{"id", id},
+                {"kind", kind},
+                {"status", "running"},
+                {"createdAt", base::now_seconds()},
+                {"snapshot", std::move(snapshot)},
+                {"taskIds", Json::array()},
+                {"workerOutputs", Json::array()}};
+    if (const std::string_view chat = base::text(request, "conversationId"); !chat.empty()) {
+        run["originConversation"] = chat;
+        run["attachments"] = std::move(files);
+        run["mediaChatAssets"] = Json::array();  // promotion: the media library's copies
+    }
+    return run;
+}
+
+void tell_page(store::Profile& profile, const Json& run) {
+    profile.events("quarn:task-progress", {{"id", base::member(run, "id")}, {"status", "team-updated"}});
+}
+
+Record find_run(Connection& db, const Json& request) {
+    const auto id = base::optional_text(request, "id");
+    if (!id) throw Failure{"Choose a team run"};
+    Record run = store::load_record(db, Table::settings, *id);
+    if (!run || !base::is_text(*run, "kind", kind)) throw Failure{"Team run not found"};
+    if (!base::is_text(*run, "status", "running")) throw Failure{"Team is no longer running"};
+    return run;
+}
+
+void cancel_waiting(Connection& db, const std::string& id) {
+    const Record task = store::load_record(db, Table::tasks, id);
+    if (!task || !base::is_text(*task, "status", "queued")) return;
+    Json cancelled = *task;
+    cancelled["status"] = "cancelled";
+    runs::save_new_status(db, cancelled);
+}
+
+}  // namespace
+
+Json preview(store::Profile& profile, const Json& request) {
+    Json snapshot = build_snapshot(*profile.workspace.lock(), request, profile.folder);
+    tell_page(profile, snapshot);
+    return snapshot;
+}
+
+Json start(store::Profile& profile, runs::Queue& queue, const Json& request) {
+    if (!base::flag(request, "confirmed"))
+        throw Failure{"Confirm the bounded team scope and cross-account context sharing first"};
+    const std::string id = std::string{kind} + ":" + base::new_uuid();
+    Json files = store_files(profile, id, request);
+    const std::string plugins = plugin_list();
+    Json run;
+    {
+        const auto db = profile.workspace.lock();
+        Json snapshot = confirmed_snapshot(*db, request, profile.folder);
+        run = new_run(id, request, std::move(snapshot), std::move(files));
+        std::optional<store::Savepoint> savepoint;
+        base::or_say("Cannot start team transaction", [&] { savepoint.emplace(*db, "team_start"); });
+        queue_turn(*db, run, first_turn(run["snapshot"], plugins));
+        tell_in_chat(*db, run);
+        base::or_say("Cannot commit team approval", [&] { savepoint->release(); });
+    }
+    queue.start_next();
+    tell_page(profile, run);
+    return run;
+}
+
+Json cancel(store::Profile& profile, runs::Queue& queue, const Json& request) {
+    Json run;
+    {
+        const auto db = profile.workspace.lock();
+        run = *find_run(*db, request);
+        run["status"] = "cancelled";
+        run["finishedAt"] = base::now_seconds();
+        const std::vector<std::string> tasks = base::texts(run, "taskIds");
+        store::Savepoint savepoint{*db, "team_cancel"};
+        store::save_record(*db, Table::settings, run);
+        for (const std::string& task : tasks)
+            cancel_waiting(*db, task);
+        savepoint.release();
+        for (const std::string& task : tasks)
+            profile.active.stop(runs::run_key(task), "team");
+    }
+    queue.start_next();  // others may have waited behind it
+    tell_page(profile, run);
+    return run;
+}
+
+}  // namespace teams

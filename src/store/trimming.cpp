@@ -1,0 +1,116 @@
+#include "store/trimming.h"
+
+#include <algorithm>
+#include <fmt/core.h>
+
+#include "base/time.h"
+#include "store/quick_record.h"
+#include "store/records.h"
+
+namespace store {
+
+namespace {
+
+constexpr std::int64_t month = 2'592'000;
+constexpr std::int64_t worth_compacting = 30 << 20;  // bytes
+constexpr auto longest_step = std::chrono::milliseconds{4};
+constexpr const char* progress_row = "runs-trimmed";
+constexpr std::string_view sent[] = {"requestMessages", "contextSnapshot", "projectContext"};
+constexpr std::string_view ends[] = {"completed", "failed", "cancelled", "rejected", "interrupted"};
+
+bool is_filled(const Json& value) {
+    const bool can_be_empty = value.is_string() || value.is_array();
+    return !value.is_null() && !(can_be_empty && value == (value.is_string() ? Json("") : Json::array()));
+}
+
+// How far a table is done: up to the first row whose time has yet to come.
+struct Progress {
+    std::int64_t settled = 0;
+    std::int64_t row = 0;  // the last one that was looked at
+    bool may_settle = true;
+    bool is_done = false;
+    std::size_t trimmed = 0;
+};
+
+void trim(Connection& db, Table table, const QuickRecord& record, std::int64_t now) {
+    Json rest = record.without(sent);
+    rest["requestTrimmedAt"] = now;
+    save_record(db, table, rest);
+}
+
+void look_at(Connection& db, Table table, const QuickRecord& record, std::int64_t now, Progress& progress) {
+    const double begun = record.seconds("createdAt");
+    const double ended = record.seconds("finishedAt");
+    const auto age = static_cast<double>(now) - (ended > 0 ? ended : begun);
+    const bool has_ended = std::ranges::count(ends, record.text("status")) > 0;
+    if (has_ended && begun + ended > 0 && age >= month) {
+        const bool is_untrimmed = std::ranges::any_of(
+            sent, [&](std::string_view member) { return is_filled(record.value(member)); });
+        if (is_untrimmed) {
+            trim(db, table, record, now);
+            ++progress.trimmed;
+        }
+    } else {
+        progress.may_settle = false;
+        progress.is_done = static_cast<double>(now) - begun < month;  // so are all that came later
+    }
+}
+
+void take_step(Connection& db, Table table, std::int64_t now, Progress& progress) {
+    const auto end = std::chrono::steady_clock::now() + longest_step;
+    const std::string next = fmt::format(
+        "SELECT rowid,payload FROM main.{} WHERE rowid>?1 ORDER BY rowid LIMIT 1", name_of(table));
+    while (!progress.is_done && std::chrono::steady_clock::now() < end) {
+        std::string sealed;
+        {
+            Rows rows = db.query(next, progress.row);
+            progress.is_done = !rows.next();
+            if (progress.is_done) return;
+            progress.row = rows.integer(0);
+            sealed = rows.text_copy(1);
+        }
+        look_at(db, table, QuickRecord{sealed}, now, progress);
+        if (progress.may_settle) progress.settled = progress.row;
+    }
+}
+
+std::int64_t number_of(Connection& db, const char* pragma) {
+    Rows rows = db.query(std::string{"PRAGMA "} + pragma);
+    return rows.next() ? rows.integer(0) : 0;
+}
+
+void compact(Connection& db) {
+    if (number_of(db, "freelist_count") * number_of(db, "page_size") <= worth_compacting) return;
+    db.script("VACUUM");
+    db.forget_derived();  // rows may have other numbers now
+}
+
+}  // namespace
+
+void trim_old_runs(Workspace& workspace, const std::stop_token& stop) {
+    const std::int64_t now = base::now_seconds();
+    std::size_t trimmed = 0;
+    for (const Table table : {Table::tasks, Table::agent_runs}) {
+        Progress progress;
+        {
+            const auto db = workspace.lock();
+            const Record before = load_record(*db, Table::settings, progress_row);
+            progress.row = progress.settled = before ? base::integer(*before, name_of(table)) : 0;
+        }
+        const std::int64_t begin = progress.settled;
+        while (!progress.is_done && !stop.stop_requested()) {
+            take_step(*workspace.lock(), table, now, progress);
+            workspace.wait_for_disk();
+        }
+        trimmed += progress.trimmed;
+        if (progress.settled == begin) continue;
+        const auto db = workspace.lock();
+        const Record before = load_record(*db, Table::settings, progress_row);
+        Json row = before ? *before : Json{{"id", progress_row}};
+        row[name_of(table)] = progress.settled;
+        save_record(*db, Table::settings, row);
+    }
+    if (trimmed > 0 && !stop.stop_requested()) compact(*workspace.lock());
+}
+
+}  // namespace store

@@ -1,0 +1,212 @@
+#include "agents/teams/stages.h"
+
+#include <gmock/gmock.h>
+
+#include "agents/teams/record.h"
+#include "base/failure.h"
+
+using namespace teams;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+Json member(const char* id, const char* permission = "read-only") {
+    return {{"agent", {{"id", id}, {"name", id}, {"role", "helper"}}},
+            {"permission", permission},
+            {"account", {{"method", "claude-code"}}}};
+}
+
+// Ada leads Ben, Cyd and Dan.
+Json team(Json more = Json::object()) {
+    Json run = {{"id", "team-run:1"},
+                {"status", "running"},
+                {"taskIds", Json::array()},
+                {"workerOutputs", Json::array()},
+                {"snapshot",
+                 {{"objective", "Plan a garden"},
+                  {"maxWorkerOutputBytes", 32'000},
+                  {"lead", member("ada", "work")},
+                  {"workers", {member("ben", "work"), member("cyd"), member("dan")}}}}};
+    run.merge_patch(more);
+    return run;
+}
+
+Json assign(const std::vector<std::pair<const char*, Json>>& work) {
+    Json assignments = Json::array();
+    for (const auto& [agent, options] : work) {
+        Json assignment = {{"agentId", agent}, {"task", std::string{"part of "} + agent}};
+        if (options.is_object()) assignment.update(options);
+        assignments.push_back(assignment);
+    }
+    return {{"assignments", assignments}};
+}
+
+std::string plan(const std::vector<std::pair<const char*, Json>>& work) {
+    return "My plan: " + assign(work).dump() + " Good luck!";
+}
+
+std::string hand_back(const Json& returns) {
+    return "```tavrel-returns\n" + returns.dump() + "\n```";
+}
+
+// A team whose members' tasks end as the test says.
+class Work {
+  public:
+    explicit Work(Json run = team()) : run_(std::move(run)), next_(first_turn(run_["snapshot"], "")) {}
+
+    // Who is next, with which stage; "done", or why the team can't go on.
+    std::string answer(const std::string& output, const Json& more = Json::object()) {
+        Json task = {{"id", std::to_string(tasks_.size())},
+                     {"agentId", next_->member["agent"]["id"]},
+                     {"teamStage", next_->stage},
+                     {"prompt", next_->prompt},
+                     {"status", "completed"},
+                     {"quick", true},
+                     {"agentBrowser", true},
+                     {"output", output}};
+        task.update(more);
+        tasks_.push_back(std::make_shared<const Json>(task));
+        try {
+            Step step = next_step(run_, task, {.tasks = tasks_, .cut_results = "Some were cut."});
+            run_ = std::move(step.run);
+            next_ = std::move(step.next);
+        } catch (const Failure& failure) {
+            return failure.what();
+        }
+        if (!next_) return "done";
+        return std::string{next_->stage} + " " + next_->member["agent"]["id"].get<std::string>();
+    }
+    const Json& run() const { return run_; }
+    const std::string& prompt() const { return next_->prompt; }
+
+  private:
+    Json run_;
+    std::optional<Turn> next_;
+    std::vector<store::Record> tasks_;
+};
+
+TEST(TeamStages, GoFromThePlanThroughAllWorkToTheAnswer) {
+    Work work;
+    EXPECT_EQ(work.answer(plan({{"dan", {}}, {"ben", {}}})), "worker dan");
+    EXPECT_THAT(work.prompt(), AllOf(HasSubstr("led by ada, with ben (helper), cyd (helper)"),
+                                     HasSubstr("part of dan"), Not(HasSubstr("Results of your colleagues"))));
+    EXPECT_EQ(work.answer("Beds", {{"changes", {{{"path", "plan.txt"}}}}}), "worker ben");
+    EXPECT_THAT(work.prompt(), HasSubstr("Results of your colleagues before you"));
+    EXPECT_EQ(work.answer("", {{"status", "failed"}, {"partialOutput", "Half"}, {"error", "No water"}}),
+              "review ada");
+    EXPECT_THAT(work.prompt(), AllOf(HasSubstr("The workers changed files in this folder"),
+                                     HasSubstr("A result marked failed"), HasSubstr("No water")));
+    EXPECT_EQ(work.answer("Here it is\n[[tavrel:note]]"), "done");
+    EXPECT_EQ(work.run()["status"], "completed");
+    EXPECT_EQ(work.run()["finalOutput"], "Here it is");
+    EXPECT_EQ(work.run()["assignments"], Json({"part of ben", "", "part of dan"}));
+}
+
+TEST(TeamStages, HandWorkBackOnceInItsOldOrder) {
+    Work work;
+    work.answer(plan({{"dan", {{"tools", {"web"}}}}, {"cyd", {{"after", false}}}, {"ben", {}}}));
+    work.answer("Beds", {{"changes", {{{"path", "first.txt"}}}}});
+    EXPECT_THAT(work.prompt(), Not(HasSubstr("Beds")));  // a second opinion
+    work.answer("Paths");
+    EXPECT_EQ(work.answer("Seeds"), "review ada");
+    EXPECT_THAT(work.prompt(), HasSubstr("you can hand it back once"));
+    const std::string returns = hand_back({{{"agentId", "cyd"}, {"note", "Too narrow"}},
+                                           {{"agentId", "eve"}, {"note", "Who?"}},
+                                           {{"agentId", "dan"}, {"note", " "}},
+                                           {{"name", "dan"}, {"note", "Wrong side"}}});
+    EXPECT_EQ(work.answer(returns), "worker dan");
+    EXPECT_THAT(work.prompt(),
+                AllOf(HasSubstr("The lead's notes: Wrong side"), HasSubstr("Your first result: \"Beds\""),
+                      HasSubstr("with the tools you have")));
+    EXPECT_EQ(work.answer("Better beds", {{"changes", {{{"path", "second.txt"}}}}}), "worker cyd");
+    EXPECT_EQ(work.answer("", {{"status", "failed"}, {"error", "Tired"}}), "review ada");
+    EXPECT_THAT(work.prompt(), AllOf(HasSubstr("This is the final check"), HasSubstr("Too narrow")));
+    const Json& dan = work.run()["workerOutputs"][0];
+    EXPECT_EQ(dan["output"], "Better beds");
+    EXPECT_EQ(dan["files"], Json({"first.txt", "second.txt"}));
+    const Json& cyd = work.run()["workerOutputs"][1];
+    EXPECT_EQ(cyd["output"], "Paths");
+    EXPECT_EQ(cyd["error"], "Tired");
+    EXPECT_EQ(work.answer("Good.\n" + returns), "done");
+    EXPECT_EQ(work.run()["finalOutput"], "Good.");
+}
+
+TEST(TeamStages, AskOnceMoreForAPlanThatCannotBeUsed) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"I need [[tavrel:tools]]", "Lead did not return assignment JSON"},
+        {"{\"assignments\":[", "Lead did not return valid assignment JSON. No workers started."},
+        {"For the {garden} folder: {\"alone\":true}",
+         "Lead did not return valid assignment JSON. No workers started."},
+        {"{\"alone\":\"true\"}", "The lead assigned no work"},
+        {plan({{"ben", {}}, {"ben", {}}}), "Unexpected or duplicate worker in lead plan"},
+        {plan({{"eve", {}}}), "Unexpected or duplicate worker in lead plan"},
+        {plan({{"ben", {{"task", " \n"}}}}), "Worker assignment must contain 1–12000 characters"},
+    };
+    for (const auto& [answer, reason] : cases) {
+        Work work;
+        EXPECT_EQ(work.answer(answer), "planning ada") << answer;
+        EXPECT_THAT(work.prompt(), HasSubstr("could not be used (" + reason + ")"));
+        EXPECT_EQ(work.answer(answer), reason);
+    }
+}
+
+TEST(TeamStages, LetTheLeadWorkAlone) {
+    Work ready;
+    EXPECT_EQ(ready.answer(R"({"alone":true,"answer":" Water them. "})"), "done");
+    EXPECT_EQ(ready.run()["finalOutput"], "Water them.");
+
+    Work works;
+    EXPECT_EQ(works.answer(R"({"alone":true,"tools":["web"]})"), "review ada");
+    EXPECT_THAT(works.prompt(), HasSubstr("Do the whole task now"));
+    EXPECT_EQ(works.answer("Done.\n" + hand_back({{{"agentId", "ben"}, {"note", "You do it"}}})), "done");
+    EXPECT_EQ(works.run()["finalOutput"], "Done.");
+}
+
+TEST(TeamStages, LetMembersGoOnWithMoreToolsSixTimes) {
+    Work work;
+    work.answer(plan({{"ben", {}}, {"cyd", {{"tools", {"web"}}}}}));
+    const std::string first = work.prompt();
+    EXPECT_EQ(work.answer("Looking it up\n[[tavrel:continue]]"), "worker ben");
+    EXPECT_THAT(work.prompt(), testing::StartsWith("[Continuation 1]"));
+    // The user's files stay with it, though the plan had not named them.
+    EXPECT_EQ(work.run()["assignmentOptions"][0]["tools"], Json({"files", "web", "attachments", "browser"}));
+    EXPECT_EQ(work.answer("Beds"), "worker cyd");
+    for (int i = 1; i < 6; ++i)
+        EXPECT_EQ(work.answer("[[tavrel:tools]]"), "worker cyd") << i;
+    EXPECT_EQ(work.run()["assignmentOptions"][1]["tools"], Json({"web", "files", "attachments"}));
+    EXPECT_EQ(work.answer("[[tavrel:tools]]"), "review ada");
+    EXPECT_EQ(work.run()["extraRuns"], 6);
+}
+
+TEST(TeamStages, EndWithoutTheLead) {
+    const Json ends[] = {{{"status", "failed"}}, {{"status", "cancelled"}}};
+    for (const Json& end : ends) {
+        EXPECT_EQ(Work{}.answer("{}", end), "A team stage did not complete");
+        Work review;
+        review.answer(plan({{"ben", {}}}));
+        review.answer("Beds");
+        EXPECT_EQ(review.answer("", end), "A team stage did not complete");
+    }
+    Work worker;
+    worker.answer(plan({{"ben", {}}}));
+    EXPECT_EQ(worker.answer("", {{"status", "cancelled"}}), "A team stage did not complete");
+}
+
+// An agent that tells all its steps before its result is not cut in the middle of them.
+TEST(TeamStages, KeepTheResultOfALongAnswer) {
+    const std::string steps(9000, '.');
+    const std::string result(300, '!');
+    Work work;
+    work.answer(plan({{"ben", {}}, {"cyd", {}}}));
+    work.answer(steps + "\n" + result, {{"finalOutput", result}});
+    work.answer(steps);
+    EXPECT_EQ(work.run()["workerOutputs"][0]["output"], result);
+    EXPECT_EQ(work.run()["workerOutputs"][1]["output"], std::string(8000, '.'));
+    EXPECT_EQ(work.run()["workerOutputs"][1]["truncated"], true);
+    work.answer("Good");
+    EXPECT_EQ(work.run()["finalOutput"], "Good\n\nSome were cut.");
+}
+
+}  // namespace

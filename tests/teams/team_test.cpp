@@ -1,0 +1,317 @@
+#include <atomic>
+#include <deque>
+#include <gmock/gmock.h>
+
+#include "agents/teams/start.h"
+#include "base/text.h"
+#include "runs/carry_out.h"
+#include "runs/decision.h"
+#include "runs/new_run.h"
+#include "runs/test_profile.h"
+#include "store/conversations.h"
+#include "store/failure_of.h"
+#include "store/messages.h"
+#include "store/records.h"
+#include "wait_until.h"
+
+using store::Table;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+const char* const beds_for_ben = R"({"assignments":[{"agentId":"ben","task":"Beds"}]})";
+
+// Ada, Ben and Cyd, who answer as the test says: the next answer of all. An empty one works until it is
+// stopped.
+class Teams : public testing::Test {
+  protected:
+    Teams() {
+        const auto db = test.lock();
+        for (const char* const id : {"own", "spare"}) {
+            store::save_record(*db, Table::accounts,
+                               {{"id", id},
+                                {"alias", id},
+                                {"provider", "anthropic"},
+                                {"method", "claude-code"},
+                                {"status", "connected"}});
+        }
+        for (const char* const id : {"ada", "ben", "cyd"})
+            store::save_record(*db, Table::agents, agent(id));
+        chat = store::create_conversation(*db, "own", "", "ada");
+        store::append_message(*db, chat, "user", "We have a garden", Json::object());
+    }
+    static Json agent(const char* id) {
+        return {{"id", id}, {"name", id}, {"role", "helper"}, {"accountId", "own"}, {"model", "opus"}};
+    }
+    void save(Table table, const Json& record) { store::save_record(*test.lock(), table, record); }
+    Json load(Table table, std::string_view id) {
+        const store::Record record = store::load_record(*test.lock(), table, id);
+        return record ? *record : Json();
+    }
+
+    Json request(const Json& more = Json::object()) const {
+        Json wish = {{"objective", "Plan the beds"},
+                     {"projectId", ""},
+                     {"leadAgentId", "ada"},
+                     {"workerAgentIds", {"ben", "cyd"}},
+                     {"conversationId", chat}};
+        wish.update(more);
+        return wish;
+    }
+    Json confirmed(const Json& more = Json::object()) {
+        Json wish = request(more);
+        wish["digest"] = teams::preview(test.profile, wish)["digest"];
+        wish["confirmed"] = true;
+        return wish;
+    }
+    Json start(const Json& more = Json::object()) {
+        return teams::start(test.profile, queue, confirmed(more));
+    }
+    Json wait_for(const Json& run, std::string_view status) {
+        Json now;
+        wait_until(
+            [&] {
+                now = load(Table::settings, run["id"].get<std::string>());
+                return base::is_text(now, "status", status);
+            },
+            "another status of the team");
+        return now;
+    }
+    void wait_for_stage(const Json& run, std::string_view stage) {
+        wait_until(
+            [&] {
+                const Json now = load(Table::settings, run["id"].get<std::string>());
+                return now["stage"] == stage &&
+                       test.active.contains("run:" + now["activeTaskId"].get<std::string>());
+            },
+            "a team's stage");
+    }
+    std::vector<std::string> messages() {
+        std::vector<std::string> texts;
+        const Json loaded = store::load_messages(*test.lock(), chat);
+        for (const Json& message : loaded["messages"])
+            texts.emplace_back(base::text(message, "text"));
+        return texts;
+    }
+    void answers(std::deque<std::string> all) {
+        const std::lock_guard held{mutex};
+        next = std::move(all);
+    }
+
+    providers::Turn take_turn(providers::Run& run) {
+        std::string answer;
+        {
+            const std::lock_guard held{mutex};
+            if (!next.empty()) {
+                answer = next.front();
+                next.pop_front();
+            }
+        }
+        if (answer.empty()) {
+            wait_until([&] { return run.is_stopped(); }, "a stop");
+            throw Failure{"Stopped"};
+        }
+        if (answer.starts_with(later)) {
+            wait_until([&] { return may_answer.load(); }, "the permission to answer");
+            answer.erase(0, later.size());
+        }
+        if (answer == "fail") throw Failure{"You hit your limit"};
+        run.add_answer(answer);
+        return {answer, Json::object()};
+    }
+
+    const std::string later = "later ";
+    std::atomic<bool> may_answer = false;
+    TestProfile test;
+    std::string chat;
+    std::mutex mutex;
+    std::deque<std::string> next;
+    runs::Queue queue{test.profile, [this](Json task, store::ActiveWork::Entry work) {
+                          const runs::Means means{
+                              .take_turn = [this](providers::Run& run) { return take_turn(run); },
+                              .is_waiting = [](std::string_view) { return false; },
+                              .second = std::chrono::milliseconds{1}};
+                          runs::carry_out(test.profile, queue, means, std::move(task), std::move(work));
+                      }};
+};
+
+TEST_F(Teams, AnswerInTheChatTheyWereAskedIn) {
+    answers({beds_for_ben, "North and south", "Two beds"});
+    const Json run = wait_for(start(), "completed");
+    wait_until([&] { return messages().size() == 3; }, "the answer");
+    EXPECT_THAT(messages(), ElementsAre("We have a garden", "Plan the beds", "Two beds"));
+    const Json answer = store::load_messages(*test.lock(), chat)["messages"][2];
+    EXPECT_EQ(answer["metadata"]["teamRunId"], run["id"]);
+    EXPECT_EQ(answer["metadata"]["teamCheck"], (Json{{"by", "ada"}, {"files", false}, {"results", 1}}));
+
+    ASSERT_EQ(run["taskIds"].size(), 3u);
+    const Json planning = load(Table::tasks, run["taskIds"][0].get<std::string>());
+    EXPECT_THAT(base::text(planning, "prompt"), HasSubstr("User: We have a garden"));
+    EXPECT_EQ(planning["quick"], true);
+    const std::string hidden{base::text(planning, "conversationId")};
+    EXPECT_TRUE(store::is_hidden(*store::load_header(*test.lock(), hidden)));
+    EXPECT_EQ(load(Table::approvals, base::text(planning, "id"))["scopeDigest"], run["snapshot"]["digest"]);
+    // What is remembered and told of it is what the person wanted.
+    wait_until([&] { return test.desktop.notifications().size() == 3; }, "the notifications");
+    EXPECT_EQ(test.desktop.notifications()[0], "ada finished the task: Plan the beds");
+    EXPECT_THAT(base::text(load(Table::memory, "auto-" + planning["id"].get<std::string>()), "text"),
+                HasSubstr("asked: Plan the beds"));
+}
+
+TEST_F(Teams, StartOnlyWithWhatWasConfirmed) {
+    const auto refusal = [&](const Json& wish) {
+        return failure_of([&] { teams::start(test.profile, queue, wish); });
+    };
+    Json wish = confirmed();
+    wish["confirmed"] = "true";
+    EXPECT_EQ(refusal(wish), "Confirm the bounded team scope and cross-account context sharing first");
+    wish = confirmed();
+    save(Table::accounts, [&] {
+        Json account = load(Table::accounts, "own");
+        account["diagnostics"] = "Fine";  // says nothing about what it connects to
+        return account;
+    }());
+    EXPECT_EQ(teams::preview(test.profile, wish)["digest"], wish["digest"]);
+    save(Table::agents, [&] {
+        Json ben = agent("ben");
+        ben["permission"] = "full";
+        return ben;
+    }());
+    EXPECT_EQ(refusal(wish), "Team scope changed; preview it again before confirming");
+    save(Table::agents, agent("ben"));
+    store::append_message(*test.lock(), chat, "user", "It is small", Json::object());
+    EXPECT_EQ(refusal(wish), "Team scope changed; preview it again before confirming");
+    EXPECT_TRUE(store::find_ids(*test.lock(), Table::tasks, {}).empty());
+}
+
+// The first preview makes the folder in which they will work.
+TEST_F(Teams, StartAtOnceWhereNobodyHasWorkedYet) {
+    Json ben = agent("ben");
+    ben["permission"] = "work";
+    save(Table::agents, ben);
+    EXPECT_EQ(start()["status"], "running");
+}
+
+TEST_F(Teams, SayWhoCannotTakePart) {
+    save(Table::agents, {{"id", "new"}, {"name", "Eve"}});
+    save(Table::accounts,
+         {{"id", "local"}, {"alias", "Local"}, {"method", "ollama"}, {"status", "connected"}});
+    save(Table::agents, {{"id", "small"}, {"name", "Sam"}, {"accountId", "local"}, {"model", "x"}});
+    save(Table::agents, {{"id", "other"}, {"name", "Olga"}, {"accountId", "spare"}});
+    const std::pair<Json, std::string> cases[] = {
+        {{{"objective", " \n"}}, "Team objective needs 1–8000 characters"},
+        {{{"projectId", "none"}}, "Choose an existing project"},
+        {{{"leadAgentId", nullptr}}, "Choose a lead agent"},
+        {{{"workerAgentIds", Json::array()}}, "Choose 1–3 workers"},
+        {{{"workerAgentIds", {"ben", "ben"}}}, "Lead and workers must be distinct named agents"},
+        {{{"workerAgentIds", {"ZOZEVA"}}}, "Zozeva and OVRELA are outside this team workflow"},
+        {{{"workerAgentIds", {"gone"}}}, "Choose an existing agent"},
+        {{{"leadAgentId", "new"}},
+         "Eve nemá v nastavení vybraný účet. Nastav mu účet a model, pak tým spusť znovu."},
+        {{{"workerAgentIds", {"other"}}},
+         "Olga nemá v nastavení vybraný model. Nastav mu model, pak tým spusť znovu."},
+        {{{"workerAgentIds", {"small"}}},
+         "Sam má nastavený účet Local, který není připojený Codex, Claude ani agent přes ACP. Vyber mu v "
+         "chatu nebo v nastavení připojený účet, pak tým spusť znovu."},
+        {{{"workerAgentIds", {"new"}}}, ""},  // uses the lead's account and model
+    };
+    for (const auto& [more, refusal] : cases)
+        EXPECT_EQ(failure_of([&] { teams::preview(test.profile, request(more)); }), refusal) << more;
+}
+
+TEST_F(Teams, ShareNeitherAgentsNorProjects) {
+    save(Table::projects, {{"id", "garden"}, {"name", "Garden"}});
+    const Json first = start();
+    EXPECT_THAT(failure_of([&] { start(); }), StartsWith("Tým v tomto projektu ještě pracuje"));
+    EXPECT_THAT(failure_of([&] {
+                    start({{"projectId", "garden"}});
+                }),
+                StartsWith("Někdo z tohoto týmu ještě pracuje v jiném týmu"));
+    teams::cancel(test.profile, queue, first);
+    start();
+}
+
+TEST_F(Teams, EndWholeWhenTheyAreCancelled) {
+    answers({beds_for_ben});
+    const Json run = start();
+    wait_for_stage(run, "worker");
+    EXPECT_EQ(teams::cancel(test.profile, queue, run)["status"], "cancelled");
+    EXPECT_EQ(failure_of([&] { teams::cancel(test.profile, queue, run); }), "Team is no longer running");
+    wait_until([&] { return test.active.keys("run:").empty(); }, "the end of the work");
+    const Json ended = load(Table::settings, run["id"].get<std::string>());
+    EXPECT_EQ(ended["taskIds"].size(), 2u);
+    const Json task = load(Table::tasks, ended["activeTaskId"].get<std::string>());
+    EXPECT_EQ(task["stoppedBy"], "team");
+    EXPECT_EQ(messages().size(), 2u);
+}
+
+TEST_F(Teams, LeaveTheChatToThePerson) {
+    answers({beds_for_ben, later + "North and south", "They are at it", "Two beds"});
+    const Json run = start();
+    wait_for_stage(run, "worker");
+    runs::NewRun message{.request = {.conversation = chat,
+                                     .account = "own",
+                                     .agent = "ada",
+                                     .model = "opus",
+                                     .prompt = "How is it going?",
+                                     .include_context = true}};
+    const Json task = runs::create_run(test.profile, queue, message);
+    runs::decide(test.profile, queue, base::text(task, "id"), true);
+    wait_until([&] { return messages().back() == "They are at it"; }, "the answer of the lead");
+    may_answer = true;
+    wait_for(run, "completed");
+    EXPECT_THAT(messages(), ElementsAre("We have a garden", "Plan the beds", "They are at it", "Two beds"));
+}
+
+// Its agent works elsewhere, so the member waits; taking that back must not leave the team waiting for ever.
+TEST_F(Teams, EndWhenAWaitingMemberIsTakenBack) {
+    save(Table::tasks, {{"id", "other"},
+                        {"agentId", "ada"},
+                        {"status", "queued"},
+                        {"createdAt", 1},
+                        {"logs", Json::array()}});
+    queue.start_next();
+    wait_until([&] { return test.active.contains("run:other"); }, "other work");
+    const Json run = start();
+    const std::string task = run["activeTaskId"];
+    ASSERT_EQ(load(Table::tasks, task)["status"], "queued");
+    runs::cancel(test.profile, queue, task, "user");
+    EXPECT_EQ(wait_for(run, "blocked")["error"], "A team stage did not complete");
+    EXPECT_THAT(messages().back(), StartsWith("The team stopped: "));
+}
+
+TEST_F(Teams, HandInWhatIsThereWhenTheLeadSaysNothing) {
+    answers({beds_for_ben, "North and south", "```tavrel-returns\n[{\"agentId\":\"eve\"}]\n```"});
+    wait_for(start(), "completed");
+    wait_until([&] { return messages().size() == 3; }, "the answer");
+    EXPECT_THAT(messages().back(),
+                AllOf(HasSubstr("not checked by the lead"), HasSubstr("**ben**\n\nNorth and south")));
+
+    answers({beds_for_ben, "North and south", "fail"});
+    wait_for(start(), "blocked");
+    wait_until([&] { return messages().size() == 5; }, "the answer");
+    EXPECT_THAT(messages().back(), AllOf(StartsWith("The team stopped: "), HasSubstr("(You hit your limit)"),
+                                         HasSubstr("**ben**\n\nNorth and south")));
+}
+
+TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
+    const TestFolder garden;
+    save(Table::projects, {{"id", "garden"}, {"name", "Garden"}, {"folder", garden.path.string()}});
+    Json ben = agent("ben");
+    ben.update({{"permission", "full"}, {"tools", {{"web", false}}}});
+    save(Table::agents, ben);
+    answers({later + beds_for_ben});
+    const Json run = start({{"projectId", "garden"}});
+    ben.update({{"permission", "ask"}, {"tools", {{"web", true}, {"shell", false}}}});
+    save(Table::agents, ben);
+    may_answer = true;
+    wait_for_stage(run, "worker");
+    const std::string task = load(Table::settings, run["id"].get<std::string>())["activeTaskId"];
+    EXPECT_EQ(load(Table::tasks, task)["access"], "ask");
+    EXPECT_EQ(load(Table::tasks, task)["toolsOff"], Json({"web", "shell"}));
+}
+
+}  // namespace
