@@ -12,6 +12,10 @@
 #include "runs/after_run.h"
 #include "runs/preparation_steps.h"
 #include "skills/learned_skills.h"
+#include "skills/library.h"
+#include "skills/preparation_steps.h"
+#include "skills/run_workspace.h"
+#include "skills/servers.h"
 
 namespace app {
 
@@ -27,8 +31,10 @@ constexpr runs::PreparationStep preparation[] = {
     runs::add_work_settings,
     runs::add_history_scope,
     runs::add_working_folder,
-    // tools: environments, connections
-    // skills: reviewed packages, built-in skills
+    skills::add_reviewed_texts,
+    // mail: connections
+    skills::add_packages,
+    skills::add_built_ins,
     // promotion: marketing kit, channels
     runs::add_project_sources,
     runs::add_earlier_summary,
@@ -49,8 +55,8 @@ constexpr std::array<runs::PreparationStep, 0> of_each_member = {
 constexpr providers::OfferToolServer tool_servers[] = {
     providers::offer_history,
     // media, promotion: tavrel_media, tavrel_marketing
-    // skills: tavrel_skills
-    providers::offer_work_programs, providers::offer_work_folder, providers::offer_projects,
+    skills::offer_skills, providers::offer_work_programs, providers::offer_work_folder,
+    providers::offer_projects,
     // mail: tavrel_mail
     providers::offer_attached_files, agents::offer_agent_tools,
     // vision: tavrel_vision
@@ -65,6 +71,8 @@ constexpr providers::Paragraph paragraphs[] = {
     // vision: boards
     providers::tell_asked_by_agent,
     agents::tell_answered_by_agent,
+    skills::tell_built_ins,
+    skills::tell_staged_packages,
     skills::tell_learned_skills,
     providers::tell_switched_on,
     providers::tell_drawn_pictures,
@@ -109,6 +117,7 @@ void set_life_of_a_run() {
     runs::set_preparation_steps(preparation);
     teams::set_context(shared_by_team, of_each_member);
     providers::set_tool_servers(tool_servers);
+    providers::set_skill_staging(skills::stage_packages);
     providers::set_paragraphs(paragraphs);
     runs::set_after_run_steps(after_run);
     agents::set_request_kinds(requests);

@@ -7,6 +7,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "programs/server.h"
+#include "skills/servers.h"
 #include "tools/agents/server.h"
 #include "tools/approvals.h"
 #include "tools/attached_files.h"
@@ -46,11 +47,12 @@ constexpr auto modes = std::to_array<Mode>({
      }},
     {"--work-folder-mcp", 1, "Usage: --work-folder-mcp <work folder>",
      [](const Arguments& own) { source::serve_work_folder(own[0]); }},
-    {"--tavrel-skills-mcp", 0, "", without_tools<tools::skills_server>},
+    {"--tavrel-skills-mcp", 0, "", [](const Arguments&) { skills::serve_library(); }},
     {"--work-programs-mcp", 1, "Missing sandbox policy",
      [](const Arguments& own) { programs::serve(own[0]); }},
     {"--promotion-media-mcp", 2, "Missing managed media scope", without_tools<tools::media_server>},
-    {"--reviewed-skill-reader", 1, "Missing skill workspace", without_tools<tools::reviewed_skill_server>},
+    {"--reviewed-skill-reader", 1, "Missing skill workspace",
+     [](const Arguments& own) { skills::serve_references(own[0]); }},
     {"--marketing-playbook-mcp", 0, "", without_tools<tools::marketing_playbook_server>},
 });
 

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "base/failure.h"
+#include "base/files.h"
 #include "base/text.h"
 
 namespace platform {
@@ -24,6 +25,10 @@ std::optional<std::string> listed_folder(const std::filesystem::path& list, std:
             return line.substr(start.size(), end - start.size());
     }
     return std::nullopt;
+}
+
+std::string search_path() {
+    return environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
 }
 
 }  // namespace
@@ -85,8 +90,11 @@ const std::filesystem::path& own_program() {
 }
 
 std::optional<std::filesystem::path> find_program(const std::string& name) {
-    const std::string folders = environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
-    for (const std::string_view folder : base::split(folders, ':')) {
+    return find_program(name, search_path());
+}
+
+std::optional<std::filesystem::path> find_program(const std::string& name, const std::string& search_path) {
+    for (const std::string_view folder : base::split(search_path, ':')) {
         if (!folder.starts_with('/')) continue;
         const auto candidate = std::filesystem::path{folder} / name;
         struct stat status {};
@@ -94,6 +102,32 @@ std::optional<std::filesystem::path> find_program(const std::string& name) {
         if (is_file && ::access(candidate.c_str(), X_OK) == 0) return candidate;
     }
     return std::nullopt;
+}
+
+std::vector<std::filesystem::path> installers_folders() {
+    const std::filesystem::path home = home_folder();
+    std::vector<std::filesystem::path> folders;
+    for (const char* const folder :
+         {".local/bin", ".claude/local", ".npm-global/bin", ".bun/bin", ".volta/bin"})
+        folders.push_back(home / folder);
+    for (const std::filesystem::path& node : base::entries_of(home / ".nvm/versions/node"))
+        folders.push_back(node / "bin");
+    return folders;
+}
+
+std::string search_path_with_node() {
+    const std::string path = search_path();
+    if (find_program("node")) return path;
+    std::filesystem::file_time_type newest{};
+    std::string found;
+    for (const std::filesystem::path& folder : installers_folders()) {
+        std::error_code error;
+        const auto changed = std::filesystem::last_write_time(folder / "node", error);
+        if (error || (!found.empty() && changed < newest)) continue;
+        newest = changed;
+        found = folder.string();
+    }
+    return found.empty() ? path : path + ':' + found;
 }
 
 }  // namespace platform

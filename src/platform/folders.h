@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace platform {
 
@@ -26,5 +27,12 @@ const std::filesystem::path& own_program();
 
 // The first file of that name on the search path that can be executed.
 std::optional<std::filesystem::path> find_program(const std::string& name);
+std::optional<std::filesystem::path> find_program(const std::string& name, const std::string& search_path);
+
+// Where installers put a person's programs. The search path of a desktop session often lacks these.
+std::vector<std::filesystem::path> installers_folders();
+
+// The search path with the folder of Node.js, which scripts of its packages need, wherever that is installed.
+std::string search_path_with_node();
 
 }  // namespace platform

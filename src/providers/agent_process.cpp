@@ -87,6 +87,7 @@ platform::Program prepare_agent(const std::filesystem::path& profile_folder, con
         environment.erase(name);
     for (const auto& [name, value] : fixed)
         environment[name] = value;
+    environment["PATH"] = platform::search_path_with_node();
     make_neighbours_findable(environment, path);
     if (uses_own_home(account)) {
         const auto home = agent_home(profile_folder, account);

@@ -116,14 +116,8 @@ std::optional<Path> find_installed(const AgentProgram& program) {
     if (const auto found = platform::find_program(file)) return without_wrapper(program, *found);
 
     Candidates candidates;
-    const Path home = platform::home_folder();
-    for (const char* const folder :
-         {".local/bin", ".claude/local", ".npm-global/bin", ".bun/bin", ".volta/bin"}) {
-        candidates.add(home / folder / file);
-    }
-    for (const Path& node : base::entries_of(home / ".nvm/versions/node")) {
-        candidates.add(node / "bin" / file);
-    }
+    for (const Path& folder : platform::installers_folders())
+        candidates.add(folder / file);
     for (const Path& version : base::entries_of(platform::data_folder() / file / "versions")) {
         candidates.add(version, version_in(version.filename().string()));
     }

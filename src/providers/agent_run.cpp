@@ -19,6 +19,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+StageSkills stage_skills = [](const AgentRun&) -> std::optional<StagedSkills> { return std::nullopt; };
+
 fs::path canonical(const fs::path& folder, const char* failure) {
     std::error_code error;
     const fs::path found = fs::canonical(folder, error);
@@ -47,6 +49,7 @@ fs::path reading_folder(const AgentRun& agent) {
     if (reads_project(agent))
         return canonical(base::text(agent.task(), store::task::work_folder),
                          "Linked project folder is unavailable");
+    if (agent.skills) return agent.skills->folder;
     const fs::path folder = agent.profile_folder() / "readonly-runs";
     base::or_say("Cannot create task workspace", [&] { base::make_private_folder(folder); });
     return canonical(folder, "Linked project folder is unavailable");
@@ -132,6 +135,7 @@ void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
 
 Turn start_agent(AgentRun& agent, platform::Program program) {
     Run& run = agent.run;
+    agent.skills = stage_skills(agent);
     agent.folder = agent.is_work ? working_folder(agent) : reading_folder(agent);
     const RunFolder setup{agent.profile_folder() / "run-settings" / ("setup-" + run.id())};
     agent.setup_folder = setup.path();
@@ -156,6 +160,10 @@ Turn start_agent(AgentRun& agent, platform::Program program) {
 }
 
 }  // namespace
+
+void set_skill_staging(StageSkills stage) {
+    stage_skills = stage;
+}
 
 std::vector<std::string> close_mailbox(AgentRun& agent) {
     if (!agent.mailbox) return {};

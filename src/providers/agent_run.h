@@ -22,6 +22,14 @@ struct ToolServer {
     std::shared_ptr<const void> held = {};  // what has to stay until the run has ended
 };
 
+// Reviewed skills that go along with a run, in a folder of its own: `plugin` for Claude Code,
+// `.agents/skills` for others.
+struct StagedSkills {
+    std::filesystem::path folder;
+    std::vector<std::string> names;
+    std::shared_ptr<const void> held;
+};
+
 // What is settled about one run of an agent program before the program starts.
 struct AgentRun {
     Run& run;
@@ -36,6 +44,7 @@ struct AgentRun {
     std::filesystem::path folder;              // where it works
     std::filesystem::path run_home;            // for programs that want one for each run; removed, too
     std::filesystem::path setup_folder;        // the run's own files, removed at its end
+    std::optional<StagedSkills> skills;
     std::vector<ToolServer> servers;
     Session session;
 
@@ -46,6 +55,10 @@ struct AgentRun {
     const Json& task() const { return run.task(); }
     const std::filesystem::path& profile_folder() const { return run.profile().folder; }
 };
+
+// Who puts a run's reviewed skills on the disk. Handed over once, before the first run.
+using StageSkills = std::optional<StagedSkills> (*)(const AgentRun& agent);
+void set_skill_staging(StageSkills stage);
 
 // Takes no more messages. Gives those that came; the record keeps them for another try.
 std::vector<std::string> close_mailbox(AgentRun& agent);

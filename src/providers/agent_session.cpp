@@ -31,7 +31,7 @@ bool keeps_session(const Json& task, const Json& account) {
         if (base::flag(task, name)) return false;
     }
     return base::array(task, store::task::tried_accounts).empty() &&
-           base::array(task, "nativeSkills").empty();
+           base::array(task, store::task::packages).empty();
 }
 
 std::string sign(const Json& task, const Json& account, const std::filesystem::path& folder) {

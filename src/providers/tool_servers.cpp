@@ -9,6 +9,7 @@
 #include "providers/attached_files.h"
 #include "store/records.h"
 #include "store/task_members.h"
+#include "tools/outside/servers.h"
 
 namespace providers {
 
@@ -17,7 +18,6 @@ namespace {
 using store::Record;
 using store::Table;
 
-constexpr std::size_t longest_command = 399;
 constexpr std::size_t longest_server_name = 30;
 constexpr const char* copy_project = "copy_project";
 
@@ -41,33 +41,16 @@ std::string server_name(std::string_view chosen) {
     return "user_" + (name.empty() ? "server" : name);
 }
 
-bool is_for(const Json& server, std::string_view agent_id) {
-    const Json& agents = base::member(server, "agents");
-    if (agents.is_string()) return agents == "all";
-    return agents.is_array() && std::ranges::find(agents, Json(agent_id)) != agents.end();
-}
-
-bool holds_texts(const Json& list) {
-    return list.is_null() ||
-           std::all_of(list.begin(), list.end(), [](const Json& item) { return item.is_string(); });
-}
-
 // Those that the user set up for this agent.
 void add_user_servers(std::vector<ToolServer>& servers, const AgentRun& agent) {
     if (!agent.is_work) return;
     const Record row =
         store::load_record(*agent.run.profile().workspace.lock(), Table::settings, "mcp-servers");
     if (!row) return;
-    for (const Json& server : base::array(*row, "servers")) {
-        const std::string command{base::trim(base::text(server, "command"))};
-        const Json& arguments = base::member(server, "args");
+    for (const Json& server : outside::servers_for(*row, base::text(agent.task(), "agentId"))) {
+        Json entry{{"command", base::trim(base::text(server, "command"))},
+                   {"args", base::array(server, "args")}};
         const Json& environment = base::member(server, "env");
-        if (!base::flag(server, "enabled") || command.empty() || command.size() > longest_command ||
-            !holds_texts(arguments) || !holds_texts(environment) ||
-            !is_for(server, base::text(agent.task(), "agentId"))) {
-            continue;
-        }
-        Json entry{{"command", command}, {"args", arguments.is_array() ? arguments : Json::array()}};
         if (environment.is_object() && !environment.empty()) entry["env"] = environment;
         const std::string name = server_name(base::text(server, "name"));
         std::string unique = name;

@@ -16,6 +16,7 @@ inline constexpr const char* own_setup = "personalSetup";  // the person's own p
 inline constexpr const char* browser = "agentBrowser";
 inline constexpr const char* history = "historyScope";    // earlier chats to search: a project's, or "*"
 inline constexpr const char* sources = "projectSources";  // folders that the person opened to agents
+inline constexpr const char* packages = "nativeSkills";   // reviewed skills, with their files
 
 // What is sent
 inline constexpr const char* messages = "requestMessages";

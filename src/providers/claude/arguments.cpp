@@ -101,6 +101,10 @@ class Arguments {
     }
 
     void read_only() {
+        if (agent_.skills) {
+            with_reviewed_skills();
+            return;
+        }
         const bool quick = base::flag(task_, "quick");
         add({"--tools", quick ? "" : "ToolSearch", "--strict-mcp-config"});
         use_bare_settings();
@@ -108,6 +112,18 @@ class Arguments {
         give_tool_servers(agent_.servers);
         const Names allowed = list_tools(agent_.servers, true);
         if (!allowed.empty()) add({"--permission-prompts", "none"});
+        add_list("--allowedTools", allowed);
+    }
+
+    void with_reviewed_skills() {
+        add({"--tools", "Skill", "--strict-mcp-config"});
+        use_bare_settings();
+        add({"--restricted", "--permission-prompts", "none", "--plugin-dir",
+             (agent_.skills->folder / "plugin").string()});
+        give_tool_servers(agent_.servers);
+        Names allowed = list_tools(agent_.servers, true);
+        for (const std::string& name : agent_.skills->names)
+            allowed.push_back("Skill(tavrel-reviewed:" + name + ")");
         add_list("--allowedTools", allowed);
     }
 

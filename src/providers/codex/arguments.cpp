@@ -19,6 +19,7 @@ using Names = std::vector<std::string>;
 
 constexpr const char* no_servers = "mcp_servers={}";
 constexpr const char* no_project_files = "project_doc_max_bytes=0";
+constexpr const char* no_skill_list = "skills.include_instructions=false";
 constexpr const char* no_web = R"(web_search="disabled")";
 constexpr const char* never_asks = R"(approval_policy="never")";
 constexpr const char* system_sandbox = R"(windows.sandbox="mxc")";
@@ -135,7 +136,7 @@ class Arguments {
         } else {
             add({"--ignore-user-config", "--ignore-rules"});
             disable({"hooks", "plugins", "apps", "skill_mcp_dependency_install"});
-            configure({no_servers, no_project_files});
+            configure({no_servers, no_project_files, no_skill_list});
         }
         for (const std::string& off : base::texts(task_, store::task::tools_off)) {
             if (off == "web") configure({no_web});
@@ -149,7 +150,8 @@ class Arguments {
         add({"--ignore-user-config", "--ignore-rules"});
         disable({"hooks", "plugins", "apps", "skill_mcp_dependency_install", "multi_agent", "computer_use",
                  "browser_use", "in_app_browser"});
-        configure({no_project_files, no_web, no_servers, never_asks});
+        configure({no_project_files, no_skill_list, no_web, no_servers, never_asks});
+        if (agent_.skills) disable({"skill_search"});
         if (agent_.is_work) {
             configure({R"(default_permissions="tavrel_folder")", only_its_folder,
                        "permissions.tavrel_folder.network.enabled=false", system_sandbox});

@@ -1,0 +1,223 @@
+#include "skills/catalog.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/stat.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/open_files.h"
+#include "base/parallel.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "providers/claude/plugins.h"
+#include "providers/codex/setup.h"
+
+namespace skills {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t most_plugins = 200;
+constexpr std::size_t most_own_skills = 200;
+constexpr std::size_t most_plugin_skills = 80;
+constexpr std::size_t most_bytes_of_skill = 65'536;
+constexpr std::size_t most_bytes_of_settings = 16 << 20;
+constexpr std::size_t longest_name = 80;
+constexpr std::size_t longest_description = 260;
+constexpr std::size_t longest_version = 40;
+
+fs::path person_home() {
+    return platform::environment("USERPROFILE").value_or(platform::home_folder());
+}
+
+Json read_json_file(const fs::path& file) {
+    try {
+        return base::read_json(base::read_file(file, most_bytes_of_settings)).value_or(Json());
+    } catch (const std::exception&) {
+        return nullptr;
+    }
+}
+
+std::string clip(std::string_view text, std::size_t most) {
+    text = base::trim(text);
+    while (text.starts_with('"'))
+        text.remove_prefix(1);
+    while (text.ends_with('"'))
+        text.remove_suffix(1);
+    return base::shorten(text, most);
+}
+
+// The first bytes of the file; empty when there is none.
+std::string read_beginning(const fs::path& path) {
+    const base::Descriptor file{::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)};
+    struct stat status {};
+    if (!file || ::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
+    try {
+        return base::read_open_file(file.get(), most_bytes_of_skill);
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
+// The lines between the two marks at the top of a SKILL.md. Whoever lists skills is lenient: it is the review
+// that refuses.
+std::optional<std::string> front_matter(std::string_view text) {
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
+    constexpr std::string_view mark = "\n---";
+    const std::size_t end = text.find(mark);
+    if (end == text.npos || !base::is_utf8(text.substr(0, end + mark.size()))) return std::nullopt;
+    if (text.starts_with(byte_order_mark)) text.remove_prefix(byte_order_mark.size());
+    if (!text.starts_with("---")) return std::nullopt;
+    text.remove_prefix(3);
+    const std::size_t close = text.find(mark);
+    if (close == text.npos) return std::nullopt;
+    return std::string{text.substr(0, close)};
+}
+
+std::string find_field(const std::vector<std::string_view>& lines, std::string_view key) {
+    const auto line = std::ranges::find_if(lines, [&](std::string_view one) { return one.starts_with(key); });
+    if (line == lines.end()) return {};
+    const std::string_view value = base::trim(line->substr(key.size()));
+    if (!value.empty() && value.front() != '>' && value.front() != '|') return std::string{value};
+    std::vector<std::string> pieces;
+    for (auto next = line + 1; next != lines.end(); ++next) {
+        if (!next->empty() && next->front() != ' ' && next->front() != '\t') break;
+        pieces.emplace_back(base::trim(*next));
+    }
+    return std::string{base::trim(base::join(pieces, " "))};
+}
+
+// Null for a folder that holds no skill.
+Json describe_skill(const fs::path& folder) {
+    const auto matter = front_matter(read_beginning(folder / "SKILL.md"));
+    if (!matter) return nullptr;
+    const std::vector<std::string_view> lines = base::lines(*matter);
+    std::string name = find_field(lines, "name:");
+    if (name.empty()) name = base::valid_utf8(folder.filename().string());
+    std::error_code error;
+    // Installers put a skill into one place and link it from the others.
+    const fs::path real = fs::canonical(folder, error);
+    return {{"name", clip(name, longest_name)},
+            {"description", clip(find_field(lines, "description:"), longest_description)},
+            {"folder", base::valid_utf8((error ? folder : real).string())}};
+}
+
+Json describe_skills(const std::vector<fs::path>& folders, std::size_t most) {
+    std::vector<Json> skills;
+    for (const fs::path& folder : folders) {
+        if (skills.size() == most) break;
+        if (Json skill = describe_skill(folder); !skill.is_null()) skills.push_back(std::move(skill));
+    }
+    std::ranges::stable_sort(skills, {}, [](const Json& skill) { return base::text(skill, "name"); });
+    return skills;
+}
+
+Json list_skills(const fs::path& folder, std::size_t most) {
+    return describe_skills(base::entries_of(folder), most);
+}
+
+struct Installed {
+    fs::path folder;
+    Json declared;  // the skills that are this plugin's where several share a folder
+};
+
+std::optional<Installed> find_installed(const Json& records) {
+    if (!records.is_array()) return std::nullopt;
+    for (const Json& record : records) {
+        const fs::path folder{base::text(record, "installPath")};
+        std::error_code error;
+        if (!folder.empty() && fs::is_directory(folder, error))
+            return Installed{folder, base::member(base::member(record, "entryDeclarations"), "skills")};
+    }
+    return std::nullopt;
+}
+
+Json plugin_skills(const Installed& plugin) {
+    if (!plugin.declared.is_array()) return list_skills(plugin.folder / "skills", most_plugin_skills);
+    std::vector<fs::path> folders;
+    for (const Json& skill : plugin.declared) {
+        if (!skill.is_string()) continue;
+        const fs::path folder = (plugin.folder / skill.get_ref<const std::string&>()).lexically_normal();
+        if (base::is_inside(folder, plugin.folder)) folders.push_back(folder);
+    }
+    return describe_skills(folders, most_plugin_skills);
+}
+
+bool has_server(const fs::path& folder, const Json& manifest) {
+    std::error_code error;
+    const Json& servers = base::member(manifest, "mcpServers");
+    return fs::is_regular_file(folder / ".mcp.json", error) || servers.is_object() || servers.is_string();
+}
+
+Json describe_plugin(const std::string& id, const Json& records, const Json& enabled) {
+    const auto plugin = find_installed(records);
+    if (!plugin) return nullptr;
+    const Json manifest = read_json_file(plugin->folder / ".claude-plugin" / "plugin.json");
+    const std::size_t at = id.find('@');
+    const auto version = base::optional_text(manifest, "version");
+    return {{"id", id},
+            {"name", id.substr(0, at)},
+            {"marketplace", at == id.npos ? "" : id.substr(at + 1)},
+            {"version", version ? Json(clip(*version, longest_version)) : Json()},
+            {"description", clip(base::text(manifest, "description"), longest_description)},
+            {"enabled", base::flag(enabled, id)},
+            {"connector", has_server(plugin->folder, manifest)},
+            {"folder", base::valid_utf8(plugin->folder.string())},
+            {"skills", plugin_skills(*plugin)}};
+}
+
+Json list_plugins(const fs::path& claude) {
+    const Json settings = read_json_file(claude / "settings.json");
+    const Json installed = read_json_file(claude / "plugins" / "installed_plugins.json");
+    const Json& by_id = base::member(installed, "plugins");
+    if (!by_id.is_object()) return Json::array();
+    std::vector<std::pair<std::string, const Json*>> known;
+    for (const auto& [id, records] : by_id.items()) {
+        if (known.size() == most_plugins) break;
+        known.emplace_back(id, &records);
+    }
+    std::vector<Json> plugins(known.size());
+    base::in_parallel(known.size(), [&](std::size_t i) {
+        plugins[i] =
+            describe_plugin(known[i].first, *known[i].second, base::member(settings, "enabledPlugins"));
+    });
+    std::erase_if(plugins, [](const Json& plugin) { return plugin.is_null(); });
+    std::ranges::stable_sort(plugins, {}, [](const Json& plugin) { return base::text(plugin, "name"); });
+    return plugins;
+}
+
+Json list_connectors(const fs::path& codex) {
+    Json names = Json::array();
+    for (const auto& [name, server] : providers::read_codex_setup(codex).servers)
+        names.push_back(name);
+    return names;
+}
+
+Json own_skills(const fs::path& folder) {
+    return list_skills(folder / "skills", most_own_skills);
+}
+
+}  // namespace
+
+Json list_own_setup() {
+    const fs::path home = person_home();
+    const fs::path claude = home / ".claude", codex = home / ".codex", shared = home / ".agents";
+    return {{"claude",
+             {{"folder", base::valid_utf8(claude.string())},
+              {"plugins", list_plugins(claude)},
+              {"skills", own_skills(claude)}}},
+            {"codex",
+             {{"folder", base::valid_utf8(codex.string())},
+              {"connectors", list_connectors(codex)},
+              {"skills", own_skills(codex)}}},
+            {"agents", {{"folder", base::valid_utf8(shared.string())}, {"skills", own_skills(shared)}}}};
+}
+
+Json own_claude_plugins() {
+    return providers::read_claude_plugins().names;
+}
+
+}  // namespace skills

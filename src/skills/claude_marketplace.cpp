@@ -1,0 +1,88 @@
+#include <algorithm>
+#include <filesystem>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/child.h"
+#include "platform/folders.h"
+#include "providers/agent_programs.h"
+#include "skills/catalog.h"
+
+namespace skills {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr const char* marketplace = "claude-plugins-official";
+constexpr const char* marketplace_source = "anthropics/claude-plugins-official";
+constexpr std::chrono::seconds longest_installation{180};
+constexpr std::chrono::seconds longest_listing{60};
+constexpr const char* not_started = "Claude Code could not be started";
+
+fs::path claude_program() {
+    const auto program = providers::find_installed(*providers::find_agent_program("claude-code"));
+    if (!program) throw Failure{"Claude Code was not found. Connect a Claude account first."};
+    return *program;
+}
+
+platform::Outcome run(std::vector<std::string> arguments, std::chrono::seconds time) {
+    arguments.insert(arguments.begin(), claude_program().string());
+    return base::or_say(not_started, [&] {
+        return platform::run_program({.arguments = std::move(arguments)}, {},
+                                     {.time = time, .output = 8 << 20, .keep = platform::Limits::beginning});
+    });
+}
+
+bool knows_marketplace() {
+    const fs::path file = platform::home_folder() / ".claude" / "plugins" / "known_marketplaces.json";
+    try {
+        const auto known = base::read_json(base::read_file(file, 1 << 20));
+        return known && base::member(*known, marketplace).is_object();
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+void check(const platform::Outcome& outcome) {
+    if (outcome.ending == platform::Outcome::timed_out) throw Failure{"Installing the plugin took too long"};
+    if (outcome.ending != platform::Outcome::ended) throw Failure{not_started};
+    if (outcome.status == 0) return;
+    const std::string said = base::valid_utf8(outcome.output + outcome.errors);
+    std::string detail;
+    for (const std::string_view line : base::lines(said)) {
+        detail = base::first_characters(base::trim(line), 300);
+        if (!detail.empty()) break;
+    }
+    throw Failure{"The plugin could not be installed: " + detail};
+}
+
+}  // namespace
+
+void install_claude_plugin(const std::string& name) {
+    const bool is_plain = std::ranges::all_of(
+        name, [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '-'; });
+    if (name.empty() || name.size() > 64 || !is_plain || name.starts_with('-'))
+        throw Failure{"Unknown plugin name"};
+    if (!knows_marketplace())
+        check(run({"plugin", "marketplace", "add", marketplace_source}, longest_installation));
+    check(run({"plugin", "install", name + "@" + marketplace}, longest_installation));
+}
+
+Json offered_claude_plugins() {
+    const platform::Outcome outcome = run({"plugin", "list", "--json", "--available"}, longest_listing);
+    const auto answer = base::read_json(outcome.output);
+    if (!answer) throw Failure{"Claude Code did not list its plugins"};
+    Json plugins = Json::array();
+    for (const Json& plugin : base::array(*answer, "available")) {
+        const std::string_view id = base::text(plugin, "pluginId");
+        if (!id.ends_with(std::string{"@"} + marketplace)) continue;
+        plugins.push_back({{"name", id.substr(0, id.find('@'))},
+                           {"description", base::shorten(base::text(plugin, "description"), 260)},
+                           {"installs", base::integer(plugin, "installCount")}});
+    }
+    return plugins;
+}
+
+}  // namespace skills

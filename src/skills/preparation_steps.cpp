@@ -1,0 +1,52 @@
+#include "skills/preparation_steps.h"
+
+#include "base/failure.h"
+#include "skills/bindings.h"
+#include "skills/library.h"
+#include "skills/run_workspace.h"
+#include "store/task_members.h"
+
+namespace skills {
+
+namespace {
+
+Place place_of(const runs::Preparation& preparation) {
+    return {preparation.request.agent, std::string{preparation.project()}};
+}
+
+}  // namespace
+
+void add_reviewed_texts(runs::Preparation& preparation) {
+    environments::Instructions reviewed =
+        environments::load_instructions(preparation.db, *preparation.route.account, place_of(preparation));
+    if (reviewed.list.empty()) return;
+    preparation.add_context(reviewed.text);
+    preparation.task["environmentBindings"] = std::move(reviewed.list);
+}
+
+void add_packages(runs::Preparation& preparation) {
+    Json packages = Json::array();
+    for (const store::Record& package :
+         packages_for(preparation.db, *preparation.route.account, place_of(preparation)))
+        packages.push_back(*package);
+    if (packages.empty()) return;
+    if (preparation.is_work()) {
+        throw Failure{
+            "Reviewed skill packages are not available in work mode yet. Put the instructions in the agent's "
+            "personality, or use a read-only agent."};
+    }
+    if (base::is_text(preparation.task, store::task::mode, "project-read")) {
+        throw Failure{
+            "Native skills currently use a separate bounded skill workspace. Choose chat execution for this "
+            "account."};
+    }
+    preparation.add_context("\n" + describe_packages(packages, preparation.method()));
+    preparation.task[store::task::packages] = std::move(packages);
+}
+
+void add_built_ins(runs::Preparation& preparation) {
+    std::vector<std::string> chosen = chosen_built_ins(*preparation.agent);
+    if (!chosen.empty()) preparation.task["tavrelSkills"] = std::move(chosen);
+}
+
+}  // namespace skills

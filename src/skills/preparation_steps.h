@@ -1,0 +1,12 @@
+#pragma once
+
+#include "runs/preparation_steps.h"
+
+namespace skills {
+
+// What the person has given the agent: reviewed texts, reviewed packages, skills of the library.
+void add_reviewed_texts(runs::Preparation& preparation);
+void add_packages(runs::Preparation& preparation);
+void add_built_ins(runs::Preparation& preparation);
+
+}  // namespace skills

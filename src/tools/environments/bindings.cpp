@@ -1,0 +1,141 @@
+#include "tools/environments/bindings.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "store/records.h"
+#include "tools/environments/inventory.h"
+
+namespace environments {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::string_view mode = "reviewed-instructions";
+constexpr const char* kind = "environment-binding";
+constexpr std::size_t most_active = 12;
+constexpr std::size_t most_bytes = 65'536;
+
+void check_place(Connection& db, const Place& place) {
+    if (!store::load_record(db, Table::agents, place.agent)) throw Failure{"Choose an existing named agent"};
+    if (!place.project.empty() && !store::load_record(db, Table::projects, place.project))
+        throw Failure{"Choose an existing project"};
+}
+
+std::string binding_id(Connection& db, std::string_view account, const Json& path, const Place& place) {
+    for (const Record& row :
+         store::find_records(db, Table::settings, {.kind = kind, .agent = place.agent, .account = account})) {
+        if (base::member(*row, "sourcePath") == path && base::text(*row, "projectId") == place.project)
+            return std::string{base::text(*row, "id")};
+    }
+    return std::string{binding_prefix} + base::new_uuid();
+}
+
+}  // namespace
+
+Json identity_of(const Json& account) {
+    Json identity;
+    for (const char* const name : {"method", "profile", "executable"})
+        identity[name] = base::member(account, name);
+    return identity;
+}
+
+Json official_account(Connection& db, std::string_view id) {
+    const Record account = store::load_record(db, Table::accounts, id);
+    if (!account) throw Failure{"Account not found"};
+    if (!is_known(*account)) throw Failure{"Choose an official CLI account"};
+    return *account;
+}
+
+std::vector<Record> bindings_for(Connection& db, const Json& account, const Place& place,
+                                 std::string_view mode) {
+    const std::string_view account_id = base::text(account, "id");
+    if (place.agent.empty() || account_id.empty()) return {};
+    const Json identity = identity_of(account);
+    std::vector<Record> rows = store::find_records(
+        db, Table::settings,
+        {.id_prefix = binding_prefix, .kind = kind, .agent = place.agent, .account = account_id});
+    std::erase_if(rows, [&](const Record& row) {
+        const std::string_view project = base::text(*row, "projectId");
+        return !base::flag(*row, "enabled") || !base::is_text(*row, "mode", mode) ||
+               base::member(*row, "identity") != identity || (!project.empty() && project != place.project);
+    });
+    return rows;
+}
+
+std::vector<Record> other_active(Connection& db, std::string_view account, std::string_view left_out) {
+    std::vector<Record> rows = store::find_records(db, Table::settings, {.kind = kind, .account = account});
+    std::erase_if(rows, [&](const Record& row) {
+        return !base::flag(*row, "enabled") || base::is_text(*row, "id", left_out);
+    });
+    return rows;
+}
+
+Json bind_instructions(Connection& db, const Json& account, const Json& item, std::string_view digest,
+                       const Place& place) {
+    if (!base::is_text(item, "digest", digest))
+        throw Failure{"Source changed since preview. Review it again before assigning."};
+    if (!base::flag(item, "canApply"))
+        throw Failure{"Whole plugin/configuration activation is not supported by this adapter"};
+    check_place(db, place);
+    const std::string_view account_id = base::text(account, "id");
+    const std::string id = binding_id(db, account_id, item["path"], place);
+    if (other_active(db, account_id, id).size() >= most_active)
+        throw Failure{"At most 12 active reviewed instruction bindings per account"};
+    Json binding = {{"id", id},
+                    {"kind", kind},
+                    {"accountId", account_id},
+                    {"identity", identity_of(account)},
+                    {"agentId", place.agent},
+                    {"projectId", place.project},
+                    {"name", item["name"]},
+                    {"sourcePath", item["path"]},
+                    {"digest", digest},
+                    {"content", item["content"]},
+                    {"requirements", item["requirements"]},
+                    {"mode", mode},
+                    {"enabled", true},
+                    {"reviewedAt", base::now_seconds()}};
+    store::save_record(db, Table::settings, binding);
+    return binding;
+}
+
+void disable_binding(Connection& db, std::string_view account, std::string_view id) {
+    const Record row = store::load_record(db, Table::settings, id);
+    if (!row) throw Failure{"Binding not found"};
+    if (!id.starts_with(binding_prefix) || !base::is_text(*row, "accountId", account) ||
+        !base::is_text(*row, "kind", kind))
+        throw Failure{"Binding belongs to another account"};
+    Json binding = *row;
+    binding["enabled"] = false;
+    store::save_record(db, Table::settings, binding);
+}
+
+Instructions load_instructions(Connection& db, const Json& account, const Place& place) {
+    Instructions all;
+    for (const Record& row : bindings_for(db, account, place, mode)) {
+        const auto content = base::optional_text(*row, "content");
+        if (!content) throw Failure{"Invalid reviewed instructions"};
+        if (all.text.size() + content->size() > most_bytes) {
+            throw Failure{
+                "Reviewed instructions exceed 64 KiB. Disable some bindings before requesting a run."};
+        }
+        all.text += fmt::format(
+            "\n\nUser-reviewed instruction snapshot: {}\nMode: instructions only. Tools, hooks and scripts "
+            "remain disabled.\n{}\nEnd of reviewed instruction snapshot.\n",
+            base::text(*row, "name", "Skill"), *content);
+        Json told;
+        for (const char* const name : {"id", "name", "digest", "mode"})
+            told[name] = base::member(*row, name);
+        all.list.push_back(std::move(told));
+    }
+    return all;
+}
+
+}  // namespace environments

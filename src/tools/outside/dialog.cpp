@@ -1,0 +1,83 @@
+#include "tools/outside/dialog.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/text.h"
+
+namespace outside {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::size_t longest_line = 1 << 20;
+constexpr std::size_t most_tools = 100;
+constexpr std::size_t longest_description = 200;
+
+std::optional<std::string> error_in(const Json& answer) {
+    if (!answer.contains("error")) return std::nullopt;
+    return std::string{base::text(answer["error"], "message", "unknown error")};
+}
+
+bool has_name(const Json& tool) {
+    const std::string_view name = base::text(tool, "name");
+    return !name.empty() && name.size() <= 200;
+}
+
+Json summarize(const Json& tools) {
+    Json summary = Json::array();
+    for (const Json& tool : tools) {
+        if (summary.size() == most_tools) break;
+        summary.push_back(
+            {{"name", tool["name"]},
+             {"description", base::first_characters(base::text(tool, "description"), longest_description)}});
+    }
+    return summary;
+}
+
+}  // namespace
+
+Dialog::Dialog(platform::Child& server, std::chrono::milliseconds time)
+    : server_(server), output_(server.output(), longest_line), end_(Clock::now() + time) {}
+
+Json Dialog::ask_for_tools() {
+    send({{"jsonrpc", "2.0"},
+          {"id", 1},
+          {"method", "initialize"},
+          {"params",
+           {{"protocolVersion", "2025-06-18"},
+            {"capabilities", Json::object()},
+            {"clientInfo", {{"name", "Tavrel"}, {"version", "0.2.98"}}}}}});
+    const Json greeting = answer_to(1, "The server did not answer; it may need setting up first");
+    if (const auto error = error_in(greeting)) throw Failure{"The server refused to start: " + *error};
+    const Json& introduction = base::member(greeting, "result");
+    if (!introduction.is_object()) throw Failure{"The server returned an invalid initialization answer"};
+
+    send({{"jsonrpc", "2.0"}, {"method", "notifications/initialized"}});
+    send({{"jsonrpc", "2.0"}, {"id", 2}, {"method", "tools/list"}});
+    const Json list = answer_to(2, "The server started but did not list its tools");
+    if (const auto error = error_in(list)) throw Failure{"The server could not list its tools: " + *error};
+    const Json& tools = base::member(base::member(list, "result"), "tools");
+    if (!tools.is_array()) throw Failure{"The server returned an invalid tool list"};
+    if (!std::ranges::all_of(tools, has_name)) throw Failure{"The server returned an invalid tool name"};
+    return {{"ok", true}, {"server", base::member(introduction, "serverInfo")}, {"tools", summarize(tools)}};
+}
+
+void Dialog::send(const Json& message) {
+    if (!server_.write(base::write_json(message) + '\n')) throw Failure{"The server closed the connection"};
+}
+
+// Servers also print words of their own, notifications and requests: those are passed over.
+Json Dialog::answer_to(int id, const char* none) {
+    while (true) {
+        const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now());
+        std::string_view line;
+        if (left.count() <= 0 || output_.next(line, left) != platform::LineReader::line) throw Failure{none};
+        auto answer = base::read_json(line);
+        if (answer && base::member(*answer, "id").is_number_integer() && (*answer)["id"] == id)
+            return std::move(*answer);
+    }
+}
+
+}  // namespace outside

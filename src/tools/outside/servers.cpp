@@ -1,0 +1,116 @@
+#include "tools/outside/servers.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "platform/child.h"
+#include "platform/folders.h"
+#include "tools/outside/dialog.h"
+
+namespace outside {
+
+namespace {
+
+constexpr std::size_t longest_command = 399;
+constexpr std::chrono::seconds longest_test{60};
+constexpr std::size_t kept_errors = 8192;
+
+// Agent programs are given these in settings of their own, where a line end or a quote would change more.
+bool is_plain(const Json& value) {
+    return value.is_string() &&
+           value.get_ref<const std::string&>().find_first_of("\r\n'") == std::string::npos;
+}
+
+bool is_variable(std::string_view name) {
+    return std::ranges::all_of(
+        name, [](char c) { return c == '_' || std::isalnum(static_cast<unsigned char>(c)) != 0; });
+}
+
+bool is_for(const Json& server, std::string_view agent) {
+    const Json& agents = base::member(server, "agents");
+    return agents == "all" || (agents.is_array() && std::ranges::find(agents, Json(agent)) != agents.end());
+}
+
+// Batch files would read these as commands.
+void check_batch_arguments(const std::string& program, const std::vector<std::string>& arguments) {
+    const std::string name = base::ascii_lower(program);
+    if (!name.ends_with(".cmd") && !name.ends_with(".bat")) return;
+    for (const std::string& argument : arguments) {
+        if (argument.find_first_of("&|<>^%") != std::string::npos) {
+            throw Failure{
+                "An argument has a character (& | < > ^ %) that cannot be passed to this program safely"};
+        }
+    }
+}
+
+platform::Program program_of(const Json& server) {
+    std::string command{base::trim(base::text(server, "command"))};
+    std::vector<std::string> arguments = base::texts(server, "args");
+    check_batch_arguments(command, arguments);
+    platform::Environment environment = platform::own_environment();
+    const std::string& path = environment["PATH"] = platform::search_path_with_node();
+    if (const auto found = platform::find_program(command, path);
+        found && command.find('/') == std::string::npos)
+        command = found->string();
+    arguments.insert(arguments.begin(), std::move(command));
+    const Json& own = base::member(server, "env");
+    if (own.is_object()) {
+        for (const auto& [name, value] : own.items())
+            environment[name] = value.get<std::string>();
+    }
+    return {.arguments = std::move(arguments), .environment = std::move(environment)};
+}
+
+std::string with_its_words(const std::string& failure, const std::string& errors) {
+    std::vector<std::string> lines;
+    const std::string said = base::valid_utf8(errors);
+    for (const std::string_view line : base::lines(said))
+        lines.emplace_back(line);
+    const std::string joined = base::join(lines, " · ");
+    const std::string_view excerpt = base::first_characters(joined, 300);
+    if (excerpt.empty()) return failure;
+    return failure + ". The server said: " + std::string{excerpt};
+}
+
+}  // namespace
+
+bool is_complete(const Json& server) {
+    const Json& command = base::member(server, "command");
+    if (!is_plain(command) || base::trim(base::text(server, "command")).empty() ||
+        base::text(server, "command").size() > longest_command)
+        return false;
+    const Json& arguments = base::member(server, "args");
+    if (arguments.is_array() && !std::ranges::all_of(arguments, is_plain)) return false;
+    const Json& variables = base::member(server, "env");
+    return !variables.is_object() || std::ranges::all_of(variables.items(), [](const auto& variable) {
+        return is_variable(variable.key()) && is_plain(variable.value());
+    });
+}
+
+std::vector<Json> servers_for(const Json& row, std::string_view agent) {
+    std::vector<Json> servers;
+    for (const Json& server : base::array(row, "servers")) {
+        if (base::flag(server, "enabled") && is_complete(server) && is_for(server, agent))
+            servers.push_back(server);
+    }
+    return servers;
+}
+
+Json test_server(const Json& server) {
+    if (!is_complete(server)) throw Failure{"Enter the program that starts the server"};
+    const platform::Program program = program_of(server);
+    const std::string failed = "Cannot start " + program.arguments.front() + "; check that it is installed";
+    platform::Child child = base::or_say(failed.c_str(), [&] { return platform::Child{program}; });
+    platform::OutputTail errors{child.errors(), kept_errors};
+    try {
+        Json answer = Dialog{child, longest_test}.ask_for_tools();
+        child.stop();
+        return answer;
+    } catch (const Failure& failure) {
+        child.stop();
+        throw Failure{with_its_words(failure.what(), errors.wait())};
+    }
+}
+
+}  // namespace outside
