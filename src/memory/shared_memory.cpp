@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "memory/document_index.h"
 #include "memory/memory_entries.h"
+#include "memory/project_card.h"
 #include "memory/words.h"
 #include "store/records.h"
 
@@ -90,10 +91,10 @@ std::string project_card(Connection& db, std::string_view project) {
         {"now", "What we are working on now"},
         {"brand", "Brand rules"},
     };
-    const Record card = store::load_record(db, Table::settings, fmt::format("project-card:{}", project));
+    const Json card = load_project_card(db, project);
     std::vector<std::string> lines;
     for (const auto& [field, label] : fields) {
-        const std::string_view text = card ? base::trim(base::text(*card, field)) : std::string_view{};
+        const std::string_view text = base::trim(base::text(card, field));
         if (!text.empty()) lines.push_back(fmt::format("{}:\n{}", label, text));
     }
     return base::join(lines, "\n\n");

@@ -150,6 +150,23 @@ Json copy_package(Connection& db, const Json& account, const Json& request) {
         place);
 }
 
+Json use_text_instead(Connection& db, const Json& account, std::string_view id) {
+    const Record package =
+        stored_package(db, {{"sourceBindingId", id}, {"sourceAccountId", base::member(account, "id")}});
+    const Json& files = base::member(*package, "files");
+    const auto main =
+        std::ranges::find_if(files, [](const Json& file) { return base::is_text(file, "path", "SKILL.md"); });
+    if (main == files.end()) throw Failure{"Missing SKILL.md"};
+    Json binding = *package;
+    binding.erase("files");
+    binding.update({{"mode", "reviewed-instructions"},
+                    {"content", (*main)["content"]},
+                    {"digest", (*main)["digest"]},
+                    {"requirements", Json::array()}});
+    store::save_record(db, Table::settings, binding);
+    return binding;
+}
+
 std::vector<Record> packages_for(Connection& db, const Json& account, const Place& place) {
     std::vector<Record> packages = environments::bindings_for(db, account, place, mode);
     std::set<std::string_view> names;

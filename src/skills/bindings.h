@@ -22,6 +22,10 @@ Json bind_package(store::Connection& db, const Json& account, const Json& packag
 Json preview_copy(store::Connection& db, const Json& account, const Json& request);
 Json copy_package(store::Connection& db, const Json& account, const Json& request);
 
+// In place of a package its agent gets the text of its SKILL.md, as it was reviewed. Agents that work get no
+// packages.
+Json use_text_instead(store::Connection& db, const Json& account, std::string_view id);
+
 // The packages that go along with a run, oldest first.
 std::vector<store::Record> packages_for(store::Connection& db, const Json& account, const Place& place);
 

@@ -216,6 +216,27 @@ Json list_own_setup() {
             {"agents", {{"folder", base::valid_utf8(shared.string())}, {"skills", own_skills(shared)}}}};
 }
 
+Json own_tool_servers() {
+    const fs::path home = person_home();
+    Json servers = Json::array();
+    const auto add = [&](const char* from, const std::string& name, const Json& server) {
+        if (base::text(server, "command").empty()) return;  // one at an address
+        servers.push_back({{"name", name},
+                           {"from", from},
+                           {"command", server["command"]},
+                           {"args", base::array(server, "args")},
+                           {"env", base::member(server, "env")}});
+    };
+    const Json claude = read_json_file(home / ".claude.json");
+    if (const Json& own = base::member(claude, "mcpServers"); own.is_object()) {
+        for (const auto& [name, server] : own.items())
+            add("claude-code", name, server);
+    }
+    for (const auto& [name, server] : providers::read_codex_setup(home / ".codex").servers)
+        add("codex", name, server);
+    return servers;
+}
+
 Json own_claude_plugins() {
     return providers::read_claude_plugins().names;
 }

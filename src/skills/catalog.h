@@ -8,6 +8,10 @@ namespace skills {
 
 Json list_own_setup();
 
+// The tool servers that Claude Code and Codex start for the person, with what the person's own setting needs
+// of them: [{name, from, command, args, env}].
+Json own_tool_servers();
+
 // The plugins that are switched on in Claude Code, by their full names.
 Json own_claude_plugins();
 

@@ -236,6 +236,7 @@ constexpr Entry entries[] = {
      .refusal = "Use the reviewed environment workflow for skill and instruction bindings",
      .kept = rewritten<leave_out_texts>,
      .restored = switch_off},
+    {.id = "role-pack-operation:", .refusal = by_the_app, .kept = nothing},
     {.id = "project-card:", .refusal = "Use the project card"},
     {.id = "project-card-proposal:", .refusal = "Use the project card"},
 

@@ -93,6 +93,8 @@ const map: Page[] = [
     starred: true,
     parts: {
       members: { view: later(() => import("../views/agents")) },
+      gallery: { name: () => t("Gallery", "Galerie"), view: later(() => import("../views/gallery")) },
+      skills: { name: () => t("Skills", "Dovednosti"), view: later(() => import("../views/skills")) },
     },
   },
   {
@@ -146,6 +148,14 @@ const map: Page[] = [
         name: () => t("Accounts & Providers", "Účty a poskytovatelé"),
         view: later(() => import("../views/accounts")),
         alsoOn: "settings",
+      },
+      servers: {
+        name: () => t("Tool servers", "Servery nástrojů"),
+        view: later(() => import("../views/toolServers")),
+      },
+      programs: {
+        name: () => t("Programs", "Programy"),
+        view: later(() => import("../views/localPrograms")),
       },
     },
   },

@@ -9,6 +9,12 @@ import { go } from "./place";
 
 const kept = new Map<string, object>();
 
+/** Opens the form of a new record with these values, of which nothing is saved yet. */
+export function startNew<Value>(kind: "agents" | "projects", values: Partial<Value>) {
+  kept.set(`${kind}/new`, values);
+  go(kind, "new");
+}
+
 interface Options<Value> {
   kind: "agents" | "projects";
   record: Value;

@@ -2,11 +2,15 @@
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "base/failure.h"
+#include "chat/drafts.h"
+#include "memory/project_card.h"
 #include "skills/bindings.h"
 #include "skills/catalog.h"
 #include "skills/package.h"
 #include "store/records.h"
 #include "tools/environments/inventory.h"
+#include "tools/local_programs/installation.h"
+#include "tools/local_programs/local_programs.h"
 #include "tools/outside/servers.h"
 
 namespace app {
@@ -78,6 +82,11 @@ Json disable(store::Connection& db, const Json& payload) {
     return true;
 }
 
+Json use_text(store::Connection& db, const Json& payload) {
+    return skills::use_text_instead(db, account_of(db, payload),
+                                    needed_text(payload, "id", "Choose a binding"));
+}
+
 // The page keeps bindings without their texts.
 Json read_binding(store::Connection& db, const Json& payload) {
     const std::string id = needed_text(payload, "id", "Choose a binding");
@@ -97,6 +106,42 @@ Json personal_plugins(Session&, const Arguments&) {
 Json install_plugin(Session&, const Arguments& arguments) {
     skills::install_claude_plugin(arguments.text("name"));
     return {{"ok", true}};
+}
+
+Json draft(Services& services, const Arguments& arguments) {
+    return chat::write_draft(services.profile,
+                             {.kind = arguments.text("kind"),
+                              .input = arguments.text("input"),
+                              .account = arguments.optional_text("accountId").value_or(""),
+                              .language = arguments.optional_text("language").value_or("")});
+}
+
+std::string project_of(const Json& payload) {
+    return std::string{base::text(payload, "projectId")};
+}
+Json get_card(store::Connection& db, const Json& payload) {
+    return memory::project_card_with_proposals(db, project_of(payload));
+}
+Json save_card(store::Connection& db, const Json& payload) {
+    return memory::save_project_card(db, project_of(payload), base::member(payload, "sections"));
+}
+Json accept_proposal(store::Connection& db, const Json& payload) {
+    return memory::accept_card_proposal(db, base::text(payload, "id"), base::member(payload, "text"));
+}
+Json dismiss_proposal(store::Connection& db, const Json& payload) {
+    memory::dismiss_card_proposal(db, base::text(payload, "id"));
+    return true;
+}
+
+Json inspect_programs(Services&, const Json& payload) {
+    if (!base::flag(payload, "confirmed")) throw Failure{"Confirm local program detection first"};
+    return local_programs::inventory();
+}
+Json preview_installation(Services& services, const Json& payload) {
+    return local_programs::preview_installation(*services.workspace, payload);
+}
+Json install_program(Services& services, const Json& payload) {
+    return local_programs::install(*services.workspace, payload);
 }
 
 Json mcp_test(Session&, const Arguments& arguments) {
@@ -121,10 +166,32 @@ std::vector<Command> skill_commands() {
                      {"reuse-native", copy},
                      {"disable", disable},
                      {"read", read_binding},
+                     {"use-text", use_text},
                  }}},
         {"local_catalog", {}, local_catalog},
         {"personal_plugins", {}, personal_plugins},
         {"install_plugin", {{"name", Kind::text}}, install_plugin},
+        {"draft",
+         {{"kind", Kind::text},
+          {"input", Kind::text},
+          {"accountId", Kind::optional_text},
+          {"language", Kind::optional_text}},
+         draft},
+        {"project_card_action", action_and_payload,
+         Actions{"Unknown project card action",
+                 {
+                     {"get", get_card},
+                     {"save", save_card},
+                     {"accept", accept_proposal},
+                     {"dismiss", dismiss_proposal},
+                 }}},
+        {"local_tools_action", action_and_payload,
+         Actions{"Unknown local tools action",
+                 {
+                     {"inspect", inspect_programs},
+                     {"preview-install", preview_installation},
+                     {"install", install_program},
+                 }}},
         {"mcp_test", {{"server", Kind::json}}, mcp_test},
     };
 }

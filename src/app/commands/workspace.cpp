@@ -16,6 +16,9 @@
 #include "import/export_parts.h"
 #include "platform/folders.h"
 #include "providers/agent_programs.h"
+#include "skills/catalog.h"
+#include "skills/library.h"
+#include "skills/packs.h"
 #include "store/conversations.h"
 #include "store/deletion.h"
 #include "store/found_lines.h"
@@ -263,6 +266,27 @@ Json detect_program(Services&, const Json& payload) {
     return program ? Json(program->string()) : Json();
 }
 
+// Skills
+
+Json apply_role_pack(Connection& db, const Json& payload) {
+    return skills::apply_role_pack(db, payload);
+}
+
+Json built_in_skills(Services&, const Json&) {
+    Json list = Json::array();
+    for (const skills::BuiltIn& skill : skills::library())
+        list.push_back({{"name", skill.name}, {"description", skill.description()}, {"text", skill.text}});
+    return list;
+}
+
+Json own_servers(Services&, const Json&) {
+    return skills::own_tool_servers();
+}
+
+Json offered_plugins(Services&, const Json&) {
+    return skills::offered_claude_plugins();
+}
+
 // Folders
 
 Json cloud_folders(Services&, const Json&) {
@@ -307,11 +331,13 @@ std::vector<Command> workspace_commands() {
                      {"activityOverview", activity_overview},
                      {"addDocument", add_document},
                      {"agentFolders", agent_folders},
+                     {"applyRolePack", apply_role_pack},
                      {"assignConversations", assign_conversations},
                      {"backup", make_backup},
                      {"backupPolicy", backup_policy},
                      {"backups", list_backups},
                      {"bootstrap", bootstrap},
+                     {"builtInSkills", built_in_skills},
                      {"chatgptProjects", chatgpt_projects},
                      {"cloudFolders", cloud_folders},
                      {"conversation", conversation},
@@ -331,7 +357,9 @@ std::vector<Command> workspace_commands() {
                      {"mendBackup", mend_backup},
                      {"moveDocument", move_document},
                      {"newConversation", new_conversation},
+                     {"offeredPlugins", offered_plugins},
                      {"organize", organize},
+                     {"ownServers", own_servers},
                      {"preview", preview},
                      {"previewBackup", preview_backup},
                      {"previewExportParts", preview_export_parts},

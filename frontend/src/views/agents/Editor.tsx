@@ -1,3 +1,4 @@
+import { useState } from "react";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
@@ -14,6 +15,8 @@ import { effortOptions } from "../accounts/models";
 import { NextAccounts } from "./NextAccounts";
 import { Portrait } from "./Portrait";
 import { Programs } from "./Programs";
+import { Skills } from "./Skills";
+import { Voice } from "./Voice";
 import css from "./agents.module.css";
 import { rights } from "./rights";
 
@@ -36,6 +39,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     created: ({ name }) => t("{0} is ready", "{0} je připraven", name),
   });
   const accounts = useWorkspace(({ accounts }) => accounts);
+  const [speaking, setSpeaking] = useState(false);
   const permission = draft.permission ?? "read-only";
   const always = draft.alwaysAllow ?? [];
 
@@ -69,6 +73,17 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           value={draft.personality ?? ""}
           onChange={(personality) => change({ personality })}
         />
+        <div>
+          <Button size="small" onPress={() => setSpeaking(true)}>
+            {t("Write as we do", "Psát jako my")}
+          </Button>
+        </div>
+        {speaking && (
+          <Voice
+            onClose={() => setSpeaking(false)}
+            onTake={(voice) => change({ personality: [draft.personality, voice].filter(Boolean).join("\n\n") })}
+          />
+        )}
         <div className={css.choices}>
           <ModelChoice
             accounts={accounts}
@@ -183,6 +198,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           />
         )}
       </Section>
+      {!isNew && <Skills agent={draft} onChange={change} />}
       <footer className={css.foot}>{actions}</footer>
     </Page>
   );

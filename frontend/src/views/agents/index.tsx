@@ -1,4 +1,4 @@
-import { MessageCircle, MoreHorizontal, Pencil, Plus, Trash2 } from "lucide-react";
+import { MessageCircle, MoreHorizontal, Pencil, Plus, Sparkles, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
 import { methodOf } from "../../bridge/methods";
 import type { Agent } from "../../bridge/records";
@@ -54,9 +54,14 @@ function Members() {
   );
   const [leaving, setLeaving] = useState<Agent>();
   const add = (
-    <Button icon={Plus} tone="main" onPress={() => go("agents", "new")}>
-      {t("New agent", "Nový agent")}
-    </Button>
+    <>
+      <Button icon={Sparkles} onPress={() => go("agents", "gallery")}>
+        {t("Find one in the gallery", "Najít v galerii")}
+      </Button>
+      <Button icon={Plus} tone="main" onPress={() => go("agents", "new")}>
+        {t("New agent", "Nový agent")}
+      </Button>
+    </>
   );
   if (agents.length === 0) {
     return (

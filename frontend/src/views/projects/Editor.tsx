@@ -10,6 +10,7 @@ import { t } from "../../texts";
 import { Belongings } from "./Belongings";
 import { Chats } from "./Chats";
 import { Icon } from "./Icon";
+import { ProjectCard } from "./ProjectCard";
 import { Repository } from "./Repository";
 import css from "./projects.module.css";
 
@@ -87,6 +88,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
           <Chats project={project.id} />
         </Section>
       )}
+      {!isNew && <ProjectCard project={project.id} />}
       {!isNew && <Belongings project={project.id} />}
     </Page>
   );

@@ -1,0 +1,89 @@
+import { BookOpen } from "lucide-react";
+import type { Agent } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Card, Entry, Section } from "../../parts/Page";
+import { t } from "../../texts";
+import { type Binding, isBinding, takeAway, useTexts } from "../skills/setup";
+
+interface Props {
+  agent: Agent;
+  onChange: (change: Partial<Agent>) => void;
+}
+
+/** What the agent can do beyond its instructions, and where there is more. */
+export function Skills({ agent, onChange }: Props) {
+  const settings = useWorkspace(({ settings }) => settings);
+  const bindings = settings.filter((row): row is Binding => isBinding(row) && row.agentId === agent.id);
+  const packages = bindings.filter(({ mode }) => mode === "native-skill");
+  const works = (agent.permission ?? "read-only") !== "read-only";
+  const builtIn = agent.tavrelSkills ?? [];
+  // One for each account with which it may work.
+  const names = [...new Set(bindings.map(({ name }) => name))];
+  return (
+    <Section
+      title={t("Skills", "Dovednosti")}
+      actions={
+        <Button size="small" icon={BookOpen} onPress={() => go("agents", "skills")}>
+          {t("Find skills", "Najít dovednosti")}
+        </Button>
+      }
+    >
+      {works && packages.length > 0 && (
+        <Card>
+          <Entry
+            title={t(
+              "Some of its skills are for agents that only answer",
+              "Některé jeho dovednosti jsou pro agenty, kteří jen odpovídají",
+            )}
+            detail={t(
+              "With these it would refuse every task that it may work on. It can have their texts instead.",
+              "S nimi by odmítl každý úkol, na kterém smí pracovat. Místo nich může mít jejich texty.",
+            )}
+          >
+            <Button size="small" tone="main" onPress={() => useTexts(packages)}>
+              {t("Give it the texts", "Dát mu texty")}
+            </Button>
+          </Entry>
+        </Card>
+      )}
+      {names.length + builtIn.length > 0 ? (
+        <Card>
+          {builtIn.map((name) => (
+            <Entry key={name} title={name} detail={t("From Tavrel", "Od Tavrelu")}>
+              <Button
+                size="small"
+                aria-label={t("Take away: {0}", "Odebrat: {0}", name)}
+                onPress={() => onChange({ tavrelSkills: builtIn.filter((one) => one !== name) })}
+              >
+                {t("Take away", "Odebrat")}
+              </Button>
+            </Entry>
+          ))}
+          {names.map((name) => {
+            const own = bindings.filter((binding) => binding.name === name);
+            return (
+              <Entry key={name} title={name} detail={t("Yours, as you have read it", "Vaše, jak jste ji četli")}>
+                <Button
+                  size="small"
+                  aria-label={t("Take away: {0}", "Odebrat: {0}", name)}
+                  onPress={() => takeAway(own)}
+                >
+                  {t("Take away", "Odebrat")}
+                </Button>
+              </Entry>
+            );
+          })}
+        </Card>
+      ) : (
+        <p>
+          {t(
+            "None yet. A skill tells it how one kind of work is done well.",
+            "Zatím žádné. Dovednost mu řekne, jak se jeden druh práce dělá dobře.",
+          )}
+        </p>
+      )}
+    </Section>
+  );
+}

@@ -1,0 +1,52 @@
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { useDraft } from "../../bridge/drafts";
+import type { Agent } from "../../bridge/records";
+import { startNew } from "../../frame/recordForm";
+import { Button } from "../../parts/Button";
+import { TextArea } from "../../parts/Field";
+import { Problem } from "../../parts/Page";
+import { currentLanguage, t } from "../../texts";
+import css from "./gallery.module.css";
+
+interface AgentDraft extends Pick<Agent, "name" | "role" | "personality" | "permission"> {
+  browser: boolean;
+}
+
+/** An agent from one sentence. The person looks at it in its form before anything is saved. */
+export function Draft() {
+  const [text, setText] = useDraft("new-agent");
+  const [problem, setProblem] = useState<unknown>();
+  const write = async () => {
+    setProblem(undefined);
+    try {
+      const { browser, ...agent } = (await call("draft", {
+        kind: "agent",
+        input: text,
+        language: currentLanguage(),
+      })) as AgentDraft;
+      setText("");
+      startNew<Agent>("agents", { ...agent, autoApprove: agent.permission === "ask" });
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <div className={css.draft}>
+      <TextArea
+        label={t("Whom do you need?", "Koho potřebujete?")}
+        placeholder={t(
+          "Somebody who reads the mail from our suppliers and tells me which prices went up",
+          "Někoho, kdo čte poštu od dodavatelů a řekne mi, co zdražilo",
+        )}
+        rows={2}
+        value={text}
+        onChange={setText}
+      />
+      {problem !== undefined && <Problem problem={problem} />}
+      <Button tone="agent" disabled={text.trim().length < 3} onPress={write}>
+        {t("Draft the agent", "Navrhnout agenta")}
+      </Button>
+    </div>
+  );
+}

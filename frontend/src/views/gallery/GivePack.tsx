@@ -1,0 +1,120 @@
+import { useRef, useState } from "react";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { TextArea, TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import css from "./gallery.module.css";
+import type { Pack } from "./packs";
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    applyRolePack: { payload: object; result: { added: number; agentName: string } };
+  }
+}
+
+const somebodyNew = "new";
+
+/** The skills of a pack, to be read, changed and left out before an agent learns them. */
+export function GivePack({ pack, onClose }: { pack: Pack; onClose: () => void }) {
+  const agents = useWorkspace(({ agents }) => agents);
+  const [skills, setSkills] = useState(() => pack.skills.map((skill) => ({ ...skill, wanted: true })));
+  const [chosen, setChosen] = useState(agents[0]?.id ?? somebodyNew);
+  const [name, setName] = useState("");
+  const [problem, setProblem] = useState<unknown>();
+  const [ids] = useState(() => ({ agent: crypto.randomUUID(), skills: pack.skills.map(() => crypto.randomUUID()) }));
+  // The same request sent again must not do it twice; another one is another operation.
+  const operation = useRef<{ text: string; id: string }>(undefined);
+  const isNew = chosen === somebodyNew;
+  const change = (at: number, more: object) =>
+    setSkills((all) => all.map((skill, place) => (place === at ? { ...skill, ...more } : skill)));
+
+  const give = async () => {
+    setProblem(undefined);
+    const agentId = isNew ? ids.agent : chosen;
+    try {
+      const request = {
+        agentId,
+        agent: isNew ? { id: agentId, name: name.trim(), role: pack.line, permission: "read-only" } : null,
+        skills: skills.flatMap(({ wanted, name, instructions }, at) =>
+          wanted
+            ? {
+                id: `skill-proposal:${ids.skills[at]}`,
+                agentId,
+                name,
+                description: "",
+                instructions,
+                source: `pack:${pack.id}`,
+                status: "approved",
+              }
+            : [],
+        ),
+      };
+      const text = JSON.stringify(request);
+      if (operation.current?.text !== text) operation.current = { text, id: crypto.randomUUID() };
+      const { added, agentName } = await workspaceCall("applyRolePack", {
+        ...request,
+        operationId: operation.current.id,
+      });
+      await refreshWorkspace();
+      notify(
+        added > 0
+          ? t("{0} has learned it", "{0} se to naučil", agentName)
+          : t("{0} knew all of it already", "{0} to už všechno uměl", agentName),
+      );
+      onClose();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+
+  return (
+    <Dialog
+      wide
+      title={pack.name}
+      lead={pack.line}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="main" disabled={(isNew && !name.trim()) || !skills.some(({ wanted }) => wanted)} onPress={give}>
+            {t("Teach it", "Naučit")}
+          </Button>
+        </>
+      }
+    >
+      <div className={css.give}>
+        <Select
+          showLabel
+          label={t("Who learns it", "Kdo se to naučí")}
+          value={chosen}
+          options={[
+            ...agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role })),
+            { value: somebodyNew, label: t("A new agent", "Nový agent") },
+          ]}
+          onChange={setChosen}
+        />
+        {isNew && <TextField label={t("Name", "Název")} maxLength={120} value={name} onChange={setName} />}
+        {skills.map((skill, at) => (
+          <section key={at}>
+            <Toggle label={skill.name} checked={skill.wanted} onChange={(wanted) => change(at, { wanted })} />
+            {skill.wanted && (
+              <TextArea
+                quiet
+                label={t("How to do it: {0}", "Jak na to: {0}", skill.name)}
+                maxLength={6000}
+                value={skill.instructions}
+                onChange={(instructions) => change(at, { instructions })}
+              />
+            )}
+          </section>
+        ))}
+        {problem !== undefined && <Problem problem={problem} />}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,81 @@
+import { GraduationCap } from "lucide-react";
+import { useState } from "react";
+import type { Agent } from "../../bridge/records";
+import { methodOf } from "../../bridge/methods";
+import { useWorkspace } from "../../bridge/workspace";
+import { startNew } from "../../frame/recordForm";
+import { Avatar } from "../../parts/Avatar";
+import { Button } from "../../parts/Button";
+import { Page, Section } from "../../parts/Page";
+import { t } from "../../texts";
+import { Draft } from "./Draft";
+import { GivePack } from "./GivePack";
+import css from "./gallery.module.css";
+import { type Pack, packs } from "./packs";
+import { type ReadyMade, readyMade } from "./readyMade";
+
+/** Agents to hire, from one sentence or ready-made, and what a role has to know. */
+export default function Gallery() {
+  // Services with a key only answer; an agent that may act needs an agent program.
+  const canAct = useWorkspace(({ accounts }) => accounts.some((account) => methodOf(account).agent));
+  const [pack, setPack] = useState<Pack>();
+  const hire = (agent: ReadyMade) => {
+    const permission = canAct ? agent.permission : "read-only";
+    startNew<Agent>("agents", { ...agent, permission, autoApprove: permission === "ask" });
+  };
+  return (
+    <Page
+      wide
+      title={t("Gallery", "Galerie")}
+      lead={t(
+        "Find somebody for the work. You can change everything about them.",
+        "Najděte někoho na práci. Všechno na něm můžete změnit.",
+      )}
+    >
+      <Draft />
+      <Section title={t("Ready to start", "Mohou hned začít")}>
+        <ul role="list" className={css.tiles}>
+          {readyMade().map((agent) => (
+            <li key={agent.name}>
+              <Avatar id={agent.name} size={48} />
+              <div>
+                <strong>{agent.name}</strong>
+                <p>{agent.role}</p>
+              </div>
+              <Button size="small" aria-label={t("Hire {0}", "Najmout: {0}", agent.name)} onPress={() => hire(agent)}>
+                {t("Hire", "Najmout")}
+              </Button>
+            </li>
+          ))}
+        </ul>
+      </Section>
+      <Section
+        title={t("Packs for a role", "Balíčky pro roli")}
+        lead={t(
+          "An agent that you have learns how a job is done.",
+          "Agent, kterého máte, se naučí, jak se práce dělá.",
+        )}
+      >
+        <ul role="list" className={css.tiles}>
+          {packs().map((one) => (
+            <li key={one.id}>
+              <GraduationCap aria-hidden />
+              <div>
+                <strong>{one.name}</strong>
+                <p>{one.line}</p>
+              </div>
+              <Button
+                size="small"
+                aria-label={t("Look at {0}", "Prohlédnout: {0}", one.name)}
+                onPress={() => setPack(one)}
+              >
+                {t("Look", "Prohlédnout")}
+              </Button>
+            </li>
+          ))}
+        </ul>
+      </Section>
+      {pack && <GivePack pack={pack} onClose={() => setPack(undefined)} />}
+    </Page>
+  );
+}

@@ -1,0 +1,130 @@
+import { RefreshCw } from "lucide-react";
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { openLink } from "../../bridge/links";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { Code } from "../../parts/Code";
+import { Dialog } from "../../parts/Dialog";
+import { Initial } from "../../parts/Initial";
+import { Card, Entry, Page, Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+
+interface Program {
+  id: string;
+  name: string;
+  url: string;
+  path: string | null;
+}
+
+interface Inventory {
+  wingetAvailable: boolean;
+  tools: Program[];
+}
+
+interface Plan {
+  id: string;
+  toolId: string;
+  name: string;
+  version: string;
+  details: string;
+}
+
+declare module "../../bridge/commands" {
+  interface Results {
+    local_tools_action: unknown;
+  }
+}
+
+const act = (action: string, payload: object) =>
+  call("local_tools_action", { action, payload: { ...payload, confirmed: true } });
+
+const uses: Record<string, () => string> = {
+  python: () => t("Calculations, tables and documents", "Výpočty, tabulky a dokumenty"),
+  blender: () => t("Pictures and films in three dimensions", "Trojrozměrné obrázky a filmy"),
+  node: () => t("Websites, and most tool servers", "Weby a většina serverů nástrojů"),
+  git: () => t("Versions of files, and projects of others", "Verze souborů a cizí projekty"),
+  gh: () => t("Work on GitHub", "Práce na GitHubu"),
+};
+
+/** What the package manager would install, before it does. */
+function Installation({
+  plan,
+  onDone,
+  onClose,
+}: {
+  plan: Plan;
+  onDone: (now: Inventory) => void;
+  onClose: () => void;
+}) {
+  const install = async () => {
+    const { status, inventory } = (await act("install", { toolId: plan.toolId, planId: plan.id })) as {
+      status: string;
+      inventory: Inventory;
+    };
+    onDone(inventory);
+    onClose();
+    if (status !== "installer-complete")
+      throw new Error(t("{0} was not installed.", "{0} se nenainstaloval.", plan.name));
+    notify(t("{0} is installed", "{0} je nainstalovaný", plan.name));
+  };
+  return (
+    <Dialog
+      wide
+      title={`${plan.name} ${plan.version}`}
+      onClose={onClose}
+      footer={
+        <Button tone="main" onPress={install}>
+          {t("Install", "Nainstalovat")}
+        </Button>
+      }
+    >
+      <Code whole text={plan.details} />
+    </Dialog>
+  );
+}
+
+/** Programs that agents and their tool servers often need, and which of them are here. */
+export default function LocalPrograms() {
+  const { value, problem, reload, set } = useAnswer(() => act("inspect", {}) as Promise<Inventory>, []);
+  const [plan, setPlan] = useState<Plan>();
+  if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
+  if (!value) return <Working label={t("Looking for programs", "Hledají se programy")} />;
+  return (
+    <Page
+      title={t("Programs on this computer", "Programy v tomto počítači")}
+      lead={t("Agents can do more when these are installed.", "Agenti toho umějí víc, když jsou nainstalované.")}
+      actions={<IconButton icon={RefreshCw} label={t("Look again", "Podívat se znovu")} onPress={reload} />}
+    >
+      <Card>
+        {value.tools.map((program) => (
+          <Entry
+            key={program.id}
+            leading={<Initial name={program.name} />}
+            title={program.name}
+            detail={program.path ?? uses[program.id]?.()}
+          >
+            {program.path ? (
+              <Badge tone="good">{t("installed", "nainstalováno")}</Badge>
+            ) : value.wingetAvailable ? (
+              <Button
+                size="small"
+                onPress={async () => setPlan((await act("preview-install", { toolId: program.id })) as Plan)}
+              >
+                {t("Install", "Nainstalovat")}
+              </Button>
+            ) : (
+              <Button size="small" onPress={() => openLink(program.url)}>
+                {t("Open its page", "Otevřít jeho stránku")}
+              </Button>
+            )}
+          </Entry>
+        ))}
+      </Card>
+      {plan && <Installation plan={plan} onDone={set} onClose={() => setPlan(undefined)} />}
+    </Page>
+  );
+}

@@ -1,0 +1,133 @@
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import type { Setting } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
+import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { TextArea } from "../../parts/Field";
+import { Card as Surface, Problem, Section } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import css from "./projects.module.css";
+
+type Part = "about" | "decisions" | "now" | "brand";
+type Texts = Partial<Record<Part, string>>;
+
+interface Proposal extends Setting {
+  section: Part;
+  text: string;
+  replace: boolean;
+  agentName: string | null;
+}
+
+const parts = (): { part: Part; label: string; hint: string }[] => [
+  {
+    part: "about",
+    label: t("What the project is about", "O čem projekt je"),
+    hint: t("For whom, and what for.", "Pro koho a k čemu."),
+  },
+  {
+    part: "decisions",
+    label: t("Decisions", "Rozhodnutí"),
+    hint: t("What is settled and should not be asked again.", "Co je dané a na co se už nemá nikdo ptát."),
+  },
+  {
+    part: "now",
+    label: t("What is going on now", "Co se děje teď"),
+    hint: t("The current step, and what it waits for.", "Současný krok a na co se čeká."),
+  },
+  {
+    part: "brand",
+    label: t("How it presents itself", "Jak se projekt prezentuje"),
+    hint: t("Tone, colours, words to use and to avoid.", "Tón, barvy, slova, která používat a kterým se vyhnout."),
+  },
+];
+
+const act = (action: string, payload: object) => call("project_card_action", { action, payload });
+
+function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Promise<unknown> }) {
+  const [text, setText] = useState(proposal.text);
+  const part = parts().find(({ part }) => part === proposal.section)?.label ?? "";
+  const decide = (action: string, payload: object) => async () => {
+    await act(action, payload);
+    await onDone();
+  };
+  return (
+    <div className={css.proposal}>
+      <TextArea
+        label={t("{0} proposes for “{1}”", "{0} navrhuje do „{1}“", proposal.agentName ?? t("An agent", "Agent"), part)}
+        value={text}
+        onChange={setText}
+      />
+      <div>
+        <Button size="small" tone="agent" onPress={decide("accept", { id: proposal.id, text })}>
+          {proposal.replace ? t("Replace it", "Nahradit") : t("Add it", "Přidat")}
+        </Button>
+        <Button size="small" onPress={decide("dismiss", { id: proposal.id })}>
+          {t("No", "Ne")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+/** Four short texts that every agent reads before it works in the project. Agents propose changes. */
+export function ProjectCard({ project }: { project: string }) {
+  const known = useWorkspace(({ settings }) => settings.filter(({ kind }) => kind === "project-card-proposal").length);
+  const { value, problem, reload } = useAnswer(
+    () => act("get", { projectId: project }) as Promise<{ card: Texts; proposals: Proposal[] }>,
+    [project, known],
+  );
+  const [changes, setChanges] = useState<Texts>({});
+  const [failure, setFailure] = useState<unknown>();
+  const refresh = async () => {
+    await Promise.all([reload(), refreshWorkspace()]);
+  };
+  const save = async () => {
+    setFailure(undefined);
+    try {
+      await act("save", { projectId: project, sections: changes });
+      await refresh();
+      setChanges({});
+      notify(t("Saved", "Uloženo"));
+    } catch (problem) {
+      setFailure(problem);
+    }
+  };
+  if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
+  if (!value) return null;
+  return (
+    <Section
+      title={t("Project card", "Karta projektu")}
+      lead={t("Every agent reads it before it works here.", "Každý agent si ji přečte, než tu začne pracovat.")}
+      actions={
+        Object.keys(changes).length > 0 && (
+          <Button size="small" tone="main" onPress={save}>
+            {t("Save the card", "Uložit kartu")}
+          </Button>
+        )
+      }
+    >
+      {failure !== undefined && <Problem problem={failure} />}
+      {value.proposals.length > 0 && (
+        <Surface>
+          {value.proposals.map((proposal) => (
+            <Proposed key={proposal.id} proposal={proposal} onDone={refresh} />
+          ))}
+        </Surface>
+      )}
+      <div className={css.card}>
+        {parts().map(({ part, label, hint }) => (
+          <TextArea
+            key={part}
+            label={label}
+            placeholder={hint}
+            maxLength={4000}
+            value={changes[part] ?? value.card[part] ?? ""}
+            onChange={(text) => setChanges((all) => ({ ...all, [part]: text }))}
+          />
+        ))}
+      </div>
+    </Section>
+  );
+}

@@ -1,0 +1,42 @@
+import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import type { Agent } from "../../bridge/records";
+import { methodOf } from "../../bridge/methods";
+import { Markdown } from "../../parts/Markdown";
+import { t } from "../../texts";
+import { Given } from "./Given";
+import type { BuiltInSkill } from "./setup";
+import css from "./skills.module.css";
+
+/** One of the work procedures that come with the app. */
+export function BuiltIn({ skill }: { skill: BuiltInSkill }) {
+  const agents = useWorkspace(({ agents }) => agents);
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  const has = ({ tavrelSkills }: Agent) => tavrelSkills?.includes(skill.name) ?? false;
+  // Services with a key only answer and read nothing.
+  const canRead = ({ accountId }: Agent) =>
+    accounts.some(
+      (account) => (!accountId || accountId === "auto" || accountId === account.id) && methodOf(account).agent,
+    );
+  const save = (agent: Agent, tavrelSkills: string[]) => saveRecord("agents", { ...agent, tavrelSkills });
+  return (
+    <>
+      <Given
+        holders={agents.filter(has).map((agent) => ({
+          agent,
+          takeAway: () =>
+            save(
+              agent,
+              agent.tavrelSkills!.filter((name) => name !== skill.name),
+            ),
+        }))}
+        others={agents.filter((agent) => !has(agent) && canRead(agent))}
+        nobody={t("You have no agent that could use it yet.", "Zatím nemáte agenta, který by ho mohl použít.")}
+        what={() => t("It reads this when a task calls for it.", "Přečte si to, když to úkol vyžaduje.")}
+        onGive={(agent) => save(agent, [...(agent.tavrelSkills ?? []), skill.name])}
+      />
+      <article className={css.text}>
+        <Markdown text={skill.text.replace(/^---\n[^]*?\n---\n/, "")} />
+      </article>
+    </>
+  );
+}

@@ -1,0 +1,105 @@
+import { useState } from "react";
+import type { Agent } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { Avatar } from "../../parts/Avatar";
+import { Button } from "../../parts/Button";
+import { Select } from "../../parts/Menu";
+import { Card, Entry } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import css from "./skills.module.css";
+
+interface Holder {
+  agent: Agent;
+  detail?: string;
+  /** Brings what it has up to date, where the person has read something newer. */
+  renew?: () => Promise<unknown>;
+  takeAway: () => Promise<unknown>;
+}
+
+interface Props {
+  holders: Holder[];
+  /** Agents that could have it. */
+  others: Agent[];
+  /** Shows what the chosen agent would get. */
+  what: (agent: Agent) => string;
+  /** Asks for the project, too. */
+  inProjects?: boolean;
+  /** What stands in place of the choice when there is nobody. */
+  nobody: string;
+  onGive: (agent: Agent, projectId: string) => Promise<unknown>;
+}
+
+/** Who has a skill, and the way to give it to somebody else. */
+export function Given({ holders, others, what, inProjects, nobody, onGive }: Props) {
+  const projects = useWorkspace(({ projects }) => projects);
+  const [chosen, setChosen] = useState("");
+  const [project, setProject] = useState("");
+  const agent = others.find(({ id }) => id === chosen) ?? others[0];
+  return (
+    <div className={css.given}>
+      {agent ? (
+        <>
+          <div className={css.choices}>
+            <Select
+              showLabel
+              label={t("Give it to", "Dát agentovi")}
+              value={agent.id}
+              options={others.map(({ id, name, role }) => ({ value: id, label: name, hint: role }))}
+              onChange={setChosen}
+            />
+            {inProjects && projects.length > 0 && (
+              <Select
+                showLabel
+                label={t("Where", "Kde")}
+                value={project}
+                options={[
+                  { value: "", label: t("In all its chats", "Ve všech jeho chatech") },
+                  ...projects.map(({ id, name }) => ({ value: id, label: name })),
+                ]}
+                onChange={setProject}
+              />
+            )}
+            <Button
+              tone="main"
+              onPress={async () => {
+                await onGive(agent, project);
+                notify(t("{0} has it from the next task on", "{0} to má od dalšího úkolu", agent.name));
+              }}
+            >
+              {t("Give", "Dát")}
+            </Button>
+          </div>
+          <p>{what(agent)}</p>
+        </>
+      ) : (
+        holders.length === 0 && <p>{nobody}</p>
+      )}
+      {holders.length > 0 && (
+        <Card>
+          {holders.map(({ agent, detail, renew, takeAway }, index) => (
+            <Entry
+              key={index}
+              leading={<Avatar id={agent.id} picture={agent.avatar} size={32} />}
+              title={agent.name}
+              detail={detail}
+            >
+              {renew && (
+                <Button size="small" onPress={renew}>
+                  {t("Give the new one", "Dát nové znění")}
+                </Button>
+              )}
+              <Button
+                size="small"
+                aria-label={t("Take away from {0}", "Odebrat agentovi {0}", agent.name)}
+                onPress={takeAway}
+              >
+                {t("Take away", "Odebrat")}
+              </Button>
+            </Entry>
+          ))}
+        </Card>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,159 @@
+import { Puzzle } from "lucide-react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Code } from "../../parts/Code";
+import { Empty } from "../../parts/Empty";
+import { Markdown } from "../../parts/Markdown";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { counted, t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { Given } from "./Given";
+import { reasonInWords } from "./reasons";
+import {
+  type Binding,
+  type Item,
+  type Package,
+  accountsOf,
+  give,
+  isBinding,
+  look,
+  lookWhole,
+  onlyReads,
+  takeAway,
+  takesSkills,
+} from "./setup";
+import css from "./skills.module.css";
+
+interface Read {
+  item: Item;
+  whole?: Package;
+  /** Why it can't be given with its files. */
+  reasons: string[];
+}
+
+async function read(accountId: string, path: string): Promise<Read> {
+  const item = await look(accountId, path);
+  if (item.kind !== "skill") return { item, reasons: [] };
+  try {
+    const whole = await lookWhole(accountId, path);
+    return { item, whole, reasons: whole.reasons.map(reasonInWords) };
+  } catch (problem) {
+    return { item, reasons: [explain(problem)] };
+  }
+}
+
+const withoutHead = (text: string) => text.replace(/^---\r?\n[^]*?\n---[^\n]*\n/, "");
+
+/** A skill or a text from the person's own home: what is in it, who has it, and giving it to an agent. */
+export function Own({ path }: { path: string }) {
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  const agents = useWorkspace(({ agents }) => agents);
+  const settings = useWorkspace(({ settings }) => settings);
+  const account = accounts.find(takesSkills);
+  const { value, problem, reload } = useAnswer(async () => account && read(account.id, path), [account?.id, path]);
+  if (!account)
+    return (
+      <Empty
+        title={t("Your agents need Claude or Codex for this", "K tomu vaši agenti potřebují Claude nebo Codex")}
+        action={
+          <Button icon={Puzzle} tone="main" onPress={() => go("connections")}>
+            {t("Connect an account", "Propojit účet")}
+          </Button>
+        }
+      >
+        {t(
+          "What you have set up for these programs can be used once one of them is connected.",
+          "Co jste pro tyto programy nastavili, půjde použít, až bude jeden z nich propojený.",
+        )}
+      </Empty>
+    );
+  if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
+  if (!value) return <Working label={t("Reading it", "Načítá se")} />;
+
+  const { item, whole, reasons } = value;
+  const files = whole?.files.filter(({ path }) => path !== "SKILL.md") ?? [];
+  const asWhole = (agent: Parameters<typeof onlyReads>[0]) => (whole?.canApply && onlyReads(agent) ? whole : undefined);
+  const bindings = settings.filter((row): row is Binding => isBinding(row) && row.sourcePath === item.path);
+  const holders = agents.flatMap((agent) => {
+    const own = bindings.filter(({ agentId }) => agentId === agent.id);
+    if (own.length === 0) return [];
+    const isOld = own.some(({ mode, digest }) => digest !== (mode === "native-skill" ? whole?.digest : item.digest));
+    const projectId = own[0]!.projectId;
+    return {
+      agent,
+      detail: isOld
+        ? t(
+            "Has it as you read it before. It has changed since.",
+            "Má ho, jak jste ho četli dřív. Od té doby se změnil.",
+          )
+        : own[0]!.mode === "native-skill"
+          ? t("Has it with its files", "Má ho i s jeho soubory")
+          : t("Has its text", "Má jeho text"),
+      renew: isOld ? () => give({ agent, projectId, item, whole: asWhole(agent) }, accounts) : undefined,
+      takeAway: () => takeAway(own),
+    };
+  });
+  const others = agents.filter(
+    (agent) => accountsOf(agent, accounts).length > 0 && !holders.some((holder) => holder.agent.id === agent.id),
+  );
+
+  return (
+    <>
+      <Given
+        inProjects
+        holders={holders}
+        others={others}
+        nobody={t(
+          "No agent works with Claude or Codex yet. Others can't have this.",
+          "Zatím žádný agent nepracuje s Claude nebo Codexem. Jiní to mít nemohou.",
+        )}
+        what={(agent) =>
+          asWhole(agent)
+            ? t(
+                "It gets exactly what you see here, with its files. Changes reach it only after you have looked again.",
+                "Dostane přesně to, co tu vidíte, i se soubory. Změny k němu dojdou, až když se znovu podíváte.",
+              )
+            : t(
+                "It gets exactly this text. Changes reach it only after you have looked again.",
+                "Dostane přesně tento text. Změny k němu dojdou, až když se znovu podíváte.",
+              )
+        }
+        onGive={(agent, projectId) => give({ agent, projectId, item, whole: asWhole(agent) }, accounts)}
+      />
+      {reasons.length > 0 && (
+        <div className={css.reasons}>
+          <p>{t("Agents get its text only:", "Agenti dostanou jen jeho text:")}</p>
+          <ul>
+            {reasons.map((reason) => (
+              <li key={reason}>{reason}</li>
+            ))}
+            {whole && whole.blockedFiles.length > 0 && <li>{whole.blockedFiles.join(", ")}</li>}
+          </ul>
+        </div>
+      )}
+      <article className={css.text}>
+        <Markdown text={withoutHead(item.content)} />
+      </article>
+      {files.length > 0 && (
+        <section>
+          <h2>
+            {counted(
+              files.length,
+              ["{0} more file", "{0} more files"],
+              ["{0} další soubor", "{0} další soubory", "{0} dalších souborů"],
+            )}
+          </h2>
+          {files.map(({ path, content }) => (
+            <details key={path} className={css.file}>
+              <summary>{path}</summary>
+              <Code whole text={content} />
+            </details>
+          ))}
+        </section>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,212 @@
+import { BookOpen, FileText, Plug, RefreshCw, Sparkles } from "lucide-react";
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import type { ViewProps } from "../../frame/pages";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { SearchField } from "../../parts/Field";
+import { ListPane, Nothing, PaneHead } from "../../parts/Pane";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { Row } from "../../parts/Row";
+import { SplitPanes } from "../../parts/SplitPanes";
+import { counted, t } from "../../texts";
+import { AddPlugin } from "./AddPlugin";
+import { BuiltIn } from "./BuiltIn";
+import { Own } from "./Own";
+import { type Binding, type BuiltInSkill, type Catalog, type Skill, isBinding, takesSkills } from "./setup";
+import css from "./skills.module.css";
+
+interface Found {
+  /** "tavrel/NAME", or "own" and the path of the text. */
+  place: string[];
+  group: string;
+  title: string;
+  detail: string;
+  icon: typeof BookOpen;
+  off?: boolean;
+  skill?: BuiltInSkill;
+}
+
+const ofSkill = (group: string, { name, description, folder }: Skill, off = false): Found => ({
+  place: ["own", `${folder}/SKILL.md`],
+  group,
+  title: name,
+  detail: description,
+  icon: BookOpen,
+  off,
+});
+
+/** Each thing once, although installers link one skill from several places. */
+function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; path: string }[]): Found[] {
+  const yours = t("Yours", "Vaše");
+  const own = [...catalog.claude.skills, ...catalog.agents.skills, ...catalog.codex.skills];
+  const all = [
+    ...texts.map(({ name, path }) => ({
+      place: ["own", path],
+      group: yours,
+      title: name,
+      detail: t("What you want of every session", "Co chcete v každém sezení"),
+      icon: FileText,
+    })),
+    ...own.map((skill) => ofSkill(yours, skill)),
+    ...catalog.claude.plugins.flatMap(({ name, enabled, skills }) =>
+      skills.map((skill) => ofSkill(t("Plugin {0}", "Plugin {0}", name), skill, !enabled)),
+    ),
+    ...builtIn.map((skill) => ({
+      place: ["tavrel", skill.name],
+      group: t("From Tavrel", "Od Tavrelu"),
+      title: skill.name,
+      detail: skill.description,
+      icon: Sparkles,
+      skill,
+    })),
+  ];
+  const seen = new Set<string>();
+  return all.filter(({ place }) => !seen.has(place.join()) && seen.add(place.join()));
+}
+
+async function load(accounts: { id: string; method: string }[]) {
+  const [builtIn, catalog] = await Promise.all([workspaceCall("builtInSkills", {}), call("local_catalog")]);
+  const texts = await Promise.all(
+    (["claude-code", "codex"] as const).map(async (method) => {
+      const account = accounts.find((one) => one.method === method);
+      const directory = method === "codex" ? catalog.codex.folder : catalog.claude.folder;
+      if (!account) return [];
+      try {
+        const { items } = await call("inspect_environment", { accountId: account.id, directory, confirmed: true });
+        return items.filter(({ kind }) => kind === "instructions");
+      } catch {
+        return []; // the person has no such folder
+      }
+    }),
+  );
+  return { catalog, found: list(builtIn, catalog, texts.flat()) };
+}
+
+/** What agents can bring along: the library, and what the person has set up for their agent programs. */
+export default function Skills({ rest: [kind, ...path] }: ViewProps) {
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  const settings = useWorkspace(({ settings }) => settings);
+  const agents = useWorkspace(({ agents }) => agents);
+  const [search, setSearch] = useState("");
+  const [adding, setAdding] = useState(false);
+  const official = accounts.filter(takesSkills);
+  const { value, problem, reload } = useAnswer(() => load(official), [official.map(({ id }) => id).join()]);
+  if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
+  if (!value) return <Working label={t("Looking for your skills", "Hledají se vaše dovednosti")} />;
+
+  const place = kind && [kind, path.join("/")].join();
+  const chosen = value.found.find((one) => one.place.join() === place);
+  const wanted = search.trim().toLowerCase();
+  const shown = value.found.filter(({ title, detail }) => `${title} ${detail}`.toLowerCase().includes(wanted));
+  const holdersOf = ({ place: [kind, id] }: Found) =>
+    agents.filter((agent) =>
+      kind === "tavrel"
+        ? agent.tavrelSkills?.includes(id!)
+        : settings.some((row) => isBinding(row) && row.agentId === agent.id && (row as Binding).sourcePath === id),
+    );
+  const groups = [...new Set(shown.map(({ group }) => group))];
+
+  return (
+    <SplitPanes
+      id="skills"
+      label={t("Width of the list", "Šířka seznamu")}
+      narrow={chosen ? "main" : "side"}
+      side={
+        <ListPane
+          label={t("Skills", "Dovednosti")}
+          head={
+            <>
+              <SearchField label={t("Find a skill", "Najít dovednost")} value={search} onChange={setSearch} />
+              <IconButton icon={RefreshCw} label={t("Look again", "Podívat se znovu")} onPress={reload} />
+              <IconButton icon={Plug} label={t("Add a plugin", "Přidat plugin")} onPress={() => setAdding(true)} />
+            </>
+          }
+        >
+          {groups.map((group) => (
+            <section key={group} aria-label={group} className={css.group}>
+              <h2>{group}</h2>
+              {shown
+                .filter((one) => one.group === group)
+                .map((one) => {
+                  const holders = holdersOf(one);
+                  return (
+                    <Row
+                      key={one.place.join()}
+                      leading={<one.icon aria-hidden />}
+                      title={one.title}
+                      detail={one.detail}
+                      chosen={one === chosen}
+                      trailing={
+                        holders.length > 0 ? (
+                          <Badge tone="agent">{holders.length === 1 ? holders[0]!.name : holders.length}</Badge>
+                        ) : one.off ? (
+                          <Badge>{t("off", "vypnuto")}</Badge>
+                        ) : undefined
+                      }
+                      onPress={() => go("agents", "skills", ...one.place)}
+                    />
+                  );
+                })}
+            </section>
+          ))}
+          {shown.length === 0 && (
+            <Nothing all={t("Show all", "Zobrazit vše")} onAll={() => setSearch("")}>
+              {t("No skill has these words.", "Tato slova nemá žádná dovednost.")}
+            </Nothing>
+          )}
+        </ListPane>
+      }
+    >
+      {chosen ? (
+        <>
+          <PaneHead
+            back={{ label: t("All skills", "Všechny dovednosti"), onPress: () => go("agents", "skills") }}
+            title={chosen.title}
+            detail={chosen.group}
+          >
+            {null}
+          </PaneHead>
+          <div className={css.chosen}>
+            {chosen.detail && <p className={css.lead}>{chosen.detail}</p>}
+            {chosen.skill ? (
+              <BuiltIn key={chosen.title} skill={chosen.skill} />
+            ) : (
+              <Own key={chosen.place[1]} path={chosen.place[1]!} />
+            )}
+          </div>
+        </>
+      ) : (
+        <Empty
+          title={t("Skills make agents better at one thing", "Dovednosti agenty v něčem zlepší")}
+          action={
+            <Button tone="main" onPress={() => go("agents", "skills", ...value.found[0]!.place)}>
+              {t("Look at the first one", "Podívat se na první")}
+            </Button>
+          }
+        >
+          {counted(
+            value.found.length,
+            [
+              "{0} skill is here. Read it, then give it to an agent.",
+              "{0} skills are here. Read one, then give it to an agent.",
+            ],
+            [
+              "Je tu {0} dovednost. Přečtěte si ji a dejte ji agentovi.",
+              "Jsou tu {0} dovednosti. Přečtěte si jednu a dejte ji agentovi.",
+              "Je tu {0} dovedností. Přečtěte si jednu a dejte ji agentovi.",
+            ],
+          )}
+        </Empty>
+      )}
+      {adding && (
+        <AddPlugin installed={value.catalog.claude.plugins} onClose={() => setAdding(false)} onAdded={reload} />
+      )}
+    </SplitPanes>
+  );
+}

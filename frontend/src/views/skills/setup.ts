@@ -1,0 +1,157 @@
+import { call } from "../../bridge/call";
+import type { Account, Agent, Setting } from "../../bridge/records";
+import { refreshWorkspace } from "../../bridge/workspace";
+
+export interface Skill {
+  name: string;
+  description: string;
+  /** Where it really lies: installers link one folder from several places. */
+  folder: string;
+}
+
+export interface Plugin {
+  id: string;
+  name: string;
+  marketplace: string;
+  version: string | null;
+  description: string;
+  enabled: boolean;
+  connector: boolean;
+  folder: string;
+  skills: Skill[];
+}
+
+export interface Catalog {
+  claude: { folder: string; plugins: Plugin[]; skills: Skill[] };
+  codex: { folder: string; connectors: string[]; skills: Skill[] };
+  agents: { folder: string; skills: Skill[] };
+}
+
+export interface BuiltInSkill {
+  name: string;
+  description: string;
+  text: string;
+}
+
+/** A text of the person's own, as it is now. */
+export interface Item {
+  name: string;
+  kind: string;
+  path: string;
+  digest: string;
+  content: string;
+  requirements: string[];
+}
+
+/** A skill with all its files, and what keeps it from agents. */
+export interface Package {
+  name: string;
+  digest: string;
+  files: { path: string; content: string }[];
+  reasons: string[];
+  canApply: boolean;
+  blockedFiles: string[];
+}
+
+/** What an agent was given for its runs with one account. */
+export interface Binding extends Setting {
+  accountId: string;
+  agentId: string;
+  projectId: string;
+  name: string;
+  sourcePath: string;
+  digest: string;
+  mode: "native-skill" | "reviewed-instructions";
+  enabled: boolean;
+}
+
+declare module "../../bridge/records" {
+  interface Agent {
+    /** Skills of the built-in library that it may read. */
+    tavrelSkills?: string[] | null;
+  }
+}
+declare module "../../bridge/commands" {
+  interface Results {
+    local_catalog: Catalog;
+    environment_action: unknown;
+    inspect_environment: { items: { name: string; path: string; kind: string }[] };
+    install_plugin: { ok: true };
+  }
+}
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    builtInSkills: { payload: object; result: BuiltInSkill[] };
+    offeredPlugins: { payload: object; result: { name: string; description: string; installs: number }[] };
+  }
+}
+
+export const isBinding = (row: Setting): row is Binding => row.kind === "environment-binding" && row.enabled === true;
+
+/** Accounts whose programs take what a person has set up for them. */
+export const takesSkills = ({ method }: Account) => method === "claude-code" || method === "codex";
+
+/** The accounts with which an agent may work: its own, or any that the work is given to. */
+export const accountsOf = (agent: Agent, accounts: Account[]) =>
+  accounts.filter(
+    (account) =>
+      takesSkills(account) && (!agent.accountId || agent.accountId === "auto" || agent.accountId === account.id),
+  );
+
+export const onlyReads = (agent: Agent) => (agent.permission ?? "read-only") === "read-only";
+
+const folderOf = (path: string) => path.slice(0, path.lastIndexOf("/"));
+
+export const look = (accountId: string, path: string) =>
+  call("environment_action", {
+    action: "preview",
+    payload: { accountId, directory: folderOf(path), path, confirmed: true },
+  }) as Promise<Item>;
+
+export const lookWhole = (accountId: string, path: string) =>
+  call("environment_action", {
+    action: "preview-native",
+    payload: { accountId, directory: folderOf(path), path, confirmed: true },
+  }) as Promise<Package>;
+
+export interface Gift {
+  agent: Agent;
+  projectId: string;
+  item: Item;
+  /** With its files, where the agent takes them. */
+  whole?: Package;
+}
+
+/** Gives what the person has just read to an agent, for all accounts with which it may work. */
+export async function give({ agent, projectId, item, whole }: Gift, accounts: Account[]) {
+  try {
+    for (const { id: accountId } of accountsOf(agent, accounts)) {
+      const place = { accountId, directory: folderOf(item.path), path: item.path, agentId: agent.id, projectId };
+      await call("environment_action", {
+        action: whole ? "apply-native" : "apply",
+        payload: { ...place, digest: (whole ?? item).digest, confirmed: true },
+      });
+    }
+  } finally {
+    await refreshWorkspace();
+  }
+}
+
+export async function takeAway(bindings: Binding[]) {
+  try {
+    for (const { id, accountId } of bindings)
+      await call("environment_action", { action: "disable", payload: { id, accountId } });
+  } finally {
+    await refreshWorkspace();
+  }
+}
+
+/** The texts of its skills in place of the skills with their files, which only agents that read can have. */
+export async function useTexts(bindings: Binding[]) {
+  try {
+    for (const { id, accountId } of bindings)
+      await call("environment_action", { action: "use-text", payload: { id, accountId } });
+  } finally {
+    await refreshWorkspace();
+  }
+}

@@ -1,0 +1,130 @@
+import { useState } from "react";
+import { useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { Choices, Toggle } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { TextArea, TextField } from "../../parts/Field";
+import { Card, Problem } from "../../parts/Page";
+import { t } from "../../texts";
+import { Tools } from "./Tools";
+import {
+  type Tested,
+  type ToolServer,
+  readCommand,
+  readVariables,
+  test,
+  writeCommand,
+  writeVariables,
+} from "./servers";
+import css from "./toolServers.module.css";
+
+interface Props {
+  server: ToolServer;
+  isNew: boolean;
+  onSave: (server: ToolServer) => Promise<unknown>;
+  onClose: () => void;
+}
+
+export function Editor({ server, isNew, onSave, onClose }: Props) {
+  const agents = useWorkspace(({ agents }) => agents);
+  const [name, setName] = useState(server.name);
+  const [command, setCommand] = useState(writeCommand(server));
+  const [variables, setVariables] = useState(writeVariables(server.env));
+  const [chosen, setChosen] = useState(server.agents ?? "all");
+  const [tested, setTested] = useState<Tested>();
+  const [problem, setProblem] = useState<unknown>();
+  const named = chosen === "all" ? [] : chosen;
+  const edited: ToolServer = {
+    ...server,
+    name,
+    ...readCommand(command),
+    env: readVariables(variables),
+    agents: chosen,
+  };
+
+  const attempt = (work: () => Promise<unknown>) => async () => {
+    setProblem(undefined);
+    setTested(undefined);
+    try {
+      await work();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <Dialog
+      wide
+      title={isNew ? t("New tool server", "Nový server nástrojů") : server.name}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={attempt(async () => setTested(await test(edited)))}>{t("Test", "Vyzkoušet")}</Button>
+          <Button
+            tone="main"
+            disabled={!name.trim() || !command.trim()}
+            onPress={attempt(async () => {
+              await onSave({ ...edited, name: name.trim() });
+              onClose();
+            })}
+          >
+            {t("Save", "Uložit")}
+          </Button>
+        </>
+      }
+    >
+      <div className={css.form}>
+        <TextField autoFocus={isNew} label={t("Name", "Název")} value={name} onChange={setName} />
+        <TextField
+          label={t("Command that starts it", "Příkaz, který ho spustí")}
+          hint={t(
+            "As its makers write it. Quotes hold words together.",
+            "Jak ho uvádějí autoři. Uvozovky drží slova pohromadě.",
+          )}
+          placeholder="npx -y @modelcontextprotocol/server-memory"
+          spellCheck={false}
+          value={command}
+          onChange={setCommand}
+        />
+        <TextArea
+          label={t("Its variables", "Jeho proměnné")}
+          hint={t(
+            "One a line, such as TOKEN=… They stay on this computer.",
+            "Na každém řádku jedna, třeba TOKEN=… Zůstávají v tomto počítači.",
+          )}
+          spellCheck={false}
+          rows={2}
+          value={variables}
+          onChange={setVariables}
+        />
+        <Choices
+          label={t("Who gets its tools", "Kdo dostane jeho nástroje")}
+          value={chosen === "all" ? "all" : "some"}
+          options={[
+            { value: "all", label: t("All agents that work", "Všichni agenti, kteří pracují") },
+            { value: "some", label: t("Chosen ones", "Vybraní") },
+          ]}
+          onChange={(value) => setChosen(value === "all" ? "all" : [])}
+        />
+        {chosen !== "all" && (
+          <Card>
+            {agents.map((agent) => (
+              <Toggle
+                key={agent.id}
+                label={agent.name}
+                hint={
+                  (agent.permission ?? "read-only") === "read-only"
+                    ? t("Only answers now, and gets no tools.", "Teď jen odpovídá a nástroje nedostává.")
+                    : agent.role
+                }
+                checked={named.includes(agent.id)}
+                onChange={(on) => setChosen(on ? [...named, agent.id] : named.filter((id) => id !== agent.id))}
+              />
+            ))}
+          </Card>
+        )}
+        {problem !== undefined && <Problem problem={problem} />}
+        {tested && <Tools tested={tested} />}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,27 @@
+import { counted, t } from "../../texts";
+import type { Tested } from "./servers";
+import css from "./toolServers.module.css";
+
+/** What a server said it can do. */
+export function Tools({ tested: { tools, server } }: { tested: Tested }) {
+  return (
+    <section role="status" className={css.tools}>
+      <h3>
+        {counted(
+          tools.length,
+          ["It works and has {0} tool", "It works and has {0} tools"],
+          ["Funguje a má {0} nástroj", "Funguje a má {0} nástroje", "Funguje a má {0} nástrojů"],
+        )}
+      </h3>
+      {server?.name && <p>{[server.title ?? server.name, server.version].filter(Boolean).join(" ")}</p>}
+      <dl>
+        {tools.map(({ name, description }) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd>{description || t("It does not say what for.", "Neuvádí, k čemu je.")}</dd>
+          </div>
+        ))}
+      </dl>
+    </section>
+  );
+}

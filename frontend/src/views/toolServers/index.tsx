@@ -1,0 +1,144 @@
+import { FlaskConical, MoreHorizontal, Pencil, Plus, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { Button, IconButton } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { Empty } from "../../parts/Empty";
+import { Initial } from "../../parts/Initial";
+import { Menu } from "../../parts/Menu";
+import { Card, Entry, Page, Section } from "../../parts/Page";
+import { t } from "../../texts";
+import { Editor } from "./Editor";
+import { Tools } from "./Tools";
+import { type Tested, type ToolServer, saveServers, serversIn, test, writeCommand } from "./servers";
+
+const fresh = (): ToolServer => ({ name: "", command: "", enabled: true, agents: "all" });
+
+/** Programs of others that give agents more tools. */
+export default function ToolServers() {
+  const settings = useWorkspace(({ settings }) => settings);
+  const agents = useWorkspace(({ agents }) => agents);
+  const servers = serversIn(settings);
+  const found = useAnswer(() => workspaceCall("ownServers", {}), []).value ?? [];
+  const [open, setOpen] = useState<{ server: ToolServer; at?: number }>();
+  const [tested, setTested] = useState<{ name: string; result: Tested }>();
+
+  const put = (server: ToolServer, at = servers.length) =>
+    saveServers(settings, [...servers.slice(0, at), server, ...servers.slice(at + 1)]);
+  const nameOf = (id: string) => agents.find((agent) => agent.id === id)?.name;
+  const whose = ({ agents }: ToolServer) =>
+    Array.isArray(agents)
+      ? agents.map(nameOf).filter(Boolean).join(", ") || t("For nobody yet", "Zatím pro nikoho")
+      : t("For all agents that work", "Pro všechny agenty, kteří pracují");
+  const others = found.filter((one) => !servers.some((server) => writeCommand(server) === writeCommand(one)));
+  const add = (
+    <Button icon={Plus} tone="main" onPress={() => setOpen({ server: fresh() })}>
+      {t("Add a tool server", "Přidat server nástrojů")}
+    </Button>
+  );
+  const offered = others.length > 0 && (
+    <Section
+      title={t("Found on this computer", "Nalezené v tomto počítači")}
+      lead={t(
+        "Claude Code and Codex use these for you. Your agents here get them when you add them.",
+        "Claude Code a Codex je pro vás používají. Vaši agenti je dostanou, když je přidáte.",
+      )}
+    >
+      <Card>
+        {others.map(({ from, ...server }) => (
+          <Entry
+            key={from + server.name}
+            leading={<Initial name={server.name} />}
+            title={server.name}
+            detail={`${from === "codex" ? "Codex" : "Claude Code"} · ${writeCommand(server)}`}
+          >
+            <Button size="small" onPress={() => setOpen({ server: { ...fresh(), ...server } })}>
+              {t("Add", "Přidat")}
+            </Button>
+          </Entry>
+        ))}
+      </Card>
+    </Section>
+  );
+
+  return (
+    <>
+      {servers.length === 0 && !offered ? (
+        <Empty title={t("More tools for your agents", "Další nástroje pro vaše agenty")} action={add}>
+          {t(
+            "A tool server lets agents use another program: a database, your notes, a website's data.",
+            "Server nástrojů dovolí agentům používat jiný program: databázi, vaše poznámky, data webu.",
+          )}
+        </Empty>
+      ) : (
+        <Page
+          title={t("Tool servers", "Servery nástrojů")}
+          lead={t("Programs of others that your agents may use.", "Cizí programy, které smějí vaši agenti používat.")}
+          actions={add}
+        >
+          {servers.length > 0 && (
+            <Card>
+              {servers.map((server, at) => (
+                <Entry
+                  key={at}
+                  leading={<Initial name={server.name} />}
+                  title={server.name}
+                  detail={`${whose(server)} · ${writeCommand(server)}`}
+                >
+                  <Button
+                    size="small"
+                    icon={FlaskConical}
+                    onPress={async () => setTested({ name: server.name, result: await test(server) })}
+                  >
+                    {t("Test", "Vyzkoušet")}
+                  </Button>
+                  <Toggle
+                    quiet
+                    label={t("Agents may use {0}", "Agenti smějí používat {0}", server.name)}
+                    checked={server.enabled === true}
+                    onChange={(enabled) => put({ ...server, enabled }, at)}
+                  />
+                  <Menu
+                    placement="bottom-end"
+                    items={[
+                      { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => setOpen({ server, at }) },
+                      null,
+                      {
+                        label: t("Remove", "Odebrat"),
+                        icon: Trash2,
+                        danger: true,
+                        onChoose: () =>
+                          saveServers(
+                            settings,
+                            servers.filter((_, place) => place !== at),
+                          ),
+                      },
+                    ]}
+                  >
+                    <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", server.name)} />
+                  </Menu>
+                </Entry>
+              ))}
+            </Card>
+          )}
+          {offered}
+        </Page>
+      )}
+      {open && (
+        <Editor
+          server={open.server}
+          isNew={open.at === undefined}
+          onSave={(server) => put(server, open.at)}
+          onClose={() => setOpen(undefined)}
+        />
+      )}
+      {tested && (
+        <Dialog title={tested.name} onClose={() => setTested(undefined)}>
+          <Tools tested={tested.result} />
+        </Dialog>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,74 @@
+import { call } from "../../bridge/call";
+import type { Setting } from "../../bridge/records";
+import { saveRecord } from "../../bridge/workspace";
+
+/** A program that gives agents more tools, as the settings row "mcp-servers" keeps it. */
+export interface ToolServer {
+  name: string;
+  command: string;
+  args?: string[];
+  env?: Record<string, string> | null;
+  enabled?: boolean;
+  agents?: "all" | string[];
+}
+
+export interface FoundServer extends ToolServer {
+  from: "claude-code" | "codex";
+}
+
+export interface Tested {
+  ok: true;
+  server: { name?: string; version?: string; title?: string } | null;
+  tools: { name: string; description: string }[];
+}
+
+declare module "../../bridge/commands" {
+  interface Results {
+    mcp_test: Tested;
+  }
+}
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    ownServers: { payload: object; result: FoundServer[] };
+  }
+}
+
+export const rowId = "mcp-servers";
+
+export const serversIn = (settings: Setting[]): ToolServer[] => {
+  const servers = settings.find(({ id }) => id === rowId)?.servers;
+  return Array.isArray(servers) ? (servers as ToolServer[]) : [];
+};
+
+export function saveServers(settings: Setting[], servers: ToolServer[]) {
+  return saveRecord("settings", { ...settings.find(({ id }) => id === rowId), id: rowId, servers });
+}
+
+export const test = (server: ToolServer) => call("mcp_test", { server });
+
+/** A command as people write it; quotes hold words together. */
+export function readCommand(text: string): { command: string; args: string[] } {
+  const words = [...text.matchAll(/"([^"]*)"|(\S+)/g)].map(([, quoted, plain]) => quoted ?? plain!);
+  return { command: words[0] ?? "", args: words.slice(1) };
+}
+
+export const writeCommand = ({ command, args = [] }: Pick<ToolServer, "command" | "args">) =>
+  [command, ...args].map((word) => (/\s/.test(word) || !word ? `"${word}"` : word)).join(" ");
+
+/** One variable a line: NAME=value. */
+export const readVariables = (text: string) =>
+  Object.fromEntries(
+    text
+      .split("\n")
+      .map((line) => line.trim())
+      .filter(Boolean)
+      .map((line) => {
+        const at = line.indexOf("=");
+        return at < 0 ? [line, ""] : [line.slice(0, at).trim(), line.slice(at + 1).trim()];
+      }),
+  );
+
+export const writeVariables = (variables?: Record<string, string> | null) =>
+  Object.entries(variables ?? {})
+    .map(([name, value]) => `${name}=${value}`)
+    .join("\n");

@@ -1,0 +1,170 @@
+#include "chat/drafts.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "accounts/methods.h"
+#include "base/failure.h"
+#include "base/text.h"
+#include "chat_texts.h"
+#include "platform/child.h"
+#include "providers/agent_process.h"
+#include "runs/routing.h"
+#include "store/records.h"
+
+namespace chat {
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+constexpr std::size_t longest_input = 6000;
+constexpr std::chrono::seconds longest_wait{120};
+
+std::string language_name(std::string_view code) {
+    static constexpr std::pair<std::string_view, const char*> names[] = {
+        {"cs", "Czech"},   {"de", "German"}, {"es", "Spanish"}, {"fr", "French"},
+        {"it", "Italian"}, {"nl", "Dutch"},  {"pl", "Polish"},  {"pt", "Portuguese"}};
+    const auto* const found =
+        std::ranges::find(names, code, &std::pair<std::string_view, const char*>::first);
+    return found == std::end(names) ? "English" : found->second;
+}
+
+std::string prompt_for(const DraftWish& wish, std::string_view input) {
+    if (wish.kind != "agent" && wish.kind != "voice") throw Failure{"Unknown draft"};
+    std::string prompt{wish.kind == "agent" ? texts::agent_draft : texts::voice_draft};
+    prompt = base::replace_all(std::move(prompt), "[LANGUAGE]", language_name(wish.language));
+    return base::replace_all(std::move(prompt), "[INPUT]", input);  // last: it may say anything
+}
+
+bool can_draft(const Json& account) {
+    return base::is_text(account, "status", "connected") &&
+           !accounts::method_of(account).instructions.empty();
+}
+
+Json choose_account(store::Connection& db, const std::string& id) {
+    for (const store::Record& account : store::load_records(db, store::Table::accounts)) {
+        if (can_draft(*account) && (id.empty() || base::is_text(*account, "id", id))) return *account;
+    }
+    throw Failure{"Connect a Claude or Codex account first"};
+}
+
+// Without tools, plugins, hooks and connections, and without a session that stays.
+Names claude_arguments(const std::string& model) {
+    Names all = {
+        "-p",
+        "--output-format",
+        "json",
+        "--no-session-persistence",
+        "--tools",
+        "",
+        "--strict-mcp-config",
+        "--setting-sources",
+        "",
+        "--settings",
+        R"({"disableAllHooks":true,"autoMemoryEnabled":false,"enabledPlugins":{},"disableClaudeAiConnectors":true})"};
+    if (!model.empty()) all.insert(all.end(), {"--model", model});
+    return all;
+}
+Names codex_arguments(const std::string& model) {
+    Names all = {"exec",
+                 "--json",
+                 "--ephemeral",
+                 "--skip-git-repo-check",
+                 "--ignore-user-config",
+                 "--ignore-rules",
+                 "--disable",
+                 "plugins",
+                 "--disable",
+                 "apps",
+                 "--disable",
+                 "hooks",
+                 "-c",
+                 "mcp_servers={}",
+                 "-c",
+                 R"(web_search="disabled")",
+                 "--sandbox",
+                 "read-only"};
+    if (!model.empty()) all.insert(all.end(), {"-m", model});
+    all.emplace_back("-");
+    return all;
+}
+
+std::string claude_answer(std::string_view output) {
+    const auto answer = base::read_json(base::trim(output));
+    return answer ? std::string{base::text(*answer, "result")} : std::string{};
+}
+std::string codex_answer(std::string_view output) {
+    std::string answer;
+    for (const std::string_view line : base::lines(output)) {
+        const auto event = base::read_json(line);
+        const Json& item = event ? base::member(*event, "item") : Json();
+        if (base::is_text(item, "type", "agent_message")) answer = base::text(item, "text", answer);
+    }
+    return answer;
+}
+
+std::string ask(const store::Profile& profile, const Json& account, const std::string& prompt) {
+    const bool is_codex = base::is_text(account, "method", "codex");
+    const std::string model = runs::economy_model(account);
+    platform::Program program = providers::prepare_agent(profile.folder, account);
+    const Names arguments = is_codex ? codex_arguments(model) : claude_arguments(model);
+    program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
+    program.folder = profile.folder / "readonly-runs";
+    base::or_say("Cannot prepare the draft", [&] { base::make_private_folder(program.folder); });
+    const platform::Outcome outcome = base::or_say("Cannot start the CLI for the draft", [&] {
+        return platform::run_program(program, prompt, {.time = longest_wait, .output = 8 << 20});
+    });
+    if (outcome.ending == platform::Outcome::timed_out) throw Failure{"The draft took too long; try again"};
+    if (outcome.ending != platform::Outcome::ended) throw Failure{"The CLI did not answer"};
+    const std::string output = base::valid_utf8(outcome.output);
+    return is_codex ? codex_answer(output) : claude_answer(output);
+}
+
+Json object_in(std::string_view answer) {
+    const std::size_t start = answer.find('{'), end = answer.rfind('}');
+    std::optional<Json> object;
+    if (start < end && end != answer.npos) object = base::read_json(answer.substr(start, end - start + 1));
+    if (!object || !object->is_object()) throw Failure{"The model gave no usable answer; try again"};
+    return *object;
+}
+
+std::string clipped(const Json& answer, const char* name, std::size_t most) {
+    return std::string{base::first_characters(base::trim(base::text(answer, name)), most)};
+}
+
+Json agent_of(const Json& answer) {
+    const std::string_view wanted = base::text(answer, "permission");
+    const char* const permission = wanted == "ask" || wanted == "full" ? "ask"
+                                   : wanted == "work"                  ? "work"
+                                                                       : "read-only";
+    Json agent = {{"name", clipped(answer, "name", 40)},
+                  {"role", clipped(answer, "role", 120)},
+                  {"personality", clipped(answer, "instructions", 1500)},
+                  {"permission", permission},
+                  {"browser", base::flag(answer, "browser")}};
+    if (agent["name"] == "" || agent["personality"] == "")
+        throw Failure{"The model gave no usable agent; try a longer description"};
+    return agent;
+}
+
+Json voice_of(const Json& answer) {
+    const std::string_view formality = base::text(answer, "formality");
+    return {{"tone", clipped(answer, "tone", 1200)},
+            {"voiceWords", clipped(answer, "words", 800)},
+            {"voiceAvoid", clipped(answer, "avoid", 800)},
+            {"formality", formality == "formal" || formality == "informal" ? formality : ""}};
+}
+
+}  // namespace
+
+Json write_draft(const store::Profile& profile, const DraftWish& wish) {
+    const std::string_view input = base::first_characters(base::trim(wish.input), longest_input);
+    if (base::count_characters(input) < 3) throw Failure{"Write a few words first"};
+    const std::string prompt = prompt_for(wish, input);
+    const Json account = choose_account(*profile.workspace.lock(), wish.account);
+    const Json answer = object_in(ask(profile, account, prompt));
+    return wish.kind == "agent" ? agent_of(answer) : voice_of(answer);
+}
+
+}  // namespace chat
