@@ -4,6 +4,7 @@ import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 import { figureCommands } from "./figures.ts";
 import { planningCommands } from "./planning.ts";
 import { filesCommands, knowledgeActions } from "./files.ts";
+import { skillActions, skillCommands } from "./skills.ts";
 
 /** A small back end in memory, for work on the pages without a built program. It is no part of the product. */
 type Answer = (args: any, workspace: Workspace) => unknown;
@@ -56,6 +57,7 @@ const workspaceActions: Record<string, Answer> = {
   detectCli: ({ method }) => (method === "claude-code" ? "/usr/local/bin/claude" : null),
   ...chatActions,
   ...knowledgeActions,
+  ...skillActions,
   backups: (_, { records }) => records.backups ?? [],
   backup: (_, { records }) => {
     (records.backups ??= []).unshift({ filename: `workspace-${now()}.zip`, bytes: 4_812_000, createdAt: now() });
@@ -120,6 +122,7 @@ const commands: Record<string, Answer> = {
   ...figureCommands,
   ...planningCommands,
   ...filesCommands,
+  ...skillCommands,
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);
     const models = account.method === "ollama" ? ["gemma3:4b", "qwen3:8b"] : [];

@@ -122,6 +122,7 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
           label={t("Skills", "Dovednosti")}
           head={
             <>
+              {!chosen && <h1 className="only-spoken">{t("Skills", "Dovednosti")}</h1>}
               <SearchField label={t("Find a skill", "Najít dovednost")} value={search} onChange={setSearch} />
               <IconButton icon={RefreshCw} label={t("Look again", "Podívat se znovu")} onPress={reload} />
               <IconButton icon={Plug} label={t("Add a plugin", "Přidat plugin")} onPress={() => setAdding(true)} />
