@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "import/chat_record.h"
 #include "import/export_reader.h"
+#include "import/gemini.h"
 #include "import/names.h"
 #include "import/streams.h"
 #include "store/conversations.h"
@@ -130,15 +131,16 @@ std::string file_name(std::string_view name, const fs::path& copied) {
 
 class ChatFiles {
   public:
-    ChatFiles(const store::Profile& profile, archives::Reading archive)
+    ChatFiles(const store::Profile& profile, archives::Reading archive, std::string_view provider)
         : profile_(profile),
           archive_(std::move(archive)),
-          accounts_(accounts_with_conversations(*profile.workspace.lock(), "openai")) {
+          accounts_(accounts_with_conversations(*profile.workspace.lock(), provider)) {
         for (std::size_t i = 0; i < archive_.members.size(); ++i) {
             const std::string& name = archive_.members[i].name;
             if (name == "conversation_asset_file_names.json") read_names(i);
             if (name.ends_with('/') || name.ends_with('\\')) continue;
             if (auto id = chat_file_id(name)) members_.try_emplace(std::move(*id), i);
+            if (is_gemini_file(name)) members_.try_emplace(std::string{last_part(name)}, i);
         }
     }
 
@@ -157,6 +159,20 @@ class ChatFiles {
             if (!conversation_exists(*profile_.workspace.lock(), conversation)) continue;
             for (const auto& [id, references] : nodes)
                 list(conversation, id, references);
+        }
+    }
+
+    void add_activity(const Json& day) {
+        for (const std::string& account : accounts_) {
+            const store::ImportedConversation chat = read_chat_record("gemini", account, day);
+            if (!conversation_exists(*profile_.workspace.lock(), chat.id)) continue;
+            for (const store::ImportedMessage& message : chat.messages) {
+                std::vector<Reference> references;
+                for (const Json& file : base::array(message.metadata, "files"))
+                    references.push_back(
+                        {std::string{base::text(file, "file")}, std::string{base::text(file, "name")}});
+                if (!references.empty()) list(chat.id, message.source_id, references);
+            }
         }
     }
 
@@ -304,10 +320,17 @@ Json import_chat_files(const store::Profile& profile, const fs::path& chosen) {
     constexpr const char* not_opened = "Cannot open the selected ZIP";
     const OpenFile opened = open_file(path, not_opened, not_opened);
     archives::Reading archive = open_archive(opened.file.get());
-    const bool has_chats = std::ranges::any_of(archive.members, [](const archives::Listed& member) {
-        return is_conversations_file(lower_last_part(member.name));
-    });
-    ChatFiles files{profile, std::move(archive)};
+    const auto has = [&](bool (*is_wanted)(const std::string& name)) {
+        return std::ranges::any_of(archive.members, is_wanted, &archives::Listed::name);
+    };
+    const bool has_chats =
+        has([](const std::string& name) { return is_conversations_file(lower_last_part(name)); });
+    if (!has_chats && has([](const std::string& name) { return is_gemini_activity(name); })) {
+        ChatFiles files{profile, std::move(archive), "gemini"};
+        read_gemini_activity(path, [&](const FoundRecord& day) { files.add_activity(day.read()); });
+        return files.report();
+    }
+    ChatFiles files{profile, std::move(archive), "openai"};
     if (has_chats || !files.add_to_earlier())
         read_chats(path, [&](const FoundRecord& chat) { files.add(chat.read()); });
     return files.report();

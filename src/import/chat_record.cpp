@@ -157,6 +157,20 @@ std::string unused(std::string id, std::unordered_set<std::string>& used) {
     return free;
 }
 
+// The pages and programs that Claude writes beside its answers stand only in what it did for them.
+Json artifacts_in(const Json& entry) {
+    Json artifacts = Json::array();
+    for (const Json& block : base::array(entry, "content")) {
+        const Json& input = base::member(block, "input");
+        if (!base::is_text(block, "name", "artifacts") || !base::member(input, "content").is_string())
+            continue;
+        Json& artifact = artifacts.emplace_back(Json::object());
+        for (const char* const key : {"title", "type", "language", "content"})
+            artifact[key] = base::text(input, key);
+    }
+    return artifacts;
+}
+
 void read_list_of_messages(const Json& entries, ImportedConversation& chat) {
     std::unordered_set<std::string> used;
     for (std::size_t i = 0; i < entries.size(); ++i) {
@@ -175,6 +189,8 @@ void read_list_of_messages(const Json& entries, ImportedConversation& chat) {
                                  .text = text_of(copy_or_null(first_of(entry, {"text", "content"}))),
                                  .timestamp = copy_or_null(first_of(entry, {"created_at", "timestamp"})),
                                  .metadata = without_text(entry)});
+        if (Json artifacts = artifacts_in(entry); !artifacts.empty())
+            chat.messages.back().metadata["artifacts"] = std::move(artifacts);
     }
 }
 
@@ -252,6 +268,8 @@ store::ImportedConversation read_chat_record(std::string_view provider, std::str
     chat.timestamp = copy_or_null(first_of(record, {"create_time", "created_at"}));
     chat.current_node = base::optional_text(record, "current_node");
     read_messages(record, chat);
+    // Logs of agents don't say when they began, and lists would put them last.
+    if (chat.timestamp.is_null() && !chat.messages.empty()) chat.timestamp = chat.messages.back().timestamp;
     add_warnings(record, chat);
     if (text_or(title, "").empty()) chat.shown_title = title_of(chat);
     chat.raw = std::move(record);

@@ -19,7 +19,7 @@ constexpr const char* too_large = "Conversation data exceeds 1 GiB decompressed 
 // Of an entry only this is read, and a long history has very many of them.
 Json needed_members(const Json& entry) {
     Json needed = Json::object();
-    for (const char* const key : {"time", "title", "safeHtmlItem", "subtitles"})
+    for (const char* const key : {"time", "title", "safeHtmlItem", "subtitles", "attachedFiles"})
         if (const Json& value = base::member(entry, key); !value.is_null()) needed[key] = value;
     return needed;
 }
@@ -93,6 +93,19 @@ std::string answer_of(const Json& entry) {
     return texts.empty() ? written_page(entry) : base::join(texts, "\n\n");
 }
 
+// They lie beside the activity, each under a name of its own; the notes tell how the person knew them.
+Json files_of(const Json& entry) {
+    Json files = Json::array();
+    for (const std::string& file : base::texts(entry, "attachedFiles")) {
+        std::string_view name = file;
+        for (const Json& note : base::array(entry, "subtitles"))
+            if (base::is_text(note, "url", file)) name = base::text(note, "name");
+        name.remove_prefix(std::min(name.find_first_not_of("- "), name.size()));
+        files.push_back({{"file", file}, {"name", name}});
+    }
+    return files;
+}
+
 struct Moment {
     std::int64_t milliseconds;
     const Json* entry;
@@ -121,6 +134,7 @@ Json conversation_of(const std::string& day, std::vector<Moment>& moments) {
     for (const auto& [at, entry] : moments) {
         const std::string time{base::text(*entry, "time")};
         messages.push_back(message(time, "-u", "user", std::string{prompt_of(*entry)}));
+        if (Json files = files_of(*entry); !files.empty()) messages.back()["files"] = std::move(files);
         std::string answer = answer_of(*entry);
         if (!answer.empty()) messages.push_back(message(time, "-a", "assistant", std::move(answer)));
     }

@@ -38,9 +38,10 @@ struct Contents {
     std::uint64_t chat_bytes = 0;
     Json sessions = Json::array();
     std::uint64_t session_count = 0;
-    Json archives = Json::array();  // the ZIP files in it: one of them can be the export itself
-    std::uint64_t chat_files = 0;   // that messages of ChatGPT name
-    bool has_page = false;          // Gemini's activity in the format that it has when nobody chooses one
+    Json archives = Json::array();     // the ZIP files in it: one of them can be the export itself
+    std::uint64_t chat_files = 0;      // that messages of ChatGPT name
+    std::uint64_t activity_files = 0;  // the same for Gemini
+    bool has_page = false;             // Gemini's activity in the format that it has when nobody chooses one
 };
 
 void add_session(Contents& contents, const archives::Listed& member) {
@@ -70,6 +71,7 @@ void add_member(Contents& contents, const archives::Listed& member) {
         contents.categories.insert("other files / attachments");
         if (lower_extension(name) == "zip") contents.archives.push_back(name);
         if (chat_file_id(name)) ++contents.chat_files;
+        if (is_gemini_file(name)) ++contents.activity_files;
         contents.has_page = contents.has_page || is_gemini_page(name);
     } else if (*part == "users" || *part == "login_history") {
         contents.categories.insert("account metadata");
@@ -120,7 +122,7 @@ void describe_archive(const fs::path& path, Json& description) {
                         {"sessionTotal", contents.session_count},
                         {"categories", contents.categories},
                         {"archives", std::move(contents.archives)},
-                        {"chatFiles", contents.chat_files},
+                        {"chatFiles", contents.has_activity ? contents.activity_files : contents.chat_files},
                         {"notice", contents.has_chats ? chats_only
                                    : has_sessions     ? sessions_only
                                                       : nothing_found}});

@@ -84,6 +84,7 @@ std::optional<std::string> copy_before(const fs::path& workspace) {
 
 Jobs::~Jobs() {
     const std::lock_guard held{mutex_};
+    is_ending_ = true;
     if (current_) current_->is_cancelled = true;
 }
 
@@ -167,6 +168,7 @@ void Jobs::look_through(Running& job, const Source& source, const Origin& origin
     } catch (const std::exception& failure) {
         error = failure.what();
     }
+    if (is_ending_) return;
     if (error) record["error"] = *error;
     std::string status = "failed";
     try {

@@ -54,7 +54,8 @@ class Jobs {
     const store::Profile& profile_;
     std::mutex mutex_;
     Job current_;
-    std::jthread thread_;
+    std::atomic<bool> is_ending_ = false;  // what is under way is left for the next start to clear
+    std::jthread thread_;                  // last: it works with what stands above
 };
 
 }  // namespace imports

@@ -48,6 +48,10 @@ bool is_gemini_page(std::string_view member) {
     return names_gemini(member, ".html");
 }
 
+bool is_gemini_file(std::string_view member) {
+    return names_gemini(member, "") && !is_gemini_page(member) && !is_gemini_activity(member);
+}
+
 bool is_session_member(std::string_view member) {
     std::string name = base::ascii_lower(member);
     std::ranges::replace(name, '\\', '/');

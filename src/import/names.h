@@ -14,6 +14,7 @@ std::string lower_extension(std::string_view name);  // without the dot; empty f
 bool is_conversations_file(std::string_view lower_last_part);
 bool is_gemini_activity(std::string_view member);
 bool is_gemini_page(std::string_view member);     // the same activity, exported as HTML
+bool is_gemini_file(std::string_view member);     // a picture or file that the activity names
 bool is_session_member(std::string_view member);  // an agent's session; none in a hidden folder
 
 // "projects", "memories", "frames", "users" or "login_history"; nothing for any other member. Today's exports

@@ -38,7 +38,9 @@ TEST_F(Exports, OfClaudeComeIntoTheChosenProject) {
     save_record(*ann.lock(), store::Table::projects, {{"id", "shop"}, {"name", "Shop"}});
     EXPECT_EQ(ann.import(files / "claude-2025.zip", "anthropic", "shop"), report(2, 10));
     auto chats = ann.chats();
-    EXPECT_EQ(chats.at("A small till")["messages"][1]["parentId"], "0198c0de-2222-7aaa-8bbb-000000000001");
+    const Json& answer = chats.at("A small till")["messages"][1];
+    EXPECT_EQ(answer["parentId"], "0198c0de-2222-7aaa-8bbb-000000000001");
+    EXPECT_EQ(answer["metadata"]["artifacts"][0]["content"], "print(\"open\")\n");
     EXPECT_EQ(chats.at("What does this list say?")["organization"]["projectId"], "shop");
 }
 
@@ -64,6 +66,15 @@ TEST_F(Exports, ThatAreLaterAddWhatIsNew) {
     EXPECT_EQ(ann.import(ann.file("b.json", chat((first + "," + second).c_str())), "anthropic"),
               report(0, 1));
     EXPECT_THAT(said(ann.chats().at("Trip")), ElementsAre("user: Where to?", "assistant: To the sea"));
+}
+
+TEST_F(Exports, ThatRepeatAConversationGiveTheLastOfThem) {
+    std::string text = "[";
+    for (int i = 0; i < 200; ++i)
+        text += R"({"id":"c","title":"Earlier","messages":[{"text":"said"}]},)";
+    text += R"({"id":"c","title":"Last","messages":[{"id":"m","text":"said"}]}])";
+    EXPECT_EQ(ann.import(ann.file("twice.json", text), "openai"), report(1, 1));
+    EXPECT_THAT(said(ann.chats().at("Last")), ElementsAre("unknown: said"));
 }
 
 TEST_F(Exports, LoseNoMessageToAnIdThatCameTwice) {
@@ -109,6 +120,13 @@ TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
     taken = bring_files();
     EXPECT_EQ(taken["stored"], 0);
     EXPECT_EQ(taken["already"], 5);
+}
+
+TEST_F(Exports, OfGeminiBringTheirPicturesToo) {
+    ann.import(files / "gemini-takeout.zip", "gemini");
+    EXPECT_EQ(imports::import_chat_files(ann.profile, files / "gemini-takeout.zip")["stored"], 1);
+    const Json asked = ann.chats().at("2026-11-01 What is in this picture?")["messages"][0];
+    EXPECT_EQ(asked["metadata"]["attachments"][0]["name"], "rose.png");
 }
 
 // What is wrong with a file, and what the person reads.

@@ -91,6 +91,7 @@ TEST_F(LocalWork, BecomesAProjectWithItsSessions) {
     // A helper's log goes on with that of its parent; its own name is the first.
     EXPECT_EQ(chats.at("SLOW question")["header"]["sourceId"], "01a0c0de-1111-7222-8333-444455556666");
     EXPECT_THAT(said(chats.at("How do I water a cactus in winter?")), SizeIs(3));
+    EXPECT_EQ(chats.at("SLOW question")["header"]["timestamp"], "2026-12-31T19:37:35.237Z");
 
     const Json again = ann.jobs.adopt(imports::local_work_in("/home/ann/shop"), "");
     EXPECT_EQ(again["created"], false);

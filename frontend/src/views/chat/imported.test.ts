@@ -47,8 +47,12 @@ test.each<[string, string, Node[], string[]]>([
   [
     "what programs write for the person is folded",
     "codex",
-    [message("1", "user", "<environment_context>…"), message("2", "user", "<3 this")],
-    ["folded: <environment_context>…", "user: <3 this"],
+    [
+      message("1", "user", "<environment_context>…"),
+      message("2", "user", "<command-name>…"),
+      message("3", "user", "<3 this"),
+    ],
+    ["folded: <environment_context>…\n\n<command-name>…", "user: <3 this"],
   ],
 ])("%s", (_, provider, messages, expected) => {
   expect(read(provider, ...messages)).toEqual(expected);

@@ -21,6 +21,7 @@ interface ChatGptFacts {
 interface ClaudeFacts {
   attachments?: { file_name?: string; extracted_content?: string }[];
   files?: { file_name?: string }[];
+  artifacts?: { title: string; type: string; language: string; content: string }[];
 }
 
 const withFiles = (message: Node, attachments: StoredFile[]): Said => ({ ...message, metadata: { attachments } });
@@ -59,14 +60,19 @@ function readChatGpt(message: Node, facts: ChatGptFacts): Said | undefined {
 
 const notShown = /```\s*This block is not supported on your current device yet\.\s*```\s*/g;
 
-function readClaude(message: Node, { attachments = [], files = [] }: ClaudeFacts): Said {
+const written = ({ type, language, content }: NonNullable<ClaudeFacts["artifacts"]>[number]) =>
+  type === "text/markdown" ? content : `\`\`\`\`${language}\n${content}\n\`\`\`\``;
+
+function readClaude(message: Node, { attachments = [], files = [], artifacts = [] }: ClaudeFacts): Said {
   const pasted = attachments.map(({ file_name, extracted_content }) => ({
     name: file_name || t("Pasted text", "Vložený text"),
     path: "",
     text: extracted_content,
   }));
   const named = files.map(({ file_name }) => ({ name: file_name ?? "", path: "" }));
-  return withFiles({ ...message, text: message.text.replace(notShown, "").trim() }, [...pasted, ...named]);
+  const pages = artifacts.map((page) => ({ name: page.title, path: "", text: written(page) }));
+  const text = message.text.replace(notShown, "").trim();
+  return withFiles({ ...message, text }, [...pasted, ...named, ...pages]);
 }
 
 /** What programs write in the person's place. */
@@ -111,7 +117,10 @@ export function readImported(messages: readonly Node[], provider: string | null)
       continue;
     }
     if (said.aside || said.role !== "assistant") {
-      shown.push(said);
+      const last = shown.at(-1);
+      if (said.aside && last?.aside === said.aside)
+        shown[shown.length - 1] = { ...last, text: `${last.text}\n\n${said.text}` };
+      else shown.push(said);
       if (said.aside) hidden.push(message.id);
       else hidden = [];
       continue;
