@@ -5,8 +5,6 @@
 #include "base/failure.h"
 #include "base/localize.h"
 #include "base/text.h"
-#include "base/time.h"
-#include "providers/sessions.h"
 #include "runs/attachments.h"
 #include "runs/decision.h"
 #include "runs/notification.h"
@@ -17,6 +15,7 @@
 #include "store/organization.h"
 #include "store/records.h"
 #include "store/settings.h"
+#include "store/task_members.h"
 #include "store/task_states.h"
 
 namespace agents {
@@ -96,35 +95,38 @@ std::string shortened(const std::string& text) {
     return text.size() <= longest_text ? text : std::string{base::first_bytes(text, longest_text)} + "…";
 }
 
-// Else the agent would not know what it had asked.
-bool remembers(Connection& db, const std::string& conversation) {
-    const Record session = store::load_record(db, Table::settings, providers::session_row(conversation));
-    return session && providers::is_continuing(*session, base::now_seconds());
-}
-
 Json purpose_of(const Message& message) {
     Json purpose{{"askDepth", message.depth}};
     purpose[message.answers.empty() ? "askedBy" : "answeredBy"] = message.from;
     return purpose;
 }
 
-// The account and model that an agent works with.
+// Whether it may do no more now than in the run that the person let start.
+bool is_no_wider(const Json& agent, const Json& approved) {
+    constexpr std::string_view rising[] = {"", "folder", "ask", "full"};
+    const bool was_work = base::is_text(approved, store::task::mode, "work");
+    const auto then = std::ranges::find(rising, was_work ? base::text(approved, store::task::access) : "");
+    return then != std::end(rising) && rank(agent) <= then - std::begin(rising);
+}
+
+// What an agent works with.
 struct Means {
     std::string account;
     std::string model;
+    std::string effort = {};
 };
-Means means_of(Connection& db, const Message& message, const Json& agent) {
-    Means means{std::string{base::text(agent, "accountId")}, std::string{base::text(agent, "model")}};
-    if (means.account.empty()) means.account = "auto";
-    // An answer goes where the person has let the question come from.
-    const Record asking =
-        message.answers.empty() ? nullptr : store::load_record(db, Table::tasks, message.answers);
-    if (!asking || base::text(*asking, "accountId").empty()) return means;
-    return {std::string{base::text(*asking, "accountId")}, std::string{base::text(*asking, "model")}};
+// An answer goes where the person has let the question come from; `asking` is null for a question.
+Means means_of(const Json& agent, const Record& asking) {
+    const Json& chosen = asking && !base::text(*asking, "accountId").empty() ? *asking : agent;
+    const std::string_view account = base::text(chosen, "accountId");
+    return {std::string{account.empty() ? "auto" : account}, std::string{base::text(chosen, "model")},
+            std::string{asking ? base::text(*asking, "effort") : ""}};
 }
 
 runs::Request request_of(Connection& db, const Message& message, const Json& agent) {
-    const Means means = means_of(db, message, agent);
+    const Record asking =
+        message.answers.empty() ? nullptr : store::load_record(db, Table::tasks, message.answers);
+    const Means means = means_of(agent, asking);
     const runs::Route route = runs::route_account(db, "planning", means.account, means.model);
     const bool is_there =
         !message.conversation.empty() && store::conversation_exists(db, message.conversation);
@@ -133,14 +135,17 @@ runs::Request request_of(Connection& db, const Message& message, const Json& age
                           .agent = message.to,
                           .model = means.model,
                           .prompt = shortened(message.text),
+                          .effort = means.effort,
                           .language_text = message.language_text,
                           .purpose = purpose_of(message)};
     for (const std::filesystem::path& file : message.files)
         request.files.push_back(file.string());
     if (!message.answers.empty()) {
-        request.include_context = !remembers(db, request.conversation);
-        request.approval = runs::Approval{"A colleague's answer to what this agent had asked for",
-                                          {{"permission", "agent-setting"}}};
+        request.include_context = true;  // where no session goes on, it would not know what it had asked
+        if (asking && is_no_wider(agent, *asking)) {
+            request.approval = runs::Approval{"A colleague's answer to what this agent had asked for",
+                                              {{"permission", "agent-setting"}}};
+        }
     }
     return request;
 }

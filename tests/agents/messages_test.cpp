@@ -39,7 +39,7 @@ TEST_F(Colleagues, AskEachOtherAndFinishTogether) {
     EXPECT_EQ(answer["prompt"], "Agent Bob answered:\n\nOphelia");
     EXPECT_EQ(answer["answeredBy"]["agentId"], "bob");
     EXPECT_EQ(answer["askDepth"], 2);
-    EXPECT_TRUE(answer["includeContext"]);  // no session remembers the question here
+    EXPECT_TRUE(answer["includeContext"]);
     EXPECT_THAT(messages_in(chat), ElementsAre("I asked Bob.", "It is Ophelia."));
     const std::string inbox = asked["conversationId"];
     EXPECT_EQ((*store::load_organization(*test.lock(), inbox))["title"], "From colleagues");
@@ -145,6 +145,25 @@ TEST_F(Colleagues, StartByThemselvesOnlyWithinTheRightsOfBoth) {
                          [](store::Connection&, const Json&) {});
         }),
         "Too many agents are already working on each other's requests; the next step is up to the user");
+}
+
+// The person let a run start that could only read; what came of that may not begin to change files.
+TEST_F(Colleagues, AskAgainWhenAnAgentMayDoMoreThanWasApproved) {
+    base::make_private_folder(platform::home_folder() / "Documents");
+    turns["bob"] = {{"Yes"}};
+    const auto answer_to = [&](const char* permission) {
+        add_agent("ada", {{"autoApprove", false}});
+        turns["ada"] = {{"I asked", {ask("bob", "May I?")}}, {"Good"}};
+        const std::string first = write("Ask Bob");
+        add_agent("ada", {{"autoApprove", false}, {"permission", permission}});
+        runs::decide(test.profile, queue, first, true);
+        wait_for_rest();
+        return tasks().back();
+    };
+    EXPECT_EQ(answer_to("read-only")["status"], "completed");
+    const Json waiting = answer_to("work");
+    EXPECT_EQ(waiting["status"], "waiting-approval");
+    EXPECT_EQ(waiting["prompt"], "Agent Bob answered:\n\nYes");
 }
 
 TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
