@@ -141,7 +141,8 @@ class Exchange {
         curl().easy_reset(easy_);  // what it points to goes with this call
         lines().give_back(std::move(line));
         if (thrown_) std::rethrow_exception(thrown_);
-        if (result != CURLE_OK && !enough_) throw HttpFailure{reason(result, sent > 0)};
+        if (result != CURLE_OK && !enough_)
+            throw HttpFailure{reason(result, sent > 0), response_.status != 0};
         response_.url = url.text();
         return std::move(response_);
     }
@@ -277,9 +278,12 @@ class Exchange {
             enough_ = response_.body.size() == most;
             return !enough_;
         }
+        const std::size_t room = request_.most_bytes - body_bytes_;
         body_bytes_ += piece.size();
-        if (body_bytes_ > request_.most_bytes) {
-            failed_ = HttpFailure::too_large;
+        if (piece.size() > room) {
+            if (!request_.keep_beginning) failed_ = HttpFailure::too_large;
+            enough_ = request_.keep_beginning;
+            if (enough_) response_.body += piece.substr(0, room);
             return false;
         }
         if (!request_.on_data) {
@@ -317,7 +321,8 @@ void keep_harmless(Headers& headers) {
 
 }  // namespace
 
-HttpFailure::HttpFailure(Reason reason) : Failure(sentence(reason)), reason(reason) {}
+HttpFailure::HttpFailure(Reason reason, bool has_begun)
+    : Failure(sentence(reason)), reason(reason), has_begun(has_begun) {}
 
 std::string_view header(const Headers& headers, std::string_view name) {
     const std::string wanted = base::ascii_lower(name);
@@ -338,8 +343,17 @@ Response send(const Request& request) {
     std::string method = request.method;
     Headers headers = request.headers;
     std::string_view body = request.body;
+    Response redirect;
     for (int followed = 0;; ++followed) {
-        Response response = Exchange{request, end}.run(*url, method, headers, body);
+        Response response;
+        try {
+            response = Exchange{request, end}.run(*url, method, headers, body);
+        } catch (const HttpFailure& failure) {
+            const bool leads_nowhere =
+                failure.reason == HttpFailure::refused_address || failure.reason == HttpFailure::not_found;
+            if (followed == 0 || request.reach != Request::public_only || !leads_nowhere) throw;
+            return redirect;
+        }
         if (!is_redirect(response.status) || followed == request.redirects) return response;
         const auto next = read_url(response.header("location"), *url);
         if (response.header("location").empty() || !next || !next->scheme.starts_with("http"))
@@ -358,6 +372,7 @@ Response send(const Request& request) {
             keep_harmless(headers);
         }
         url = next;
+        redirect = std::move(response);
     }
 }
 

@@ -26,8 +26,11 @@ struct Request {
     std::chrono::milliseconds connect_time{10'000};
     std::chrono::milliseconds silence{0};  // most time without a byte from the server; 0: no such limit
     std::size_t most_bytes = 1 << 20;      // of a successful answer's body, unpacked
+    bool keep_beginning = false;           // of a longer one, where it would be a failure else
     int redirects = 0;  // followed at most; to another host without our headers and never with a body
-    enum Reach { public_only, anywhere } reach = anywhere;  // checked for every connection that is made
+    // Checked for every connection that is made. A redirect to where `public_only` does not lead is itself
+    // the answer.
+    enum Reach { public_only, anywhere } reach = anywhere;
     std::stop_token stop;
 
     // Takes the body of a successful answer as it comes; false ends the exchange. Of other answers the first
@@ -58,8 +61,9 @@ class HttpFailure : public Failure {
         stopped,
         broken  // it said something else than HTTP, or ended before its time
     };
-    explicit HttpFailure(Reason reason);  // with a sentence that fits every service
+    explicit HttpFailure(Reason reason, bool has_begun = false);  // with a sentence that fits every service
     const Reason reason;
+    const bool has_begun;  // the answer, which then broke off
 };
 
 // One exchange. Every answer of the server is a Response, whatever its status; HttpFailure when there was

@@ -1,0 +1,109 @@
+#include "knowledge/news/watched_pages.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <unordered_set>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "knowledge/news/fetch.h"
+#include "knowledge/news/page_text.h"
+#include "store/records.h"
+
+namespace news {
+
+namespace {
+
+constexpr std::size_t most_lines = 40;
+constexpr std::size_t most_report = 6000;
+constexpr std::string_view not_available = "[PAGE NOT AVAILABLE";
+
+std::string copies_id(std::string_view schedule) {
+    return "watch-pages:" + std::string{schedule};
+}
+
+// The lines of `text` that `other` does not have, each after `mark`.
+std::string lines_only_in(std::string_view text, std::string_view other, std::string_view mark) {
+    const std::vector<std::string_view> others = base::split(other, '\n');
+    const std::unordered_set<std::string_view> known{others.begin(), others.end()};
+    std::string found;
+    std::size_t count = 0;
+    for (const std::string_view line : base::split(text, '\n')) {
+        if (known.contains(line)) continue;
+        found.append(mark).append(line).append("\n");
+        if (++count == most_lines) break;
+    }
+    return found;
+}
+
+std::string difference(std::string_view before, std::string_view now) {
+    const std::string lines = lines_only_in(now, before, "+ ") + lines_only_in(before, now, "- ");
+    return lines.empty() ? "The order of the text changed; no line was added or removed." : lines;
+}
+
+const Json& pages_of(const store::Record& copies) {
+    static const Json none;
+    return copies ? base::member(*copies, "pages") : none;
+}
+
+std::string first_look(const WatchedPage& page) {
+    return fmt::format("\n{}: first check by the app (no earlier copy to compare).{}\n", page.address,
+                       page.text.starts_with(not_available) ? " " + page.text : "");
+}
+
+std::vector<Fetched> fetch_pages(const std::vector<std::string>& addresses, const std::stop_token& stop) {
+    std::vector<Fetched> pages;
+    for (const std::string& address : addresses)
+        pages.push_back(fetch_page(address, stop));
+    return pages;
+}
+
+}  // namespace
+
+std::vector<WatchedPage> load_pages(const std::vector<std::string>& addresses, const std::stop_token& stop) {
+    std::vector<Fetched> fetched = fetch_pages(addresses, stop);
+    if (!fetched.empty() && std::ranges::all_of(fetched, &Fetched::may_be_offline) && wait_for_network(stop))
+        fetched = fetch_pages(addresses, stop);
+    std::vector<WatchedPage> pages;
+    for (std::size_t i = 0; i < addresses.size(); ++i) {
+        const Fetched& page = fetched[i];
+        pages.push_back({addresses[i], page.problem.empty()
+                                           ? page_text(page.text)
+                                           : fmt::format("{}: {}]", not_available, page.problem)});
+    }
+    return pages;
+}
+
+std::string compare_with_copies(store::Connection& db, std::string_view schedule,
+                                const std::vector<WatchedPage>& pages) {
+    const store::Record copies = store::load_record(db, store::Table::settings, copies_id(schedule));
+    const Json& known = pages_of(copies);
+    std::string report;
+    for (const WatchedPage& page : pages) {
+        const auto before = base::optional_text(known, page.address);
+        if (!before) {
+            report += first_look(page);
+        } else if (*before != page.text) {
+            report += fmt::format("\n{} changed since the last check:\n{}", page.address,
+                                  difference(*before, page.text));
+        }
+    }
+    return std::string{base::first_characters(report, most_report)};
+}
+
+void save_copies(store::Connection& db, std::string_view schedule, const std::vector<WatchedPage>& pages) {
+    Json copies = Json::object();
+    for (const WatchedPage& page : pages)
+        copies[page.address] = page.text;
+    store::save_record(db, store::Table::settings,
+                       {{"id", copies_id(schedule)},
+                        {"kind", "watch-pages"},
+                        {"pages", std::move(copies)},
+                        {"at", base::now_seconds()}});
+}
+
+void delete_copies(store::Connection& db, std::string_view schedule) {
+    store::delete_record(db, store::Table::settings, copies_id(schedule));
+}
+
+}  // namespace news
