@@ -26,6 +26,7 @@ void start_background_work(Services& services) {
         while (!stop.stop_requested() && memory::read_next_document(workspace)) {
         }
     });
+    background.once([&schedules = services.schedules](const std::stop_token& stop) { schedules.run(stop); });
     background.once([&profile = services.profile](const std::stop_token& stop) {
         runs::save_kept_runs(profile);
         runs::note_interrupted_changes(profile, stop);

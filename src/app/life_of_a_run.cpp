@@ -6,6 +6,8 @@
 #include "agents/teams/advance.h"
 #include "agents/teams/member.h"
 #include "agents/tools_of_a_run.h"
+#include "automation/reports.h"
+#include "automation/workflow_run.h"
 #include "import/passages.h"
 #include "providers/prompt_additions.h"
 #include "providers/tool_servers.h"
@@ -84,12 +86,11 @@ constexpr providers::Paragraph paragraphs[] = {
 // What follows when it has ended.
 constexpr runs::AfterRunStep after_run[] = {
     {teams::advance, "Tým nemohl pokračovat dalším krokem: {0}", true},
-    // automation: the next step of its workflow
+    {automation::follow_workflow_step, "Postup nemohl pokračovat dalším krokem: {0}", true},
     {runs::give_title},
-    // automation: the result of its schedule
+    {automation::note_report},
     // promotion: posts in its answer
     // folders: where its project came from
-    // automation: the news of its workflow
     {agents::carry_out_requests},
     // vision: its changes of boards
     {runs::tell_what_was_ended},

@@ -4,6 +4,7 @@
 
 #include "accounts/check.h"
 #include "app/lock.h"
+#include "automation/runner.h"
 #include "base/background.h"
 #include "import/jobs.h"
 #include "providers/sign_in.h"
@@ -33,6 +34,7 @@ struct Services {
     store::SearchIndexer search;
     runs::Queue queue;
     imports::Jobs imports{profile};
+    automation::Runner schedules{profile, queue};
     health::AutomaticBackups backups{*workspace};
     health::Previews previews;
     Lock lock;

@@ -4,6 +4,7 @@
 #include "app/life_of_a_run.h"
 #include "app/services.h"
 #include "app/session.h"
+#include "automation/workflow_run.h"
 #include "providers/agent_programs.h"
 #include "providers/sign_in_status.h"
 #include "runs/approval_check.h"
@@ -31,7 +32,9 @@ runs::Means means_of_runs(const store::Profile& profile) {
 }  // namespace
 
 Services::Services(Session& session)
-    : workspace(health::open_workspace(session.folder(), {runs::doubt_earlier_copies})),
+    : workspace(
+          health::open_workspace(session.folder(), {runs::doubt_earlier_copies, automation::take_back_starts,
+                                                    automation::bring_back_waiting_workflows})),
       profile{session.folder(), *workspace, session.desktop, active, session.events},
       sign_ins(profile, accounts.busy),
       search(*workspace),

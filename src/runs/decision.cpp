@@ -93,6 +93,7 @@ Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, boo
                                 : "Rejected by user; no provider executed"};
         save_decision(*db, task, decision_record(task, approve ? "approved" : "rejected"));
     }
+    if (!approve) take_steps_without_run({profile, queue, task});
     queue.start_next();
     return task;
 }

@@ -146,9 +146,12 @@ Json settle_start(Connection& db, const Request& request, Json& task) {
     if (approval && !has_files) return approve(task, *approval);
     const Json& id = task["id"];
     task["status"] = has_files ? "preparing-attachments" : "waiting-approval";
-    task["logs"] = {has_files
-                        ? "Preparing attachments. No provider has run and approval is not available yet."
-                        : "Waiting for user approval. No provider has run."};
+    if (has_files) {
+        task["logs"] = {"Preparing attachments. No provider has run and approval is not available yet."};
+    } else {
+        task["logs"] = {request.waits_because.empty() ? "Waiting for user approval. No provider has run."
+                                                      : request.waits_because};
+    }
     return {{"id", id},
             {"taskId", id},
             {"status", has_files ? "preparing" : "pending"},

@@ -54,6 +54,7 @@ struct Request {
     Json purpose = Json::object();
 
     std::optional<Approval> approval;  // it may start at once
+    std::string waits_because;         // what the person reads who is asked; empty: nothing special
     bool starts_if_allowed = false;    // so, too, where the agent's rights spare the person the question
 };
 

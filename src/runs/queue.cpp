@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/redact.h"
 #include "base/time.h"
+#include "runs/after_run.h"
 #include "runs/new_status.h"
 #include "runs/preparation.h"
 #include "store/purposes.h"
@@ -31,7 +32,7 @@ struct Started {
 
 struct Pass {
     std::vector<Started> started;
-    std::vector<std::string> blocked;
+    std::vector<Json> blocked;
 };
 
 // What is taken: agents, conversations and the folders of runs that change files.
@@ -116,10 +117,11 @@ Dependencies dependencies_of(Connection& db, const Json& task) {
     return outcome;
 }
 
-void block(Connection& db, Json task) {
+Json block(Connection& db, Json task) {
     task["status"] = "blocked";
     task["error"] = "A dependency did not complete. Review and request a new run.";
     store::save_record(db, Table::tasks, task);
+    return task;
 }
 
 // What a person has approved is sent as they saw it. Other tasks get the answers that they waited for.
@@ -186,8 +188,7 @@ void start_what_can_start(Connection& db, store::ActiveWork& active, Pass& pass)
                 claims.give_back(task);
                 continue;
             case Dependencies::failed:
-                block(db, task);
-                pass.blocked.emplace_back(base::text(task, "id"));
+                pass.blocked.push_back(block(db, task));
                 claims.give_back(task);
                 continue;
             case Dependencies::done:
@@ -234,8 +235,10 @@ void Queue::start_next() {
         profile_.events("quarn:task-progress",
                         {{"status", "queue-error"}, {"error", base::redacted_summary(failure.what())}});
     }
-    for (const std::string& id : pass.blocked)
-        profile_.events("quarn:task-progress", {{"id", id}, {"status", "blocked"}});
+    for (Json& task : pass.blocked) {
+        take_steps_without_run({profile_, *this, task});
+        profile_.events("quarn:task-progress", {{"id", base::member(task, "id")}, {"status", "blocked"}});
+    }
     for (Started& one : pass.started)
         launch(std::move(one.task), std::move(one.work));
 }

@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/redact.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "store/records.h"
 
@@ -112,6 +113,26 @@ void leave_out_scope(Json& run) {
     if (!base::member(snapshot, "workers").is_array()) return;
     for (Json& worker : snapshot["workers"])
         reduce(worker);
+}
+
+void shorten_member(Json& object, const char* member) {
+    constexpr std::size_t shown = 200;
+    if (base::member(object, member).is_string())
+        object[member] = base::shorten(base::text(object, member), shown);
+}
+
+// What a step has said stands in its task, too.
+void shorten_workflow_run(Json& run) {
+    run.erase("finalOutput");
+    if (run.contains("input")) shorten_member(run["input"], "text");
+    if (base::member(run, "steps").is_array()) {
+        for (Json& step : run["steps"])
+            shorten_member(step, "prompt");
+    }
+    if (base::member(run, "outputs").is_array()) {
+        for (Json& output : run["outputs"])
+            if (output.is_object()) output.erase("output");
+    }
 }
 
 void leave_out_texts(Json& binding) {
@@ -248,11 +269,15 @@ constexpr Entry entries[] = {
     {.id = "schedule-proposal:",
      .kind = "schedule-proposal",
      .refusal = "Use the confirmation card in the chat"},
-    {.id = "watch-pages:", .kind = "watch-pages", .refusal = "Watched pages are kept by the app"},
+    {.id = "watch-pages:",
+     .kind = "watch-pages",
+     .refusal = "Watched pages are kept by the app",
+     .kept = nothing},
     {.id = "workflow:", .kind = "workflow", .refusal = "Use the Workflows screen"},
     {.id = "workflow-run:",
      .kind = "workflow-run",
      .refusal = "Use the Workflows screen",
+     .kept = rewritten<shorten_workflow_run>,
      .interrupted =
          [](Json& row) {
              row["error"] =
@@ -260,6 +285,10 @@ constexpr Entry entries[] = {
                  "workflow again.";
              row["activeTaskId"] = nullptr;
          }},
+    {.id = "workflow-rights:",
+     .kind = "workflow-rights",
+     .refusal = "Use the Workflows screen",
+     .shown = nothing},
     {.id = "journal:", .refusal = "Use the journal window", .shown = nothing},
 
     // knowledge

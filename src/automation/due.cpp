@@ -1,0 +1,134 @@
+#include "automation/due.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "base/local_time.h"
+#include "base/time.h"
+
+namespace automation {
+
+namespace {
+
+constexpr std::int64_t usual_interval = 60;
+constexpr std::size_t most_further_times = 11;
+
+std::string write_date(std::chrono::local_days day) {
+    const std::chrono::year_month_day date{day};
+    return fmt::format("{:04}-{:02}-{:02}", static_cast<int>(date.year()),
+                       static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()));
+}
+
+bool names_weekday(const Json& days, int weekday) {
+    return days.is_array() && std::ranges::any_of(days, [&](const Json& day) {
+               return day.is_number_integer() && day == weekday;
+           });
+}
+
+std::string day_after(const std::string& date) {
+    const auto noon = base::read_date_time(date + "T12:00:00Z");
+    return noon ? base::utc_date(*noon + 86400) : date;
+}
+
+// Clocks go back in autumn, on a flight west and when somebody sets them: what is not later than the last
+// start was started already. A start beyond tomorrow was noted by a clock that was wrong.
+bool is_taken(std::string_view last, std::string_view now, const Moment& moment) {
+    return now <= last && last.substr(0, moment.date.size()) <= day_after(moment.date);
+}
+
+bool is_watch_due(const Json& schedule, const Moment& moment) {
+    const auto until = base::read_clock_time(base::text(schedule, "until"));
+    if (!until || moment.minute >= *until) return false;
+    const Json& given = base::member(schedule, "everyMinutes");
+    if (!given.is_null() && !given.is_number_integer()) return false;
+    const std::int64_t interval = given.is_null() ? usual_interval : given.get<std::int64_t>();
+    if (interval < 15 || interval > 1440) return false;
+    const Json& last = base::member(schedule, "lastRunAt");
+    if (!last.is_number_integer() || last < 0) return true;
+    const std::int64_t since = moment.now - last.get<std::int64_t>();
+    return since >= interval * 60 || since < -interval * 60;
+}
+
+bool is_daily_due(const Json& schedule, const Moment& moment) {
+    const auto slot = current_slot(schedule, moment);
+    if (!slot) return false;
+    if (times_of_day(schedule).size() == 1)
+        return !is_taken(base::text(schedule, "lastDate"), moment.date, moment);
+    return !is_taken(base::text(schedule, "lastSlot"), *slot, moment);
+}
+
+}  // namespace
+
+Moment moment_at(std::int64_t now) {
+    const std::chrono::local_seconds here = base::Zone{}.local(now);
+    const auto day = std::chrono::floor<std::chrono::days>(here);
+    return {.now = now,
+            .date = write_date(day),
+            .minute = static_cast<int>((here - day).count() / 60),
+            .weekday = static_cast<int>(std::chrono::weekday{day}.iso_encoding())};
+}
+
+std::vector<int> times_of_day(const Json& schedule) {
+    std::vector<int> times;
+    const auto add = [&](const Json& time) {
+        if (!time.is_string()) return;
+        if (const auto minutes = base::read_clock_time(time.get_ref<const std::string&>()))
+            times.push_back(*minutes);
+    };
+    add(base::member(schedule, "time"));
+    const Json& more = base::array(schedule, "moreTimes");
+    for (std::size_t i = 0; i < std::min(most_further_times, more.size()); ++i)
+        add(more[i]);
+    std::ranges::sort(times);
+    const auto copies = std::ranges::unique(times);
+    times.erase(copies.begin(), copies.end());
+    return times;
+}
+
+bool has_ended(const Json& schedule, std::int64_t now) {
+    const Json& end = base::member(schedule, "endAt");
+    return end.is_number_integer() && end >= 0 && end <= now;
+}
+
+std::optional<std::string> current_slot(const Json& schedule, const Moment& moment) {
+    const std::vector<int> times = times_of_day(schedule);
+    const auto next = std::ranges::upper_bound(times, moment.minute);
+    if (next == times.begin()) return std::nullopt;
+    const int time = *std::prev(next);
+    return fmt::format("{} {:02}:{:02}", moment.date, time / 60, time % 60);
+}
+
+bool was_interrupted(const Json& schedule, const Moment& moment, const LastTasks& tasks) {
+    return !base::flag(schedule, "watch") && base::is_text(schedule, "lastDate", moment.date) &&
+           tasks.interrupted.contains(base::text(schedule, "lastTaskId"));
+}
+
+bool is_due(const Json& schedule, const Moment& moment, const LastTasks& tasks) {
+    if (!base::flag(schedule, "enabled") || has_ended(schedule, moment.now) ||
+        !names_weekday(base::member(schedule, "days"), moment.weekday) ||
+        tasks.open.contains(base::text(schedule, "lastTaskId")))
+        return false;
+    if (!base::flag(schedule, "watch")) {
+        const bool may_retry =
+            current_slot(schedule, moment) && !base::is_text(schedule, "retryDate", moment.date);
+        return is_daily_due(schedule, moment) || (may_retry && was_interrupted(schedule, moment, tasks));
+    }
+    const auto start = base::read_clock_time(base::text(schedule, "time"));
+    return start && moment.minute >= *start && is_watch_due(schedule, moment);
+}
+
+bool is_workflow_due(const Json& workflow, const Moment& moment) {
+    const Json& start = base::member(workflow, "schedule");
+    const auto time = base::read_clock_time(base::text(start, "time"));
+    return base::flag(start, "enabled") && time && *time <= moment.minute &&
+           names_weekday(base::member(start, "days"), moment.weekday) &&
+           !is_taken(base::text(workflow, "lastDate"), moment.date, moment);
+}
+
+void count_start(Json& schedule, const Moment& moment) {
+    schedule["lastDate"] = moment.date;
+    schedule["lastRunAt"] = moment.now;
+    if (const auto slot = current_slot(schedule, moment)) schedule["lastSlot"] = *slot;
+}
+
+}  // namespace automation

@@ -1,0 +1,231 @@
+#include "automation/journal.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "accounts/run_figures.h"
+#include "automation/due.h"
+#include "base/failure.h"
+#include "base/local_time.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "runs/request_text.h"
+#include "store/organization.h"
+#include "store/quick_record.h"
+#include "store/records.h"
+#include "store/run_lists.h"
+
+namespace automation {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::string_view note_prefix = "journal:";
+constexpr std::size_t longest_note = 20'000;
+constexpr std::size_t most_days = 60;
+
+// When a run was finished that the journal tells of; nothing for the others.
+std::optional<std::int64_t> time_of(const accounts::RunFigures& run) {
+    const std::string_view purpose = run.purpose->mark ? run.purpose->mark : "";
+    if ((run.status != "completed" && run.status != "failed") || purpose == "memorySummary" ||
+        purpose == "reviewOf")
+        return std::nullopt;
+    return run.finished ? run.finished : run.created;
+}
+
+void check_day(const std::string& day) {
+    if (day.size() != 10 || !base::read_date_time(day + "T00:00:00Z")) throw Failure{"Choose a day"};
+}
+
+// From its first instant to the first of the next day. Where clocks skip midnight it begins later.
+struct Day {
+    std::int64_t begin;
+    std::int64_t end;
+    bool contains(std::int64_t time) const { return time >= begin && time < end; }
+};
+
+std::int64_t begin_of(const base::Zone& zone, std::chrono::local_days day) {
+    constexpr std::chrono::minutes step{15};
+    for (std::chrono::minutes after{0}; after < std::chrono::days{1}; after += step) {
+        const std::vector<std::int64_t> instants = zone.instants(day + after);
+        if (!instants.empty()) return instants.front();
+    }
+    return day.time_since_epoch().count() * 86'400LL;
+}
+
+Day day_around(const base::Zone& zone, std::int64_t time) {
+    const auto day = std::chrono::floor<std::chrono::days>(zone.local(time));
+    return {begin_of(zone, day), begin_of(zone, day + std::chrono::days{1})};
+}
+
+Day read_day(const std::string& day) {
+    const std::int64_t noon = base::read_date_time(day + "T12:00:00Z").value();
+    const std::chrono::local_seconds local{std::chrono::seconds{noon}};
+    const base::Zone zone;
+    return day_around(zone, zone.instants(local).front());
+}
+
+// What the journal reads of the day's runs, the newest stored first.
+struct DayRecords {
+    std::vector<std::pair<std::int64_t, store::StoredRun>> runs;  // with their times
+    std::map<std::string, std::string, std::less<>> agents;
+    std::map<std::string, std::string, std::less<>> projects;  // by conversation
+    std::string note;
+};
+
+std::map<std::string, std::string, std::less<>> names_in(Connection& db, Table table) {
+    std::map<std::string, std::string, std::less<>> names;
+    for (const Record& record : store::load_records(db, table))
+        names.emplace(base::text(*record, "id"), base::text(*record, "name"));
+    return names;
+}
+
+std::string_view find(const std::map<std::string, std::string, std::less<>>& names, std::string_view id) {
+    const auto found = names.find(id);
+    return found == names.end() ? std::string_view{} : found->second;
+}
+
+DayRecords load_day(store::Workspace& workspace, const std::string& day) {
+    const accounts::AllRuns all = accounts::run_figures(workspace);
+    const Day wanted = read_day(day);
+    std::map<std::int64_t, std::int64_t, std::greater<>> times;  // by row
+    std::set<std::string_view> conversations;
+    for (const auto& run : *all) {
+        const auto time = time_of(*run);
+        if (!time || !wanted.contains(*time)) continue;
+        times.emplace(run->row, *time);
+        conversations.insert(run->conversation);
+    }
+    DayRecords records;
+    const auto db = workspace.lock();
+    for (const auto& [row, time] : times) {
+        for (store::StoredRun& run : store::load_runs(*db, {row}))
+            records.runs.emplace_back(time, std::move(run));
+    }
+    records.agents = names_in(*db, Table::agents);
+    const auto projects = names_in(*db, Table::projects);
+    for (const std::string_view conversation : conversations) {
+        const Record organization = store::load_organization(*db, conversation);
+        records.projects.emplace(conversation, find(projects, base::text(*organization, "projectId")));
+    }
+    if (const Record note = store::load_record(*db, Table::settings, std::string{note_prefix} + day))
+        records.note = base::text(*note, "note");
+    return records;
+}
+
+std::string title_of(const store::QuickRecord& task) {
+    const Json texts{{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}};
+    const std::string request = runs::original_request(texts);
+    for (const std::string_view line : base::split(request, '\n')) {
+        if (!base::trim(line).empty()) return base::shorten(base::trim(line), 140);
+    }
+    return {};
+}
+
+using Counts = std::map<std::string, int, std::less<>>;
+
+void count(Counts& counts, std::string_view name) {
+    if (!name.empty()) ++counts[std::string{name}];
+}
+
+Json ranked(const Counts& counts) {
+    std::vector<std::pair<std::string, int>> sorted{counts.begin(), counts.end()};
+    std::ranges::stable_sort(sorted, std::greater{}, &std::pair<std::string, int>::second);
+    Json list = Json::array();
+    for (const auto& [name, runs] : sorted)
+        list.push_back({{"name", name}, {"runs", runs}});
+    return list;
+}
+
+}  // namespace
+
+std::string today() {
+    return moment_at(base::now_seconds()).date;
+}
+
+Json journal_day(store::Workspace& workspace, const std::string& day) {
+    check_day(day);
+    const DayRecords records = load_day(workspace, day);
+    int done = 0;
+    Counts agents;
+    Counts projects;
+    Json plans = Json::array();
+    std::vector<Json> items;
+    for (const auto& [time, run] : records.runs) {
+        const store::QuickRecord task{run.sealed};
+        const std::string_view agent = find(records.agents, task.text("agentId"));
+        const std::string_view project = find(records.projects, task.text("conversationId"));
+        count(agents, agent);
+        count(projects, project);
+        done += task.text("status") == "completed" ? 1 : 0;
+        const Json updated = task.value("plansUpdated");
+        for (const Json& plan : updated.is_array() ? updated : Json::array()) {
+            if (plan.is_string() && std::ranges::count(plans, plan) == 0) plans.push_back(plan);
+        }
+        items.push_back({{"at", time},
+                         {"status", task.text("status")},
+                         {"agent", agent},
+                         {"agentId", task.value("agentId")},
+                         {"project", project},
+                         {"title", title_of(task)},
+                         {"conversationId", task.value("conversationId")}});
+    }
+    std::ranges::stable_sort(items, {}, [](const Json& item) { return base::integer(item, "at"); });
+    return {{"day", day},
+            {"done", done},
+            {"failed", static_cast<int>(items.size()) - done},
+            {"agents", ranked(agents)},
+            {"projects", ranked(projects)},
+            {"plans", std::move(plans)},
+            {"items", std::move(items)},
+            {"note", records.note}};
+}
+
+Json journal_days(store::Workspace& workspace) {
+    std::map<std::string, int, std::greater<>> runs;
+    const base::Zone zone;
+    Day day{0, 0};
+    int* in_day = nullptr;
+    for (const auto& run : *accounts::run_figures(workspace)) {
+        const auto time = time_of(*run);
+        if (!time) continue;
+        if (!in_day || !day.contains(*time)) {  // most follow each other on the same day
+            day = day_around(zone, *time);
+            in_day = &runs[moment_at(*time).date];
+        }
+        ++*in_day;
+    }
+    std::set<std::string, std::less<>> noted;
+    {
+        const auto db = workspace.lock();
+        for (const Record& note : store::find_records(*db, Table::settings, {.id_prefix = note_prefix})) {
+            if (!base::trim(base::text(*note, "note")).empty())
+                noted.emplace(base::text(*note, "id").substr(note_prefix.size()));
+        }
+    }
+    for (const std::string& noted_day : noted)
+        runs.emplace(noted_day, 0);
+    runs.emplace(today(), 0);
+    Json days = Json::array();
+    for (const auto& [date, count] : runs) {
+        if (days.size() == most_days) break;
+        days.push_back({{"day", date}, {"runs", count}, {"note", noted.contains(date)}});
+    }
+    return days;
+}
+
+void save_journal_note(Connection& db, const std::string& day, std::string_view note) {
+    check_day(day);
+    store::save_record(db, Table::settings,
+                       {{"id", std::string{note_prefix} + day},
+                        {"kind", "journal"},
+                        {"day", day},
+                        {"note", base::first_characters(note, longest_note)},
+                        {"at", base::now_seconds()}});
+}
+
+}  // namespace automation

@@ -1,0 +1,138 @@
+#include "automation/reports.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <set>
+
+#include "automation/due.h"
+#include "automation/schedule.h"
+#include "base/localize.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "store/conversations.h"
+#include "store/listing.h"
+#include "store/messages.h"
+#include "store/organization.h"
+#include "store/records.h"
+#include "store/settings.h"
+
+namespace automation {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+std::string project_of(const Json& agent) {
+    const Json& projects = base::array(agent, "projects");
+    return projects.empty() || !projects[0].is_string() ? "" : projects[0].get<std::string>();
+}
+
+enum class Writer { person, schedule, other };
+
+// Whose doing it is that a run stands in its conversation.
+Writer writer_of(const accounts::RunFigures& run) {
+    const std::string_view mark = run.purpose->mark ? run.purpose->mark : "";
+    if (mark == "scheduleId" || mark == "quiet") return Writer::schedule;
+    const bool is_automatic = mark == "reviewOf" || mark == "teamStage" || mark == "memorySummary";
+    return is_automatic ? Writer::other : Writer::person;
+}
+
+bool can_go_on(Connection& db, const accounts::AllRuns& runs, const std::string& chat, const Json& agent,
+               const std::string& account) {
+    const Record header = chat.empty() ? nullptr : store::load_header(db, chat);
+    return header && base::is_text(*header, "type", "native") &&
+           base::member(*header, "agentId") == base::member(agent, "id") &&
+           base::is_text(*header, "accountId", account) &&
+           base::text(*store::load_organization(db, chat), "projectId") == project_of(agent) &&
+           std::ranges::none_of(*runs, [&](const auto& run) {
+               return run->conversation == chat && writer_of(*run) == Writer::person;
+           });
+}
+
+// The agent's newest chat that is not for reports; empty when there is none.
+std::string own_chat(store::Workspace& workspace, std::string_view agent) {
+    const std::vector<std::string> reports = report_chats(workspace);
+    const store::Search search{.agent = std::string{agent}, .kind = "native"};
+    const store::Found found = store::find_conversations(*workspace.lock(), search);
+    const Json list = store::list_conversations(found, search);
+    for (const Json& item : base::array(list, "items")) {
+        const std::string id{base::text(item, "id")};
+        if (!id.empty() && std::ranges::count(reports, id) == 0) return id;
+    }
+    return {};
+}
+
+// As a regular check is asked to answer then.
+bool says_nothing_new(std::string_view answer) {
+    answer = base::trim(answer);
+    const std::size_t start = std::min(answer.find_first_not_of(".\""), answer.size());
+    answer = answer.substr(start, answer.find_last_not_of(".\"") + 1 - start);
+    return base::ascii_lower(answer) == base::ascii_lower("NIC NOVÉHO");
+}
+
+// Says in the agent's own chat that there is a report, and where.
+void announce_report(store::Workspace& workspace, const Json& task, const Json& schedule) {
+    const std::string_view report = base::text(task, "conversationId");
+    const std::string chat = report.empty() ? "" : own_chat(workspace, base::text(task, "agentId"));
+    if (chat.empty() || chat == report) return;
+    const std::string_view name = base::text(schedule, "name");
+    const int minute = moment_at(base::now_seconds()).minute;
+    const auto db = workspace.lock();
+    store::append_message(*db, chat, "assistant",
+                          base::localize_text(store::interface_language(*db), "plan-ready-in-chat",
+                                              {std::string{base::trim(name).empty() ? "Tavrel" : name},
+                                               fmt::format("{:02}:{:02}", minute / 60, minute % 60)}),
+                          {{"reportConversation", report}, {"scheduleId", base::member(schedule, "id")}});
+}
+
+}  // namespace
+
+std::string report_chat(Connection& db, const accounts::AllRuns& runs, const Json& schedule,
+                        const Json& agent, const std::string& account) {
+    const std::string last{base::text(schedule, "conversationId")};
+    if (can_go_on(db, runs, last, agent, account)) return last;
+    return store::create_conversation(db, account, project_of(agent), base::text(agent, "id"));
+}
+
+std::vector<std::string> report_chats(store::Workspace& workspace) {
+    const accounts::AllRuns runs = accounts::run_figures(workspace);
+    std::set<std::string, std::less<>> chats;
+    for (const auto& run : *runs) {
+        if (writer_of(*run) == Writer::schedule) chats.emplace(run->conversation);
+    }
+    {
+        const auto db = workspace.lock();
+        for (const Record& schedule :
+             store::find_records(*db, Table::settings, {.id_prefix = schedule_prefix}))
+            chats.emplace(base::text(*schedule, "conversationId"));
+    }
+    chats.erase("");
+    for (const auto& run : *runs) {
+        if (writer_of(*run) != Writer::person) continue;
+        if (const auto chat = chats.find(run->conversation); chat != chats.end()) chats.erase(chat);
+    }
+    return {chats.begin(), chats.end()};
+}
+
+void note_report(runs::Finished& finished) {
+    Json& task = finished.task;
+    const std::string_view id = base::text(task, "scheduleId");
+    if (id.empty() || !base::is_text(task, "status", "completed")) return;
+    Json schedule;
+    {
+        const auto db = finished.profile.workspace.lock();
+        const Record stored = store::load_record(*db, Table::settings, id);
+        if (!stored) return;
+        schedule = *stored;
+        task["quiet"] = base::flag(schedule, "watch") && says_nothing_new(base::text(task, "output"));
+        store::save_record(*db, Table::tasks, task);
+        schedule["lastResult"] = base::flag(task, "quiet") ? "quiet" : "reported";
+        schedule["lastFinishedAt"] = base::now_seconds();
+        store::save_record(*db, Table::settings, schedule);
+    }
+    if (!base::flag(task, "quiet")) announce_report(finished.profile.workspace, task, schedule);
+}
+
+}  // namespace automation

@@ -1,0 +1,211 @@
+#include "automation/runner.h"
+
+#include <algorithm>
+#include <variant>
+
+#include "automation/schedule.h"
+#include "automation/workflow_run.h"
+#include "base/background.h"
+#include "base/failure.h"
+#include "base/localize.h"
+#include "base/time.h"
+#include "runs/notification.h"
+#include "store/records.h"
+#include "store/settings.h"
+
+namespace automation {
+
+using store::Record;
+using store::Table;
+
+namespace {
+
+const Json place_of_schedules = {{"screen", "library"}};
+const Json place_of_workflows = {{"screen", "library"}, {"tab", "workflows"}};
+
+LastTasks load_last_tasks(store::Connection& db, const Moment& moment) {
+    constexpr std::int64_t two_days = 2 * 86'400;
+    const auto ids = [&](const store::Choice& choice) {
+        const std::vector<std::string> found = store::find_ids(db, Table::tasks, choice);
+        return std::set<std::string, std::less<>>{found.begin(), found.end()};
+    };
+    return {.open = ids({.statuses = {"queued", "running", "waiting-approval"}}),
+            .interrupted = ids({.statuses = {"interrupted"}, .since = moment.now - two_days})};
+}
+
+std::vector<Record> find_due(store::Connection& db, const Moment& moment) {
+    std::vector<Record> schedules = store::find_records(db, Table::settings, {.id_prefix = schedule_prefix});
+    const LastTasks tasks = load_last_tasks(db, moment);
+    std::erase_if(schedules, [&](const Record& schedule) { return !is_due(*schedule, moment, tasks); });
+    return schedules;
+}
+
+}  // namespace
+
+// What a pass has begun, in the order of the schedules: starts, and what came of those that failed at once.
+struct Runner::Pass {
+    std::vector<std::variant<Start, Json>> schedules;
+    bool workflows = false;
+};
+
+Runner::~Runner() {
+    stop_.request_stop();
+    const std::lock_guard held{mutex_};
+    under_way_.clear();  // waits for them
+}
+
+void Runner::run(const std::stop_token& stop) {
+    while (base::wait(std::chrono::seconds{30}, stop)) {
+        try {
+            look();
+        } catch (const std::exception&) {
+            // The next pass finds the same things due.
+        }
+    }
+}
+
+// Waits for nothing that it started.
+void Runner::look() {
+    std::optional<Pass> pass = begin_pass(moment_at(base::now_seconds()));
+    const std::lock_guard held{mutex_};
+    std::erase_if(under_way_, [](const std::future<void>& work) {
+        return work.wait_for(std::chrono::seconds{0}) == std::future_status::ready;
+    });
+    if (!pass || (pass->schedules.empty() && !pass->workflows)) return;
+    under_way_.push_back(std::async(
+        std::launch::async, [this, begun = std::move(*pass)]() mutable { finish_pass(std::move(begun)); }));
+}
+
+Json Runner::tick(const Moment& moment) {
+    std::optional<Pass> pass = begin_pass(moment);
+    return pass ? finish_pass(std::move(*pass)) : Json::array();
+}
+
+Json Runner::start_now(std::string_view id) {
+    std::optional<Start> start;
+    const accounts::AllRuns runs = accounts::run_figures(profile_.workspace);
+    {
+        const auto db = profile_.workspace.lock();
+        const Record schedule = is_schedule_id(id) ? store::load_record(*db, Table::settings, id) : nullptr;
+        if (!schedule) throw Failure{"Schedule not found"};
+        start = note_start(*db, runs, *schedule, moment_at(base::now_seconds()), Occasion::wish);
+    }
+    const Json task = start ? carry_out(std::move(*start)) : Json();
+    if (task.is_null()) throw Failure{"The schedule changed or is already starting; try again"};
+    return task;
+}
+
+std::optional<Runner::Pass> Runner::begin_pass(const Moment& moment) {
+    const std::unique_lock permit{looking_, std::try_to_lock};
+    if (!permit) return std::nullopt;
+    Pass pass;
+    switch_off_ended(moment);
+    start_schedules(pass, moment);
+    pass.workflows = start_workflows(moment);
+    return pass;
+}
+
+void Runner::switch_off_ended(const Moment& moment) {
+    std::vector<std::string> names;
+    std::string language;
+    {
+        const auto db = profile_.workspace.lock();
+        for (const Record& stored :
+             store::find_records(*db, Table::settings, {.id_prefix = schedule_prefix})) {
+            if (!base::flag(*stored, "enabled") || !has_ended(*stored, moment.now)) continue;
+            Json schedule = *stored;
+            schedule["enabled"] = false;
+            schedule["ended"] = true;
+            store::save_record(*db, Table::settings, schedule);
+            names.emplace_back(base::text(schedule, "name"));
+        }
+        if (!names.empty()) language = store::interface_language(*db);
+    }
+    for (const std::string& name : names) {
+        runs::notify(profile_, base::localize_text(language, "plan-ended", {name}),
+                     base::localize_text(language, "plan-ended-body"), place_of_schedules);
+    }
+}
+
+void Runner::start_schedules(Pass& pass, const Moment& moment) {
+    const std::vector<Record> due = find_due(*profile_.workspace.lock(), moment);
+    if (due.empty()) return;
+    const accounts::AllRuns runs = accounts::run_figures(profile_.workspace);
+    for (const Record& schedule : due) {
+        try {
+            const auto db = profile_.workspace.lock();
+            if (auto start = note_start(*db, runs, *schedule, moment, Occasion::due))
+                pass.schedules.emplace_back(std::move(*start));
+        } catch (const std::exception& failure) {
+            pass.schedules.emplace_back(
+                Json{{"id", base::member(*schedule, "id")}, {"error", failure.what()}});
+        }
+    }
+}
+
+// Each is marked and started in one go, so that none is lost between the two.
+bool Runner::start_workflows(const Moment& moment) {
+    bool has_started = false;
+    for (const std::string& id : find_due_workflows(*profile_.workspace.lock(), moment)) {
+        try {
+            const auto db = profile_.workspace.lock();
+            has_started = start_due_workflow(*db, profile_.folder, id, moment) || has_started;
+        } catch (const std::exception& failure) {
+            tell_failure("workflow-stopped", id, failure.what(), place_of_workflows);
+        }
+    }
+    if (has_started) queue_.start_next();
+    return has_started;
+}
+
+Json Runner::finish_pass(Pass pass) {
+    std::vector<std::future<Json>> outcomes;
+    for (auto& begun : pass.schedules) {
+        outcomes.push_back(std::async(std::launch::async, [this, &begun]() -> Json {
+            if (Json* const failed = std::get_if<Json>(&begun)) return *failed;
+            Start& start = std::get<Start>(begun);
+            const Json id = base::member(start.schedule, "id");
+            try {
+                const Json task = carry_out(std::move(start));
+                return task.is_null() ? Json() : Json{{"id", id}, {"taskId", base::member(task, "id")}};
+            } catch (const std::exception& failure) {
+                return {{"id", id}, {"error", failure.what()}};
+            }
+        }));
+    }
+    Json fired = Json::array();
+    for (std::future<Json>& outcome : outcomes) {
+        Json item = outcome.get();
+        if (item.is_null()) continue;
+        if (item.contains("error"))
+            tell_failure("plan-not-started", base::text(item, "id"), item["error"], place_of_schedules);
+        fired.push_back(std::move(item));
+    }
+    if (pass.workflows) fired.push_back({{"workflows", true}});
+    if (!fired.empty()) profile_.events("quarn:schedules-fired", fired);
+    return fired;
+}
+
+Json Runner::carry_out(Start start) {
+    const bool starts_alone = base::flag(start.schedule, "autoApprove");
+    Json task = carry_out_start(profile_, std::move(start), stop_.get_token());
+    if (starts_alone && !task.is_null()) queue_.start_next();
+    return task;
+}
+
+void Runner::tell_failure(const char* title, std::string_view record, const std::string& sentence,
+                          Json place) {
+    std::string name;
+    std::string language = "en";
+    try {
+        const auto db = profile_.workspace.lock();
+        language = store::interface_language(*db);
+        if (const Record stored = store::load_record(*db, Table::settings, record))
+            name = base::text(*stored, "name");
+    } catch (const Failure&) {
+        // It can be told without them.
+    }
+    runs::notify(profile_, base::localize_text(language, title, {name}), sentence, std::move(place));
+}
+
+}  // namespace automation

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <optional>
+#include <stop_token>
+#include <string>
+
+#include "accounts/run_figures.h"
+#include "automation/due.h"
+#include "store/profile.h"
+
+// The start of a schedule. It is noted in the schedule's record before anything is gathered for it, so that
+// it is not due again, and that record tells with `dispatchId` that it is under way. The task and the end of
+// the start are stored together. What the end of the app cuts off is taken back at the next start of the app.
+namespace automation {
+
+enum class Occasion { due, wish };  // the person's wish
+
+struct Start {
+    Json schedule;  // as it was noted
+    Moment moment;
+    Occasion occasion = Occasion::due;
+    store::Record agent;
+    bool is_retry = false;
+};
+
+// Nothing where the schedule was changed since it was read, or its last task is not done yet. A failure
+// stands in the record, too.
+std::optional<Start> note_start(store::Connection& db, const Json& schedule, const Moment& moment,
+                                Occasion occasion);
+
+// Gathers what the agent is told and prepares its task; waits for the network. Null where no task is needed,
+// or where the schedule was changed meanwhile. A failure stands in the record, too.
+Json carry_out_start(store::Profile& profile, Start start, const std::stop_token& stop);
+
+// At the opening of the workspace: starts that were cut off count as not made.
+void take_back_starts(store::Connection& db);
+
+}  // namespace automation

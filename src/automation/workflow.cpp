@@ -1,0 +1,246 @@
+#include "automation/workflow.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <set>
+
+#include "automation/rights.h"
+#include "automation/workflow_run.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "store/records.h"
+
+namespace automation {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::size_t most_steps = 12;
+constexpr std::size_t longest_name = 80;
+constexpr std::size_t longest_question = 120;
+constexpr std::size_t longest_prompt = 8000;
+constexpr std::size_t longest_approval = 500;
+constexpr std::size_t longest_id = 119;
+
+std::string trimmed(const Json& object, const char* member) {
+    return std::string{base::trim(base::text(object, member))};
+}
+
+Json plain_step(const Json& step) {
+    if (is_approval(step)) return {{"kind", "approve"}, {"text", trimmed(step, "text")}};
+    return {{"kind", "agent"}, {"agentId", base::text(step, "agentId")}, {"prompt", trimmed(step, "prompt")}};
+}
+
+void check_agent_step(Connection& db, const Json& step, std::size_t number) {
+    const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
+    if (!agent) throw Failure{fmt::format("Step {}: choose an agent", number)};
+    const std::string_view account = base::text(*agent, "accountId");
+    if (account.empty() || !store::load_record(db, Table::accounts, account)) {
+        throw Failure{fmt::format("Step {}: the agent {} has no connected account", number,
+                                  base::text(*agent, "name"))};
+    }
+    const std::size_t length = base::count_characters(base::text(step, "prompt"));
+    if (length == 0 || length > longest_prompt) {
+        throw Failure{
+            fmt::format("Step {}: write what the agent should do (at most 8000 characters)", number)};
+    }
+}
+
+void check_steps(Connection& db, const std::vector<Json>& steps) {
+    if (steps.empty() || steps.size() > most_steps) throw Failure{"A workflow has 1 to 12 steps"};
+    if (std::ranges::all_of(steps, is_approval)) throw Failure{"Add at least one step for an agent"};
+    for (std::size_t i = 0; i < steps.size(); ++i) {
+        if (!is_approval(steps[i])) {
+            check_agent_step(db, steps[i], i + 1);
+        } else if (base::count_characters(base::text(steps[i], "text")) > longest_approval) {
+            throw Failure{fmt::format("Step {}: the approval text is too long", i + 1)};
+        }
+    }
+}
+
+bool is_weekday(const Json& day) {
+    return day.is_number_integer() && day >= 1 && day <= 7;
+}
+
+void check_start(const Json& start) {
+    if (!base::flag(start, "enabled")) return;
+    if (!base::read_clock_time(base::text(start, "time")))
+        throw Failure{"Choose the time the workflow starts"};
+    const Json& days = base::array(start, "days");
+    if (days.empty() || !std::ranges::all_of(days, is_weekday))
+        throw Failure{"Choose the days the workflow starts"};
+}
+
+Json plain_start(const Json& start) {
+    std::set<int> days;
+    for (const Json& day : base::array(start, "days"))
+        if (is_weekday(day)) days.insert(day.get<int>());
+    return {{"enabled", base::flag(start, "enabled")},
+            {"time", base::text(start, "time", "08:00")},
+            {"days", days}};
+}
+
+std::string rights_id(std::string_view workflow) {
+    return "workflow-rights:" + std::string{workflow};
+}
+
+void accept_rights(Connection& db, const Json& workflow) {
+    Json rights = Json::object();
+    for (const Json& step : workflow["steps"]) {
+        if (is_approval(step)) continue;
+        const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
+        rights[std::string{base::text(step, "agentId")}] = rights_of(*agent);
+    }
+    store::save_record(db, Table::settings,
+                       {{"id", rights_id(base::text(workflow, "id"))},
+                        {"kind", "workflow-rights"},
+                        {"agents", std::move(rights)}});
+}
+
+// An agent of that name, in whatever letters.
+std::string find_agent(const std::vector<Record>& agents, std::string_view name) {
+    const std::string wanted = base::lower(base::trim(name));
+    if (wanted.empty()) return {};
+    const auto found = std::ranges::find_if(agents, [&](const Record& agent) {
+        return base::lower(base::trim(base::text(*agent, "name"))) == wanted;
+    });
+    return found == agents.end() ? "" : std::string{base::text(**found, "id")};
+}
+
+}  // namespace
+
+bool is_approval(const Json& step) {
+    return base::is_text(step, "kind", "approve");
+}
+
+std::vector<Json> steps_of(const Json& workflow) {
+    const Json& steps = base::array(workflow, "steps");
+    std::vector<Json> plain;
+    std::ranges::transform(steps, std::back_inserter(plain), plain_step);
+    return plain;
+}
+
+std::optional<std::string> question_of(const Json& workflow) {
+    const std::string question = trimmed(base::member(workflow, "input"), "label");
+    if (question.empty()) return std::nullopt;
+    return base::shorten(question, longest_question);
+}
+
+void check_workflow(Connection& db, const Json& workflow) {
+    const std::size_t length = base::count_characters(trimmed(workflow, "name"));
+    if (length == 0 || length > longest_name)
+        throw Failure{"Give the workflow a name (at most 80 characters)"};
+    check_steps(db, steps_of(workflow));
+    check_start(base::member(workflow, "schedule"));
+}
+
+Json save_workflow(Connection& db, Json workflow, bool is_confirmed) {
+    if (!workflow.is_object() && !workflow.is_null()) throw Failure{"Invalid workflow"};
+    const Json& given = base::member(workflow, "id");
+    const std::string id = !given.is_string() || given == "" ? std::string{workflow_prefix} + base::new_uuid()
+                                                             : given.get<std::string>();
+    if (!id.starts_with(workflow_prefix) || id.size() > longest_id) throw Failure{"Invalid workflow"};
+    check_workflow(db, workflow);
+    const Json start = plain_start(base::member(workflow, "schedule"));
+    const bool starts_alone = base::flag(start, "enabled");
+    if (starts_alone && !is_confirmed)
+        throw Failure{"Confirm that the workflow starts by itself at its time"};
+
+    const Record stored = store::load_record(db, Table::settings, id);
+    const std::int64_t now = base::now_seconds();
+    const auto question = question_of(workflow);
+    const Json record = {{"id", id},
+                         {"kind", "workflow"},
+                         {"name", trimmed(workflow, "name")},
+                         {"steps", steps_of(workflow)},
+                         {"schedule", start},
+                         {"input", question ? Json{{"label", *question}} : Json()},
+                         {"createdAt", stored ? base::integer(*stored, "createdAt", now) : now},
+                         {"updatedAt", now},
+                         {"lastDate", stored ? base::member(*stored, "lastDate") : Json()}};
+    store::Savepoint savepoint{db, "save_workflow"};
+    store::save_record(db, Table::settings, record);
+    if (starts_alone) {
+        accept_rights(db, record);
+    } else {
+        store::delete_record(db, Table::settings, rights_id(id));
+    }
+    savepoint.release();
+    return record;
+}
+
+bool may_take_step(Connection& db, std::string_view workflow, const Json& agent) {
+    const Record rights = store::load_record(db, Table::settings, rights_id(workflow));
+    const std::string id{base::text(agent, "id")};
+    return are_accepted(rights ? base::member(base::member(*rights, "agents"), id) : Json(), agent);
+}
+
+Record load_workflow(Connection& db, std::string_view id) {
+    Record workflow = store::load_record(db, Table::settings, id);
+    if (!workflow || !base::is_text(*workflow, "kind", "workflow")) throw Failure{"Workflow not found"};
+    return workflow;
+}
+
+Json delete_workflow(Connection& db, const std::string& id) {
+    const Record workflow = load_workflow(db, id);
+    if (is_at_work(db, id)) throw Failure{"Stop the running workflow first"};
+    store::Savepoint savepoint{db, "delete_workflow"};
+    for (const Record& run : runs_of_workflow(db, id))
+        store::delete_record(db, Table::settings, base::text(*run, "id"));
+    store::delete_record(db, Table::settings, rights_id(id));
+    store::delete_record(db, Table::settings, id);
+    savepoint.release();
+    return *workflow;
+}
+
+Json write_workflow_file(Connection& db, const Json& workflow) {
+    Json steps = Json::array();
+    for (const Json& step : base::array(workflow, "steps")) {
+        if (is_approval(step)) {
+            steps.push_back({{"kind", "approve"}, {"text", base::member(step, "text")}});
+            continue;
+        }
+        const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
+        steps.push_back({{"kind", "agent"},
+                         {"agentName", agent ? base::member(*agent, "name") : Json()},
+                         {"agentRole", agent ? base::member(*agent, "role") : Json()},
+                         {"prompt", base::member(step, "prompt")}});
+    }
+    return {{"tavrel", "workflow"},
+            {"version", 1},
+            {"name", base::member(workflow, "name")},
+            {"input", base::member(workflow, "input")},
+            {"steps", std::move(steps)}};
+}
+
+Json read_workflow_file(Connection& db, const Json& document) {
+    if (!base::is_text(document, "tavrel", "workflow")) throw Failure{"This file is not a Tavrel workflow"};
+    const std::vector<Record> agents = store::load_records(db, Table::agents);
+    const Json& given = base::array(document, "steps");
+    Json steps = Json::array();
+    for (std::size_t i = 0; i < std::min(most_steps, given.size()); ++i) {
+        const Json& step = given[i];
+        if (is_approval(step)) {
+            steps.push_back(
+                {{"kind", "approve"}, {"text", base::shorten(base::text(step, "text"), longest_approval)}});
+        } else {
+            steps.push_back({{"kind", "agent"},
+                             {"agentId", find_agent(agents, base::text(step, "agentName"))},
+                             {"prompt", base::shorten(base::text(step, "prompt"), longest_prompt)},
+                             {"agentName", base::member(step, "agentName")}});
+        }
+    }
+    if (steps.empty()) throw Failure{"This workflow file has no steps"};
+    return {{"id", ""},
+            {"name", base::shorten(base::text(document, "name"), longest_name)},
+            {"steps", std::move(steps)},
+            {"schedule", {{"enabled", false}, {"time", "08:00"}, {"days", {1, 2, 3, 4, 5}}}},
+            {"input", base::member(document, "input")}};
+}
+
+}  // namespace automation

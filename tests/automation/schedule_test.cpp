@@ -1,0 +1,269 @@
+#include "automation/schedule.h"
+
+#include "automation/due.h"
+#include "automation/rights.h"
+#include "automation/runner.h"
+#include "automation/start.h"
+#include "automation/workspace_with_agent.h"
+#include "base/time.h"
+#include "runs/after_run.h"
+#include "standins/redirects.h"
+#include "standins/service.h"
+#include "store/conversations.h"
+#include "store/failure_of.h"
+#include "store/messages.h"
+#include "wait_until.h"
+
+using namespace automation;
+using store::Table;
+
+namespace {
+
+class Schedules : public WorkspaceWithAgent {
+  protected:
+    Json form(const Json& more = Json::object()) const {
+        Json schedule{{"id", "schedule:1"},
+                      {"name", "Jobs"},
+                      {"prompt", "Look for jobs"},
+                      {"time", "07:00"},
+                      {"days", {1, 2, 3, 4, 5, 6, 7}},
+                      {"agentId", "ada"},
+                      {"autoApprove", true}};
+        schedule.update(more);
+        return schedule;
+    }
+    Json save(const Json& more = Json::object(), bool is_confirmed = true) {
+        return save_schedule(*test.lock(), form(more), is_confirmed);
+    }
+    std::string refusal_of(const Json& more) {
+        return failure_of([&] { save(more); });
+    }
+    Json stored() { return record(Table::settings, "schedule:1"); }
+
+    // What comes of a pass at that time of a Monday.
+    Json tick(const char* time, const std::string& date = "2026-03-09") {
+        return runner.tick(
+            {.now = base::now_seconds(), .date = date, .minute = *base::read_clock_time(time), .weekday = 1});
+    }
+    // It is seven o'clock; what the agent needs is not gathered yet.
+    std::optional<Start> begin() {
+        const Json schedule = stored();
+        const auto runs = accounts::run_figures(*test.workspace);
+        return note_start(*test.lock(), runs, schedule,
+                          {.now = 5, .date = "2026-03-09", .minute = 420, .weekday = 1}, Occasion::due);
+    }
+    void end_last_task(const char* status, const std::string& output = "") {
+        Json task = record(Table::tasks, stored()["lastTaskId"]);
+        task.update({{"status", status}, {"output", output}});
+        save_record(Table::tasks, task);
+    }
+    const base::TestClock clock{1'773'040'000};  // 2026-03-09
+    Runner runner{test.profile, queue};
+};
+
+TEST_F(Schedules, AreCheckedBeforeTheyAreSaved) {
+    const std::pair<Json, const char*> cases[] = {
+        {{{"name", "  "}}, "Give the schedule a name up to 120 characters"},
+        {{{"name", std::string(121, 'x')}}, "Give the schedule a name up to 120 characters"},
+        {{{"prompt", ""}}, "The task needs 1–8000 characters"},
+        {{{"time", "7:00"}}, "Use a time like 07:00"},
+        {{{"effort", "huge"}}, "Effort must be low, medium, high, xhigh or max"},
+        {{{"moreTimes", std::vector<std::string>(12, "08:00")}}, "Use up to 12 times a day, each like 07:00"},
+        {{{"moreTimes", {"8:00"}}}, "Use up to 12 times a day, each like 07:00"},
+        {{{"days", Json::array()}}, "Choose at least one day"},
+        {{{"days", {1.5}}}, "Choose at least one day"},
+        {{{"agentId", "nobody"}}, "Choose an existing agent"},
+        {{{"accountId", "auto"}}, "Choose an account for this schedule or set the agent's preferred account"},
+        {{{"accountId", "gone"}}, "Choose an existing account"},
+        {{{"watchUrls", {"intranet"}}},
+         "Addresses in your own network or on this computer are not read for agents"},
+        {{{"news", true}}, "Choose 1 to 20 news sources (RSS addresses)"},
+        {{{"news", true}, {"newsFeeds", {"https://a.example"}}, {"newsHours", 73}},
+         "Take news from the last 1 to 72 hours"},
+        {{{"endAt", 1'773'040'000}}, "The end has already passed; choose a later end or none"},
+        {{{"endAt", "soon"}, {"enabled", false}}, "The end has already passed; choose a later end or none"},
+        {{{"watch", true}, {"everyMinutes", 14}}, "Check every 15 to 1440 minutes"},
+        {{{"watch", true}, {"everyMinutes", 15}}, "Use an end time like 22:00"},
+        {{{"watch", true}, {"everyMinutes", 15}, {"until", "07:00"}},
+         "The end time must be after the start time"},
+        {{{"id", "workflow:1"}}, "Invalid schedule"},
+    };
+    for (const auto& [more, refusal] : cases)
+        EXPECT_EQ(refusal_of(more), refusal) << more;
+    EXPECT_EQ(failure_of([&] { save(Json::object(), false); }),
+              "Confirm the schedule, including whether its runs start without asking");
+}
+
+TEST_F(Schedules, KeepWhatTheirRunsHaveLeft) {
+    save({{"lastDate", "2031-01-01"}, {"watchUrls", {"example.org"}}, {"endAt", nullptr}});
+    EXPECT_EQ(stored()["lastDate"], nullptr);
+    EXPECT_EQ(stored()["watchUrls"], Json{"https://example.org"});
+    EXPECT_FALSE(stored().contains("endAt"));
+    EXPECT_EQ(stored()["approvedScope"], rights_of(record(Table::agents, "ada")));
+    tick("07:00");
+    const Json task = stored()["lastTaskId"];
+    const Json changed = save({{"lastDate", nullptr}, {"autoApprove", false}});
+    EXPECT_EQ(changed["lastDate"], "2026-03-09");
+    EXPECT_EQ(changed["lastTaskId"], task);
+    EXPECT_EQ(changed["approvedScope"], nullptr);
+}
+
+TEST_F(Schedules, StartTheirAgentOnceAtTheirTime) {
+    save();
+    EXPECT_EQ(tick("06:59"), Json::array());
+    const Json fired = tick("07:00");
+    const Json task = record(Table::tasks, stored()["lastTaskId"]);
+    EXPECT_EQ(fired, Json::array({{{"id", "schedule:1"}, {"taskId", task["id"]}}}));
+    EXPECT_EQ(task["status"], "running");
+    EXPECT_EQ(task["prompt"], "Look for jobs");
+    EXPECT_EQ(task["scheduleId"], "schedule:1");
+    EXPECT_EQ(task["logs"][0], "Started by the schedule \"Jobs\" that you approved when setting it up");
+    EXPECT_EQ(record(Table::approvals, task["id"])["permission"], "scheduled");
+    EXPECT_EQ(tick("07:01"), Json::array());
+    end_last_task("completed");
+    EXPECT_EQ(tick("07:02"), Json::array());
+    const Json next = tick("07:00", "2026-03-10");
+    EXPECT_EQ(next.size(), 1);
+    EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["conversationId"], task["conversationId"]);
+}
+
+TEST_F(Schedules, WaitForThePersonWhereRightsHaveChanged) {
+    save();
+    change_agent({{"permission", "full"}});
+    tick("07:00");
+    const Json task = record(Table::tasks, stored()["lastTaskId"]);
+    EXPECT_EQ(task["status"], "waiting-approval");
+    EXPECT_EQ(task["scopeChanged"], true);
+    EXPECT_TRUE(base::text(stored(), "lastError").empty());
+    EXPECT_NE(task["logs"][0].get<std::string>().find("permissions or project changed"), std::string::npos);
+    EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array()) << "the last one still waits";
+    EXPECT_EQ(failure_of([&] { runner.start_now("schedule:1"); }),
+              "The schedule changed or is already starting; try again");
+}
+
+TEST_F(Schedules, CountAStartThatFails) {
+    save({{"moreTimes", {"12:00"}}});
+    remove(Table::agents, "ada");
+    const Json failed{{"id", "schedule:1"}, {"error", "The schedule's agent no longer exists"}};
+    EXPECT_EQ(tick("07:00"), Json::array({failed}));
+    EXPECT_EQ(tick("07:01"), Json::array());
+    EXPECT_EQ(stored()["lastError"], failed["error"]);
+    EXPECT_EQ(test.desktop.notifications(),
+              std::vector<std::string>{"Plan “Jobs” did not start: The schedule's agent no longer exists"});
+    EXPECT_EQ(tick("12:00"), Json::array({failed}));
+}
+
+TEST_F(Schedules, SwitchThemselvesOffAtTheirEnd) {
+    save({{"endAt", 1'773'040'001}});
+    EXPECT_EQ(runner.tick({.now = 1'773'040'001, .date = "2026-03-09", .minute = 600, .weekday = 1}),
+              Json::array());
+    EXPECT_EQ(stored()["enabled"], false);
+    EXPECT_EQ(stored()["ended"], true);
+    EXPECT_EQ(test.desktop.notifications().size(), 1);
+}
+
+TEST_F(Schedules, TakeUpWhatTheEndOfTheAppCutOff) {
+    save();
+    ASSERT_TRUE(begin());
+    EXPECT_EQ(tick("07:01"), Json::array()) << "it is under way";
+    take_back_starts(*test.lock());
+    EXPECT_EQ(stored()["lastDate"], nullptr);
+    EXPECT_EQ(tick("07:02").size(), 1);
+
+    end_last_task("interrupted");
+    EXPECT_EQ(tick("07:03").size(), 1);
+    const Json task = record(Table::tasks, stored()["lastTaskId"]);
+    EXPECT_NE(task["prompt"].get<std::string>().find("previous attempt of today's run was interrupted"),
+              std::string::npos);
+    end_last_task("interrupted");
+    EXPECT_EQ(tick("07:04"), Json::array()) << "one more time, not two";
+}
+
+TEST_F(Schedules, MakeNoTaskWhenChangedWhileTheyGather) {
+    save();
+    const std::optional<Start> start = begin();
+    EXPECT_EQ(save({{"prompt", "Look for flats"}})["lastResult"], "changed");
+    EXPECT_EQ(carry_out_start(test.profile, *start, {}), nullptr);
+    EXPECT_EQ(tick("07:01"), Json::array());
+    EXPECT_EQ(runner.start_now("schedule:1")["prompt"], "Look for flats");
+}
+
+TEST_F(Schedules, WakeTheirAgentOnlyWhenAPageHasChanged) {
+    standins::Service service;
+    standins::redirect("https://jobs.example", service.address());
+    const auto page_says = [&](const char* text) { service.on("/", {net::answer("text/html", text)}); };
+    page_says("<p>Cook");
+    save({{"watch", true}, {"everyMinutes", 15}, {"until", "22:00"}, {"watchUrls", {"jobs.example/"}}});
+    EXPECT_EQ(runner.tick({.now = 0, .date = "2026-03-09", .minute = 420, .weekday = 1}).size(), 1);
+    end_last_task("completed");
+    const auto look_after = [&](int minutes) {
+        return runner.tick(
+            {.now = minutes * 60, .date = "2026-03-09", .minute = 420 + minutes, .weekday = 1});
+    };
+    EXPECT_EQ(look_after(14), Json::array());
+    EXPECT_EQ(service.requests().size(), 1);
+    EXPECT_EQ(look_after(15), Json::array());
+    EXPECT_EQ(service.requests().size(), 2);
+    EXPECT_EQ(stored()["lastResult"], "unchanged");
+    EXPECT_EQ(stored()["dispatchId"], nullptr);
+    page_says("<p>Pilot");
+    EXPECT_EQ(look_after(30).size(), 1);
+    const Json task = record(Table::tasks, stored()["lastTaskId"]);
+    EXPECT_EQ(task["pageChanges"],
+              "\nhttps://jobs.example/ changed since the last check:\n+ Pilot\n- Cook\n");
+    EXPECT_TRUE(base::text(task, "prompt").ends_with("reply with exactly: NIC NOVÉHO"));
+    end_last_task("completed");
+    EXPECT_NE(runner.start_now("schedule:1")["prompt"].get<std::string>().find("nothing changed since"),
+              std::string::npos);
+}
+
+TEST_F(Schedules, BringTheNewsToTheirAgent) {
+    standins::Service service;
+    standins::redirect("https://daily.example", service.address());
+    service.on("/rss",
+               {net::answer("text/xml",
+                            "<rss><title>Daily</title><item><title>Rain</title><link>https://daily.example/1"
+                            "</link><pubDate>Mon, 09 Mar 2026 06:00:00 GMT</pubDate></item></rss>")});
+    save({{"news", true},
+          {"briefing", true},
+          {"newsFeeds", {"https://daily.example/rss", "https://daily.example/none"}}});
+    tick("07:00");
+    const std::string prompt = record(Table::tasks, stored()["lastTaskId"])["prompt"];
+    EXPECT_NE(prompt.find("[1] Rain | Daily | 2026-03-09 06:00 | https://daily.example/1\n"),
+              std::string::npos);
+    EXPECT_NE(prompt.find("https://daily.example/none (the server answered 404)"), std::string::npos);
+    EXPECT_NE(prompt.find("```tavrel-news"), std::string::npos);
+    EXPECT_NE(prompt.find("Today is 2026-03-09.\nTavrel activity since yesterday (0 runs"),
+              std::string::npos);
+}
+
+TEST_F(Schedules, SuggestWithoutToolsAndWithoutAsking) {
+    save({{"suggest", true}, {"prompt", std::string(8000, 'x')}, {"includeIdeas", true}});
+    change_agent({{"permission", "full"}});
+    tick("07:00");
+    const Json task = record(Table::tasks, stored()["lastTaskId"]);
+    EXPECT_EQ(task["status"], "running");
+    EXPECT_EQ(task["executionMode"], "chat");
+    EXPECT_EQ(task["model"], "haiku");
+    EXPECT_TRUE(base::text(task, "prompt").ends_with("return an empty list."));
+    EXPECT_LE(base::text(task, "prompt").size(), 16'000);
+}
+
+TEST_F(Schedules, TellOfTheirReportInTheAgentsChat) {
+    const std::string chat = store::create_conversation(*test.lock(), "claude", "", "ada");
+    save({{"watch", true}, {"everyMinutes", 15}, {"until", "22:00"}});
+    const auto end = [&](const char* answer) {
+        end_last_task("completed", answer);
+        Json task = record(Table::tasks, stored()["lastTaskId"]);
+        runs::take_after_run_steps({test.profile, queue, task});
+        return store::count_messages(*test.lock(), chat);
+    };
+    tick("07:00");
+    EXPECT_EQ(end("\"nic novÉho.\""), 0);
+    EXPECT_EQ(stored()["lastResult"], "quiet");
+    runner.start_now("schedule:1");
+    EXPECT_EQ(end("Three new jobs"), 1);
+    EXPECT_EQ(stored()["lastResult"], "reported");
+}
+
+}  // namespace
