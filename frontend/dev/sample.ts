@@ -1,3 +1,5 @@
+import { automaticRuns, automation } from "./automation.ts";
+
 /** A workspace that has been used for a while, for looking at the pages and for their tests. */
 
 const now = Math.floor(Date.now() / 1000);
@@ -290,8 +292,12 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
   ],
   projects: [{ id: "shop", name: "Tea shop", icon: "shop", folder: "/home/me/shop" }],
   conversations: Array.from({ length: count }, (_, index) => conversation(index)),
-  tasks: [...Array.from({ length: Math.min(count, 5000) }, (_, index) => run(index)).reverse(), ...together],
-  settings: proposals,
+  tasks: [
+    ...Array.from({ length: Math.min(count, 5000) }, (_, index) => run(index)).reverse(),
+    ...together,
+    ...(automaticRuns() as any[]),
+  ],
+  settings: [...proposals, ...automation()],
   todos,
   plans,
   messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],

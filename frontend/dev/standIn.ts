@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Plugin, ViteDevServer } from "vite";
+import { automationCommands } from "./automation.ts";
 import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 import { figureCommands } from "./figures.ts";
 import { planningCommands } from "./planning.ts";
@@ -119,6 +120,7 @@ const commands: Record<string, Answer> = {
   open_web_link: () => null,
   notification_target: () => null,
   ...chatCommands,
+  ...automationCommands,
   ...figureCommands,
   ...planningCommands,
   ...filesCommands,

@@ -40,6 +40,7 @@ export const commands = {
   svg_preview: { path: "text" },
   reveal_file: { path: "text" },
   app_version: {},
+  news_action: { action: "text", payload: "json" },
   plan_action: { action: "text", payload: "json" },
   todo_action: { action: "text", payload: "json" },
   team_action: { action: "text", payload: "json" },

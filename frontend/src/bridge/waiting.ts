@@ -64,6 +64,12 @@ export function useWaitingRuns(): string[] {
   return [...asking, ...undecided];
 }
 
+/** How many workflows wait for the person's yes before their next step. */
+export const useWaitingWorkflows = () =>
+  useWorkspace(
+    ({ settings }) => settings.filter(({ kind, status }) => kind === "workflow-run" && status === "waiting").length,
+  );
+
 export async function answerToolRequest(run: string, request: string, allow: boolean, always = false): Promise<void> {
   await call("answer_tool_request", { id: run, request, allow, ...(always && { always }) });
   if (always) void refreshWorkspace(); // the agent's record tells what it may do

@@ -118,13 +118,23 @@ const map: Page[] = [
         useCount: useDueTodos,
       },
       plans: { name: () => t("Plans", "Plány"), view: later(() => import("../views/plan/Plans")) },
+      journal: { name: () => t("Journal", "Deník"), view: later(() => import("../views/journal")) },
     },
   },
   {
     id: "catalog",
     name: () => t("Catalog", "Katalog"),
     icon: LayoutGrid,
-    parts: {},
+    parts: {
+      scheduled: { name: () => t("Scheduled", "Naplánované"), view: later(() => import("../views/schedules")) },
+      workflows: {
+        name: () => t("Workflows", "Pracovní postupy"),
+        view: later(() => import("../views/workflows")),
+        useCount: useWaitingWorkflows,
+      },
+      watched: { name: () => t("Watched pages", "Sledované stránky"), view: later(() => import("../views/watched")) },
+      news: { name: () => t("News", "Zprávy"), view: later(() => import("../views/news")) },
+    },
   },
   {
     id: "promotion",

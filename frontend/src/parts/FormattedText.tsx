@@ -2,10 +2,12 @@ import type { Token, Tokens } from "marked";
 import { Fragment, type ReactNode, Suspense, createElement, memo, useContext, useRef } from "react";
 import { call } from "../bridge/call";
 import { openLink } from "../bridge/links";
+import { drawAnswerBlock } from "./AnswerBlocks";
 import { Code } from "./Code";
 import css from "./Markdown.module.css";
 import type { MarkdownProps } from "./Markdown";
 import { type Block, type ReadText, readBlocks } from "./blocks";
+import { decode } from "./entities";
 import { MadeFiles, openFile } from "./madeFiles";
 import type { FormulaToken } from "./formulas";
 import { later } from "./later";
@@ -23,13 +25,6 @@ function drawFormula({ text, raw, display }: FormulaToken) {
     </span>
   );
 }
-
-const entity = /&(?:#\d+|#x[\da-f]+|\w+);/gi;
-
-const decode = (text: string) =>
-  text.includes("&")
-    ? text.replace(entity, (found) => new DOMParser().parseFromString(found, "text/html").body.textContent ?? found)
-    : text;
 
 function decodePath(path: string) {
   try {
@@ -171,7 +166,11 @@ function drawBlock(token: Token, growing: boolean): ReactNode {
       // The page's own title stands above the headings of a message.
       return createElement(`h${Math.min(6, token.depth + 1)}`, { "data-depth": token.depth }, ...inline(token.tokens));
     case "code":
-      return <Code text={token.text} language={token.lang?.split(/[\s:{]/)[0]} growing={growing} />;
+      return (
+        drawAnswerBlock(token.lang, token.text, growing) ?? (
+          <Code text={token.text} language={token.lang?.split(/[\s:{]/)[0]} growing={growing} />
+        )
+      );
     case "blockquote":
       return (
         <blockquote>

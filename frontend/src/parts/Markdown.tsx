@@ -18,7 +18,7 @@ export interface MarkdownProps {
 export function Markdown(props: MarkdownProps) {
   return (
     <div className={css.text} data-wide data-growing={props.growing || undefined}>
-      <Suspense fallback={<p className={css.plain}>{props.text}</p>}>
+      <Suspense fallback={<p className={css.plain}>{props.text.replace(/```tavrel-[^]*?```/g, "")}</p>}>
         <Formatted {...props} />
       </Suspense>
     </div>

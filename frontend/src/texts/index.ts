@@ -137,6 +137,29 @@ export function useMinute() {
   useStore(minute);
 }
 
+/** "Mon, Tue and Fri" */
+export const formatList = (items: readonly string[]) =>
+  formatOf(Intl.ListFormat, { type: "conjunction" }).format(items);
+
+export const formatDate = (date: Date, options: Intl.DateTimeFormatOptions) =>
+  formatOf(Intl.DateTimeFormat, options).format(date);
+export const formatTime = (seconds: number) => formatDate(new Date(seconds * 1000), { timeStyle: "short" });
+
+/** The days of the week from Monday on. */
+export const formatDays = (weekday: "narrow" | "short" | "long"): string[] => {
+  const format = formatOf(Intl.DateTimeFormat, { weekday, timeZone: "UTC" });
+  return [5, 6, 7, 8, 9, 10, 11].map((day) => format.format(Date.UTC(2026, 0, day)));
+};
+
+/** "today 14:05", "tomorrow 07:00", "Fri 07:00", else the date: for what is still to come. */
+export function formatComing(date: Date, now = new Date()): string {
+  const midnight = (day: Date) => new Date(day.getFullYear(), day.getMonth(), day.getDate()).getTime();
+  const days = Math.round((midnight(date) - midnight(now)) / 86_400_000);
+  const time = formatDate(date, { timeStyle: "short" });
+  if (days < 2) return `${formatOf(Intl.RelativeTimeFormat, { numeric: "auto" }).format(days, "day")} ${time}`;
+  return `${formatDate(date, days < 7 ? { weekday: "long" } : { day: "numeric", month: "short" })} ${time}`;
+}
+
 /** "31 Jan 2026, 14:05" */
 export const formatMoment = (seconds: number) =>
   formatOf(Intl.DateTimeFormat, { dateStyle: "medium", timeStyle: "short" }).format(seconds * 1000);

@@ -1,5 +1,5 @@
 import { ChevronRight, EyeOff, Play, RotateCcw } from "lucide-react";
-import { memo, useMemo, useState } from "react";
+import { memo, useCallback, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useAttempts, useLive, useSteps } from "../../bridge/live";
 import { type Agent, type Attempt, type Message, type StoredFile, type Task, secondsOf } from "../../bridge/records";
@@ -10,6 +10,7 @@ import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { go } from "../../frame/place";
 import { Activity, DoingNow } from "../../parts/Activity";
+import { Suggested, type Suggestion } from "../../parts/AnswerBlocks";
 import { RunApproval } from "../../parts/Approval";
 import { Button, IconButton } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
@@ -29,9 +30,11 @@ import { Together } from "../together/Together";
 import { Attempts } from "./Attempts";
 import { Face } from "./Face";
 import { Files } from "./Files";
+import { ToReport } from "./Reports";
 import type { Node } from "./branches";
 import { type VersionChoice, Versions } from "./Versions";
 import css from "./chat.module.css";
+import { takeSuggestion } from "./suggestion";
 
 export interface AnswerProps {
   /** Who wrote it, where that was no agent of Tavrel's. */
@@ -187,6 +190,7 @@ interface Told {
   attempts?: Attempt[];
   attachments?: StoredFile[];
   teamCheck?: { by: string | null };
+  reportConversation?: string;
 }
 
 export const Answer = memo(function Answer(props: AnswerProps) {
@@ -208,6 +212,10 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const unsaved = useLive(task?.id ?? "").problem;
   const running = task !== undefined && !message && !isOver(task) && !unsaved;
   const findFile = useMemo(() => fileFinder(task), [task]);
+  const take = useCallback(
+    ({ prompt }: Suggestion) => takeSuggestion(agent?.id ?? "", task?.projectId ?? "", prompt),
+    [agent?.id, task?.projectId],
+  );
   const at = task?.finishedAt ?? secondsOf(message?.timestamp);
   return (
     <article className={css.answer} aria-busy={running} aria-label={t("Answer from {0}", "Odpověď, {0}", name)}>
@@ -222,9 +230,12 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       <Attempts attempts={told.attempts ?? attempts} />
       {text && (
         <MadeFiles value={findFile}>
-          <Markdown text={text} growing={running} />
+          <Suggested value={take}>
+            <Markdown text={text} growing={running} />
+          </Suggested>
         </MadeFiles>
       )}
+      {told.reportConversation && <ToReport chat={told.reportConversation} />}
       {task ? <GeneratedPictures task={task} /> : <Files files={told.attachments ?? []} />}
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}

@@ -25,6 +25,7 @@ import type { Rewritten } from "./Rewrite";
 import { Context } from "./Context";
 import { Find } from "./Find";
 import { Organize, type Organizing } from "./Organize";
+import { Reports } from "./Reports";
 import { Write } from "./Write";
 import css from "./chat.module.css";
 import { useFound } from "./found";
@@ -89,6 +90,7 @@ function Head({ header, organization, agent, first }: HeadProps) {
       }
     >
       {agent && <IconButton icon={Map} label={t("Plan", "Plán")} onPress={() => setPlanning(true)} />}
+      <Reports agentId={header.agentId} />
       <Context id={header.id} />
       <Menu placement="bottom-end" items={chatMenu(chat, setOrganizing)}>
         <IconButton icon={Ellipsis} label={t("More", "Další")} />

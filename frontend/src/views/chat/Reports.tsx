@@ -1,0 +1,57 @@
+import { CalendarClock } from "lucide-react";
+import { useState } from "react";
+import { useWorkspace } from "../../bridge/workspace";
+import { address, go } from "../../frame/place";
+import { Button, IconButton } from "../../parts/Button";
+import { Popover } from "../../parts/Popover";
+import { formatAgo, t } from "../../texts";
+import { type Schedule, isSchedule, whenInWords } from "../schedules/schedules";
+import css from "./chat.module.css";
+
+/** What this agent does by itself: its reports have chats of their own, and the way there is here. */
+export function Reports({ agentId }: { agentId: string }) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const schedules: Schedule[] = useWorkspace(({ settings }) =>
+    settings.filter(isSchedule).filter((schedule) => schedule.agentId === agentId && schedule.conversationId),
+  );
+  const label = t("Reports of its schedules", "Přehledy z jeho plánů");
+  if (schedules.length === 0) return null;
+  return (
+    <>
+      <IconButton
+        icon={CalendarClock}
+        label={label}
+        aria-expanded={anchor !== null}
+        onPress={(event) => setAnchor(anchor ? null : event.currentTarget)}
+      />
+      {anchor && (
+        <Popover form={label} anchor={anchor} onClose={() => setAnchor(null)} placement="bottom-end">
+          <ul role="list" className={css.reports}>
+            {schedules.map((schedule) => (
+              <li key={schedule.id}>
+                <a href={address("chat", schedule.conversationId!)} onClick={() => setAnchor(null)}>
+                  <strong>{schedule.name}</strong>
+                  <small>
+                    {whenInWords(schedule)}
+                    {schedule.lastFinishedAt ? ` · ${formatAgo(schedule.lastFinishedAt)}` : ""}
+                  </small>
+                </a>
+              </li>
+            ))}
+          </ul>
+        </Popover>
+      )}
+    </>
+  );
+}
+
+/** The way from the agent's word that a report is ready to the report. */
+export function ToReport({ chat }: { chat: string }) {
+  return (
+    <div className={css.ways}>
+      <Button size="small" icon={CalendarClock} onPress={() => go("chat", chat)}>
+        {t("Open the report", "Otevřít přehled")}
+      </Button>
+    </div>
+  );
+}

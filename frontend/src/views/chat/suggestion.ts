@@ -1,0 +1,9 @@
+import { go } from "../../frame/place";
+import { openChat, send } from "./sending";
+
+/** Hands the agent what it has suggested, in a chat of its own: suggestions come again into the one they stand in. */
+export async function takeSuggestion(agentId: string, projectId: string, text: string) {
+  const chat = await openChat(agentId, projectId, {});
+  await send(chat, { text, choice: {}, agentId });
+  go("chat", chat.id);
+}

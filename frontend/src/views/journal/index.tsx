@@ -1,0 +1,190 @@
+import { ChevronLeft, ChevronRight } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace } from "../../bridge/workspace";
+import { address, go } from "../../frame/place";
+import type { ViewProps } from "../../frame/pages";
+import { Badge } from "../../parts/Badge";
+import { IconButton } from "../../parts/Button";
+import { TextArea } from "../../parts/Field";
+import { Page, Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { report } from "../../parts/Toast";
+import { counted, formatDate, formatDays, formatTime, t } from "../../texts";
+import { Face } from "../chat/Face";
+import { type DayEntry, type JournalItem, dateOf, dayOf, loadDay, loadDays, saveNote, weeksOf } from "./journal";
+import css from "./journal.module.css";
+
+const openDay = (day: string) => go("plan", "journal", day);
+const inDays = (day: string, days: number) => {
+  const date = dateOf(day);
+  date.setDate(date.getDate() + days);
+  return dayOf(date);
+};
+const steps: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
+
+function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
+  const [month, show] = useState(() => dateOf(chosen));
+  useEffect(() => show(dateOf(chosen)), [chosen]);
+  const known = new Map(days.map((entry) => [entry.day, entry]));
+  const most = Math.max(1, ...days.map(({ runs }) => runs));
+  const turn = (by: number) => show(new Date(month.getFullYear(), month.getMonth() + by, 1));
+  const today = dayOf(new Date());
+  return (
+    <section className={css.month} aria-label={formatDate(month, { month: "long", year: "numeric" })}>
+      <header>
+        <IconButton
+          size="small"
+          icon={ChevronLeft}
+          label={t("Month before", "Předchozí měsíc")}
+          onPress={() => turn(-1)}
+        />
+        <h2>{formatDate(month, { month: "long", year: "numeric" })}</h2>
+        <IconButton size="small" icon={ChevronRight} label={t("Month after", "Další měsíc")} onPress={() => turn(1)} />
+      </header>
+      <table
+        onKeyDown={(event) => {
+          const step = steps[event.key];
+          if (!step) return;
+          event.preventDefault();
+          openDay(inDays(chosen, step));
+        }}
+      >
+        <thead>
+          <tr>
+            {formatDays("short").map((name) => (
+              <th key={name}>{name}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {weeksOf(month).map((week, index) => (
+            <tr key={index}>
+              {week.map((day, place) => {
+                if (!day) return <td key={place} />;
+                const { runs = 0, note = false } = known.get(day) ?? {};
+                return (
+                  <td key={place}>
+                    <button
+                      type="button"
+                      aria-current={day === chosen ? "date" : undefined}
+                      data-today={day === today || undefined}
+                      tabIndex={day === chosen ? 0 : -1}
+                      disabled={day > today && !known.has(day)}
+                      aria-label={[
+                        formatDate(dateOf(day), { dateStyle: "full" }),
+                        runs > 0 && counted(runs, ["{0} task", "{0} tasks"], ["{0} úkol", "{0} úkoly", "{0} úkolů"]),
+                        note && t("with a note", "s poznámkou"),
+                      ]
+                        .filter(Boolean)
+                        .join(", ")}
+                      onClick={() => openDay(day)}
+                    >
+                      {Number(day.slice(8))}
+                      <i style={{ opacity: runs ? 0.35 + (0.65 * runs) / most : 0 }} />
+                      {note && <b />}
+                    </button>
+                  </td>
+                );
+              })}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </section>
+  );
+}
+
+function Item({ item }: { item: JournalItem }) {
+  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === item.agentId));
+  return (
+    <li>
+      <a href={item.conversationId ? address("chat", item.conversationId) : undefined}>
+        <time>{formatTime(item.at)}</time>
+        <Face agent={agent} size={28} />
+        <span className={css.words}>
+          <strong>{item.title || t("Without a title", "Bez názvu")}</strong>
+          <small>{[item.agent, item.project].filter(Boolean).join(" · ")}</small>
+        </span>
+        {item.status === "failed" && <Badge tone="bad">{t("Failed", "Nezdařilo se")}</Badge>}
+      </a>
+    </li>
+  );
+}
+
+/** The person's own words about a day. They are kept a moment after the last letter, and when the day is left. */
+function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: () => void }) {
+  const [note, write] = useState(stored);
+  const latest = useRef({ note: stored, saved: stored });
+  latest.current.note = note;
+  const save = () => {
+    const { note, saved } = latest.current;
+    if (note === saved) return;
+    latest.current.saved = note;
+    saveNote(day, note).then(onSaved, report);
+  };
+  useEffect(() => {
+    const timer = setTimeout(save, 800);
+    return () => clearTimeout(timer);
+  }, [note]);
+  useEffect(() => save, []);
+  return (
+    <TextArea
+      label={t("Your note", "Vaše poznámka")}
+      placeholder={t("What mattered today?", "Co bylo dnes důležité?")}
+      maxLength={20_000}
+      value={note}
+      onChange={write}
+    />
+  );
+}
+
+function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
+  const { value, problem, reload } = useAnswer(() => loadDay(day), [day]);
+  const ended = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
+  useEffect(() => void reload(), [ended]);
+  if (problem !== undefined && !value) return <Problem problem={problem} />;
+  if (value?.day !== day) return <Working label={t("Loading…", "Načítá se…")} />;
+  const { done, failed, plans, items, note } = value;
+  return (
+    <section className={css.day}>
+      <header>
+        <h2>{formatDate(dateOf(day), { weekday: "long", day: "numeric", month: "long" })}</h2>
+        <p>
+          {items.length === 0
+            ? t("No agent finished anything on this day.", "Ten den žádný agent nic nedokončil.")
+            : [
+                counted(
+                  done,
+                  ["{0} task done", "{0} tasks done"],
+                  ["{0} úkol hotov", "{0} úkoly hotovy", "{0} úkolů hotovo"],
+                ),
+                failed > 0 && t("{0} failed", "{0} se nezdařilo", failed),
+              ]
+                .filter(Boolean)
+                .join(" · ")}
+        </p>
+      </header>
+      <Note key={day} day={day} stored={note} onSaved={onSaved} />
+      {plans.length > 0 && <p>{t("Plans that moved on: {0}", "Plány, které se posunuly: {0}", plans.join(", "))}</p>}
+      <ul role="list" className={css.items}>
+        {items.map((item, index) => (
+          <Item key={index} item={item} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+export default function Journal({ rest: [day] }: ViewProps) {
+  const chosen = day && /^\d{4}-\d\d-\d\d$/.test(day) ? day : dayOf(new Date());
+  const days = useAnswer(loadDays, []);
+  return (
+    <Page wide title={t("Journal", "Deník")} lead={t("What was done, day by day.", "Co se udělalo, den po dni.")}>
+      <div className={css.journal}>
+        <Month chosen={chosen} days={days.value ?? []} />
+        <Day day={chosen} onSaved={days.reload} />
+      </div>
+    </Page>
+  );
+}

@@ -1,0 +1,131 @@
+import { Newspaper, Plus } from "lucide-react";
+import { useState } from "react";
+import type { Task } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { address } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { Markdown } from "../../parts/Markdown";
+import { Select } from "../../parts/Menu";
+import { Card, Page, Problem, Section } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { formatMoment, t } from "../../texts";
+import { openSchedule, runNow } from "../schedules";
+import { Look } from "../schedules/Feeds";
+import { lookAtFeeds } from "../schedules/feeds";
+import { type Schedule, isOpen, isSchedule, whenInWords } from "../schedules/schedules";
+import css from "../schedules/schedules.module.css";
+
+const isBriefing = (task: Task) => task.status === "completed" && task.output.includes("```tavrel-news");
+
+/** The latest briefing as a page to read, and those before it. */
+function Briefings({ schedule }: { schedule: Schedule }) {
+  const [chosen, choose] = useState<string>();
+  const working = useWorkspace(({ tasks }) => isOpen(tasks[schedule.lastTaskId ?? ""]));
+  const { conversationId, lastTaskId } = schedule;
+  const runs = useAnswer(async () => {
+    if (!conversationId) return [];
+    const all = await workspaceCall("runsOfConversation", { id: conversationId });
+    return all.filter(isBriefing).sort((left, right) => right.createdAt - left.createdAt);
+  }, [conversationId, lastTaskId, working]);
+  const shown = runs.value?.find(({ id }) => id === chosen) ?? runs.value?.[0];
+  const whole = useAnswer(
+    async () => (shown ? await workspaceCall("task", { id: shown.id, trimmed: true }) : undefined),
+    [shown?.id],
+  );
+  if (runs.problem !== undefined) return <Problem problem={runs.problem} />;
+  if (working) return <Working small label={t("Today's news are being chosen…", "Vybírají se dnešní zprávy…")} />;
+  if (!runs.value) return <Working small label={t("Loading…", "Načítá se…")} />;
+  if (!shown)
+    return (
+      <p>
+        {t(
+          "There is no briefing yet. It comes at its time, or now.",
+          "Přehled zatím není. Přijde ve svůj čas, nebo hned.",
+        )}
+      </p>
+    );
+  return (
+    <>
+      {runs.value.length > 1 && (
+        <div>
+          <Select
+            label={t("Briefing", "Přehled")}
+            value={shown.id}
+            options={runs.value.map(({ id, createdAt }) => ({ value: id, label: formatMoment(createdAt) }))}
+            onChange={choose}
+          />
+        </div>
+      )}
+      {whole.value && <Markdown text={whole.value.output} />}
+    </>
+  );
+}
+
+/** What each source gives at the moment; asked for when the person wants to know. */
+function Sources({ feeds }: { feeds: string[] }) {
+  const { value, problem } = useAnswer(() => lookAtFeeds(feeds), [feeds.join("\n")]);
+  if (problem !== undefined) return <Problem problem={problem} />;
+  if (!value) return <Working small label={t("The sources are being read…", "Čtou se zdroje…")} />;
+  return (
+    <ul role="list" className={css.looks}>
+      {value.map((look) => (
+        <Look key={look.address} look={look} />
+      ))}
+    </ul>
+  );
+}
+
+function Digest({ schedule }: { schedule: Schedule }) {
+  const [looking, look] = useState(false);
+  const feeds = schedule.newsFeeds ?? [];
+  return (
+    <Section
+      title={schedule.name}
+      lead={whenInWords(schedule)}
+      actions={
+        <>
+          <a href={address("catalog", "scheduled", schedule.id)}>{t("Edit", "Upravit")}</a>
+          <Button size="small" icon={Newspaper} onPress={() => runNow(schedule)}>
+            {t("Read the news now", "Přečíst zprávy teď")}
+          </Button>
+        </>
+      }
+    >
+      <Briefings schedule={schedule} />
+      <Card>
+        <details onToggle={({ currentTarget }) => currentTarget.open && look(true)}>
+          <summary>{t("Sources: {0}", "Zdroje: {0}", feeds.length)}</summary>
+          {looking && <Sources feeds={feeds} />}
+        </details>
+      </Card>
+    </Section>
+  );
+}
+
+export default function News() {
+  const schedules: Schedule[] = useWorkspace(({ settings }) => settings.filter(isSchedule).filter(({ news }) => news));
+  const add = (
+    <Button icon={Plus} tone="main" onPress={() => openSchedule("news")}>
+      {t("New briefing", "Nový přehled")}
+    </Button>
+  );
+  if (schedules.length === 0) {
+    return (
+      <Empty title={t("No briefing yet", "Zatím žádný přehled")} action={add}>
+        {t(
+          "Name the sources that you trust. Tavrel reads them, and an agent tells you what matters.",
+          "Zadejte zdroje, kterým věříte. Tavrel je přečte a agent vám řekne, na čem záleží.",
+        )}
+      </Empty>
+    );
+  }
+  return (
+    <Page title={t("News", "Zprávy")} actions={add}>
+      {schedules.map((schedule) => (
+        <Digest key={schedule.id} schedule={schedule} />
+      ))}
+    </Page>
+  );
+}

@@ -1,0 +1,26 @@
+import { formatDays, t } from "../../texts";
+import css from "./schedules.module.css";
+
+/** The days of the week, each a small switch. */
+export function Days({ days, onChange }: { days: number[]; onChange: (days: number[]) => void }) {
+  const long = formatDays("long");
+  return (
+    <fieldset className={css.days} aria-label={t("Days", "Dny")}>
+      {formatDays("short").map((name, index) => {
+        const day = index + 1;
+        const chosen = days.includes(day);
+        return (
+          <label key={day} title={long[index]}>
+            <input
+              type="checkbox"
+              aria-label={long[index]}
+              checked={chosen}
+              onChange={() => onChange(chosen ? days.filter((one) => one !== day) : [...days, day].sort())}
+            />
+            <span aria-hidden>{name}</span>
+          </label>
+        );
+      })}
+    </fieldset>
+  );
+}

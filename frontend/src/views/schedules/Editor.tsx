@@ -1,0 +1,363 @@
+import { Plus, X } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { useWorkspace } from "../../bridge/workspace";
+import { useAdvanced } from "../../frame/modes";
+import { go } from "../../frame/place";
+import { Button, IconButton } from "../../parts/Button";
+import { Choices, Toggle } from "../../parts/Choice";
+import { TextArea, TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import { ModelChoice } from "../accounts/ModelChoice";
+import { effortOptions } from "../accounts/models";
+import { Days } from "./Days";
+import { Feeds } from "./Feeds";
+import { Rights } from "./Rights";
+import css from "./schedules.module.css";
+import {
+  type Schedule,
+  hoursInWords,
+  intervalInWords,
+  nextStart,
+  readyMade,
+  saveSchedule,
+  startNow,
+} from "./schedules";
+
+/** What was changed and not saved, by the schedule: it is still there when the person comes back. */
+const kept = new Map<string, Partial<Schedule>>();
+
+const intervals = [15, 30, 60, 120, 180, 240, 360, 720, 1440];
+const hours = [6, 12, 24, 48, 72];
+
+interface PieceProps {
+  schedule: Schedule;
+  change: (more: Partial<Schedule>) => void;
+}
+
+function Time({ label, value, onChange }: { label: string; value: string; onChange: (time: string) => void }) {
+  return (
+    <input
+      type="time"
+      required
+      className={css.time}
+      aria-label={label}
+      value={value}
+      onChange={({ target }) => onChange(target.value)}
+    />
+  );
+}
+
+function Times({ schedule, change }: PieceProps) {
+  const more = schedule.moreTimes ?? [];
+  const set = (index: number, time: string) => change({ moreTimes: more.with(index, time) });
+  return (
+    <>
+      <Time label={t("Time", "Čas")} value={schedule.time} onChange={(time) => change({ time })} />
+      {more.map((time, index) => (
+        <span key={index} className={css.group}>
+          <Time label={t("Another time", "Další čas")} value={time} onChange={(next) => set(index, next)} />
+          <IconButton
+            size="small"
+            icon={X}
+            label={t("Remove {0}", "Odebrat {0}", time)}
+            onPress={() => change({ moreTimes: more.toSpliced(index, 1) })}
+          />
+        </span>
+      ))}
+      {more.length < 11 && (
+        <IconButton
+          size="small"
+          icon={Plus}
+          label={t("Another time", "Další čas")}
+          onPress={() => change({ moreTimes: [...more, more.at(-1) ?? schedule.time] })}
+        />
+      )}
+    </>
+  );
+}
+
+function Often({ schedule, change }: PieceProps) {
+  const chosen = schedule.everyMinutes ?? 60;
+  const options = [...new Set([...intervals, chosen])].sort((left, right) => left - right);
+  return (
+    <>
+      <Select
+        label={t("How often", "Jak často")}
+        value={String(chosen)}
+        options={options.map((minutes) => ({ value: String(minutes), label: intervalInWords(minutes) }))}
+        onChange={(minutes) => change({ everyMinutes: Number(minutes) })}
+      />
+      <span>{t("from", "od")}</span>
+      <Time label={t("From", "Od")} value={schedule.time} onChange={(time) => change({ time })} />
+      <span>{t("to", "do")}</span>
+      <Time label={t("To", "Do")} value={schedule.until ?? "18:00"} onChange={(until) => change({ until })} />
+    </>
+  );
+}
+
+/** When it starts, who does it and what: one sentence with gaps. */
+function Sentence({ schedule, change }: PieceProps) {
+  const agents = useWorkspace(({ agents }) => agents);
+  return (
+    <div className={css.sentence}>
+      <Days days={schedule.days} onChange={(days) => change({ days })} />
+      {schedule.watch ? <Often {...{ schedule, change }} /> : <span>{t("at", "v")}</span>}
+      {!schedule.watch && <Times {...{ schedule, change }} />}
+      <Select
+        label={t("Agent", "Agent")}
+        value={schedule.agentId}
+        options={agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role }))}
+        onChange={(agentId) => change({ agentId })}
+      />
+      <span>{schedule.watch ? t("looks at this:", "se podívá na tohle:") : t("does this:", "udělá tohle:")}</span>
+    </div>
+  );
+}
+
+/** Ready-made tasks, each with what belongs to it. */
+function Beginnings({ change }: Pick<PieceProps, "change">) {
+  const texts = readyMade();
+  const ready: [string, Partial<Schedule>][] = [
+    [t("Morning briefing", "Ranní přehled"), { prompt: texts.morning, briefing: true }],
+    [t("News of the day", "Zprávy dne"), { prompt: texts.news, news: true, newsHours: 24 }],
+    [
+      t("Watch whether something needs me", "Hlídat, jestli mě něco nepotřebuje"),
+      { prompt: texts.attention, watch: true, everyMinutes: 60, until: "18:00" },
+    ],
+  ];
+  return (
+    <div className={css.beginnings}>
+      {ready.map(([name, settings]) => (
+        <Button key={name} size="small" onPress={() => change({ name, ...settings })}>
+          {name}
+        </Button>
+      ))}
+    </div>
+  );
+}
+
+function Extras({ schedule, change }: PieceProps) {
+  return (
+    <Card>
+      <Toggle
+        label={t("What has happened since yesterday", "Co se stalo od včerejška")}
+        hint={t("What your agents did, and what waits for you.", "Co dělali vaši agenti a co na vás čeká.")}
+        checked={schedule.briefing ?? false}
+        onChange={(briefing) => change({ briefing })}
+      />
+      <Toggle
+        label={t("News", "Zprávy")}
+        hint={t(
+          "Tavrel reads the sources itself; the agent chooses from them.",
+          "Zdroje čte sám Tavrel, agent z nich vybírá.",
+        )}
+        checked={schedule.news ?? false}
+        onChange={(news) => change({ news, newsHours: schedule.newsHours ?? 24 })}
+      />
+      {schedule.news && (
+        <div className={css.inner}>
+          <Feeds feeds={schedule.newsFeeds ?? []} onChange={(newsFeeds) => change({ newsFeeds })} />
+          <Select
+            showLabel
+            label={t("From the last", "Za posledních")}
+            value={String(schedule.newsHours ?? 12)}
+            options={[...new Set([...hours, schedule.newsHours ?? 12])]
+              .sort((left, right) => left - right)
+              .map((count) => ({ value: String(count), label: hoursInWords(count) }))}
+            onChange={(count) => change({ newsHours: Number(count) })}
+          />
+        </div>
+      )}
+      <Toggle
+        label={t("It only suggests", "Jen navrhuje")}
+        hint={t(
+          "It looks at the last days and proposes up to three things that it could do. You start them with one press.",
+          "Podívá se na poslední dny a navrhne až tři věci, které by mohl udělat. Spustíte je jedním stiskem.",
+        )}
+        checked={schedule.suggest ?? false}
+        onChange={(suggest) => change({ suggest })}
+      />
+    </Card>
+  );
+}
+
+function End({ schedule, change }: PieceProps) {
+  const local = (seconds: number) => {
+    const date = new Date(seconds * 1000);
+    return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
+  };
+  const label = t("Switches itself off", "Sám se vypne");
+  return (
+    <Entry title={label} detail={t("Leave it empty and it goes on.", "Když zůstane prázdné, pokračuje dál.")}>
+      <input
+        type="datetime-local"
+        className={css.time}
+        aria-label={label}
+        value={schedule.endAt ? local(schedule.endAt) : ""}
+        onChange={({ target }) =>
+          change({ endAt: target.value ? Math.floor(new Date(target.value).getTime() / 1000) : null })
+        }
+      />
+    </Entry>
+  );
+}
+
+const linesOf = (text: string) => text.split("\n");
+const tidy = (schedule: Schedule): Schedule => ({
+  ...schedule,
+  name: schedule.name.trim() || schedule.prompt.trim().split("\n")[0]!.slice(0, 60),
+  everyMinutes: schedule.watch ? (schedule.everyMinutes ?? 60) : schedule.everyMinutes,
+  until: schedule.watch ? (schedule.until ?? "18:00") : schedule.until,
+  watchUrls: schedule.watchUrls?.map((url) => url.trim()).filter(Boolean) ?? null,
+});
+
+/** One schedule on a page that reads like a sentence and is saved as a whole. */
+export function Editor({ schedule, isNew }: { schedule: Schedule; isNew: boolean }) {
+  const place = isNew ? "new" : schedule.id;
+  const advanced = useAdvanced();
+  const [changes, setChanges] = useState(() => kept.get(place) ?? {});
+  const [problem, setProblem] = useState<unknown>();
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  const draft: Schedule = { ...schedule, ...changes };
+  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === draft.agentId));
+
+  const change = (more: Partial<Schedule>) => {
+    const next = { ...kept.get(place), ...more };
+    kept.set(place, next);
+    setChanges(next);
+  };
+  const leave = () => {
+    kept.delete(place);
+    go("catalog", "scheduled");
+  };
+  const save = async () => {
+    setProblem(undefined);
+    try {
+      const saved = await saveSchedule(tidy(draft));
+      if (schedule.lastResult !== "changed" && saved.lastResult === "changed") {
+        notify(
+          t(
+            "Saved. It was just beginning, so nothing has started now.",
+            "Uloženo. Plán právě začínal, takže se teď nic nespustilo.",
+          ),
+          { label: t("Run now", "Spustit teď"), run: () => startNow(saved.id) },
+        );
+      } else notify(t("Saved", "Uloženo"));
+      leave();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  const actions: ReactNode = (
+    <>
+      <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
+      <Button tone="main" disabled={!draft.prompt.trim() || !draft.agentId} onPress={save}>
+        {isNew ? t("Create the schedule", "Vytvořit plán") : t("Save", "Uložit")}
+      </Button>
+    </>
+  );
+  const startsAtOnce = (nextStart(draft)?.getTime() ?? Infinity) - Date.now() < 60_000;
+
+  return (
+    <Page title={isNew ? t("New schedule", "Nový plán") : schedule.name} actions={actions}>
+      {problem !== undefined && <Problem problem={problem} />}
+      {isNew && !draft.prompt && <Beginnings change={change} />}
+      <Choices
+        label={t("How it starts", "Jak začíná")}
+        value={draft.watch ? "watch" : "times"}
+        options={[
+          { value: "times", label: t("At its times", "Ve svůj čas") },
+          { value: "watch", label: t("Again and again", "Znovu a znovu") },
+        ]}
+        onChange={(kind) => change({ watch: kind === "watch" })}
+      />
+      <Sentence schedule={draft} change={change} />
+      <div className={css.fields}>
+        <TextArea
+          quiet
+          autoFocus={isNew}
+          label={t("The task", "Úkol")}
+          placeholder={
+            draft.watch
+              ? t("Tell me when there is a flat with a balcony.", "Řekni mi, až tam bude byt s balkonem.")
+              : t(
+                  "Look through yesterday's invoices and tell me what is missing.",
+                  "Projdi včerejší faktury a řekni mi, co chybí.",
+                )
+          }
+          rows={4}
+          maxLength={8000}
+          value={draft.prompt}
+          onChange={(prompt) => change({ prompt })}
+        />
+        {draft.watch && (
+          <TextArea
+            label={t("Pages to watch, one address on each line", "Hlídané stránky, na každém řádku jedna adresa")}
+            hint={t(
+              "Tavrel looks at them itself and wakes the agent only when one has changed. Without pages it is woken each time.",
+              "Tavrel je prohlíží sám a agenta vzbudí, jen když se některá změnila. Bez stránek ho budí pokaždé.",
+            )}
+            placeholder="example.org/jobs"
+            rows={2}
+            value={(draft.watchUrls ?? []).join("\n")}
+            onChange={(text) => change({ watchUrls: linesOf(text) })}
+          />
+        )}
+      </div>
+      <ul className={css.notes}>
+        {startsAtOnce && draft.enabled && (
+          <li>
+            {t(
+              "Its time has come already today, so it starts as soon as you save it.",
+              "Jeho dnešní čas už nastal, takže začne hned po uložení.",
+            )}
+          </li>
+        )}
+        <li>{t("It starts while Tavrel is open.", "Začíná, když je Tavrel otevřený.")}</li>
+      </ul>
+
+      <Section title={t("What it gets to know", "Co se dozví")}>
+        <Extras schedule={draft} change={change} />
+      </Section>
+      <Section title={t("How it goes", "Jak to probíhá")}>
+        <Card>
+          <Toggle
+            label={t("Starts without asking you", "Začíná bez ptaní")}
+            checked={draft.autoApprove ?? false}
+            onChange={(autoApprove) => change({ autoApprove })}
+          />
+          <Rights agent={agent} startsAlone={draft.autoApprove ?? false} />
+          <End schedule={draft} change={change} />
+        </Card>
+        <TextField
+          label={t("Name", "Název")}
+          maxLength={120}
+          placeholder={draft.prompt.trim().split("\n")[0]!.slice(0, 60)}
+          value={draft.name}
+          onChange={(name) => change({ name })}
+        />
+        {(advanced || schedule.model || schedule.effort) && (
+          <div className={css.choices}>
+            <ModelChoice
+              accounts={accounts}
+              chosen={draft}
+              automatic={{ label: t("As its agent", "Jako jeho agent") }}
+              onChange={change}
+            />
+            <Select
+              showLabel
+              label={t("Effort", "Úsilí")}
+              value={draft.effort ?? ""}
+              options={effortOptions()}
+              onChange={(effort) => change({ effort })}
+            />
+          </div>
+        )}
+      </Section>
+      <footer className={css.foot}>{actions}</footer>
+    </Page>
+  );
+}

@@ -1,0 +1,26 @@
+import type { Agent } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { t } from "../../texts";
+import { rightOf } from "../agents/rights";
+import css from "./schedules.module.css";
+
+/** What the agent may do when it starts by itself; whoever saves that accepts it. */
+export function Rights({ agent, startsAlone }: { agent: Agent | undefined; startsAlone: boolean }) {
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  if (!agent) return null;
+  const { label, hint } = rightOf(agent, accounts);
+  return (
+    <p className={css.rights}>
+      <strong>{`${agent.name}: ${label}`}</strong>
+      {hint}{" "}
+      {!startsAlone
+        ? t("Each time you approve the start.", "Každý start schvalujete.")
+        : agent.permission === "ask"
+          ? t("It starts without you and then waits for your answers.", "Začne bez vás a pak čeká na vaše odpovědi.")
+          : t(
+              "It starts without asking, until you change what it may do.",
+              "Začíná bez ptaní, dokud nezměníte, co smí.",
+            )}
+    </p>
+  );
+}

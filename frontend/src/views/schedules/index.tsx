@@ -1,0 +1,271 @@
+import { CalendarClock, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucide-react";
+import { useEffect, useMemo, useState } from "react";
+import type { Agent } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { address, go } from "../../frame/place";
+import type { ViewProps } from "../../frame/pages";
+import { Avatar } from "../../parts/Avatar";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { Empty } from "../../parts/Empty";
+import { Menu } from "../../parts/Menu";
+import { Page } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { formatAgo, formatComing, t, useLanguage, useMinute } from "../../texts";
+import { explain } from "../../texts/problems";
+import { Editor } from "./Editor";
+import { Rights } from "./Rights";
+import css from "./schedules.module.css";
+import {
+  type Schedule,
+  deleteSchedule,
+  followLanguage,
+  isOpen,
+  isSchedule,
+  nextStart,
+  readyMade,
+  saveSchedule,
+  startNow,
+  whenInWords,
+  workdays,
+} from "./schedules";
+
+const place = (id: string) => address("catalog", "scheduled", id);
+export const openSchedule = (id: string) => go("catalog", "scheduled", id);
+
+export async function runNow({ id, name }: Schedule) {
+  const task = await startNow(id);
+  notify(t("{0} has started", "{0} začal", name), {
+    label: t("Open", "Otevřít"),
+    run: () => go("chat", task.conversationId),
+  });
+}
+
+/** What came of it last, and what it does now. */
+function State({ schedule }: { schedule: Schedule }) {
+  const task = useWorkspace(({ tasks }) => tasks[schedule.lastTaskId ?? ""]);
+  useMinute();
+  if (schedule.dispatchId)
+    return (
+      <Badge tone="agent" dot>
+        {t("Gathers what it needs", "Shromažďuje podklady")}
+      </Badge>
+    );
+  if (task?.status === "waiting-approval") return <Badge tone="you">{t("Waits for you", "Čeká na vás")}</Badge>;
+  if (isOpen(task))
+    return (
+      <Badge tone="agent" dot>
+        {t("Works now", "Právě pracuje")}
+      </Badge>
+    );
+  if (schedule.lastError) return <Badge tone="bad">{t("Did not start", "Nezačal")}</Badge>;
+  if (task?.status === "failed") return <Badge tone="bad">{t("Failed", "Nezdařilo se")}</Badge>;
+  const results: Record<string, string> = {
+    reported: t("Reported", "Hotovo"),
+    quiet: t("Nothing new", "Nic nového"),
+    unchanged: t("No page changed", "Žádná stránka se nezměnila"),
+    changed: t("Edited while it began", "Upraven při startu"),
+  };
+  const result = results[schedule.lastResult ?? ""];
+  const when = schedule.lastResult === "reported" ? schedule.lastFinishedAt : schedule.lastRunAt;
+  return result ? <Badge>{when ? `${result} · ${formatAgo(when)}` : result}</Badge> : null;
+}
+
+function nextInWords(schedule: Schedule): string {
+  if (schedule.ended) return t("Has reached its end", "Dosáhl svého konce");
+  if (!schedule.enabled) return t("Paused", "Pozastaven");
+  const next = nextStart(schedule);
+  if (!next) return t("Does not start any more", "Už nezačne");
+  const soon = next.getTime() - Date.now() < 60_000;
+  return soon ? t("Starts in a moment", "Za okamžik začne") : t("Next: {0}", "Příště: {0}", formatComing(next));
+}
+
+interface LineProps {
+  schedule: Schedule;
+  agent: Agent | undefined;
+  onResume: () => void;
+  onRemove: () => void;
+}
+
+function Line({ schedule, agent, onResume, onRemove }: LineProps) {
+  const task = useWorkspace(({ tasks }) => tasks[schedule.lastTaskId ?? ""]);
+  const { id, name, enabled, conversationId, lastError } = schedule;
+  return (
+    <li className={css.line} data-off={!enabled || undefined}>
+      <Avatar id={schedule.agentId} picture={agent?.avatar} size={44} working={task?.status === "running"} />
+      <a href={place(id)}>
+        <strong>{name}</strong>
+        <span>
+          {whenInWords(schedule)} · {agent?.name ?? t("Its agent was removed", "Jeho agent byl odebrán")}
+        </span>
+        <small>{nextInWords(schedule)}</small>
+      </a>
+      <div className={css.result}>
+        <State schedule={schedule} />
+        {lastError && <small>{explain(lastError)}</small>}
+      </div>
+      <div className={css.buttons}>
+        <Button size="small" icon={Play} disabled={isOpen(task)} onPress={() => runNow(schedule)}>
+          {t("Run now", "Spustit teď")}
+        </Button>
+        <Toggle
+          quiet
+          label={t("{0} starts by itself", "{0} začíná sám", name)}
+          checked={enabled}
+          onChange={(on) => (on ? onResume() : saveSchedule({ ...schedule, enabled: false }))}
+        />
+        <Menu
+          placement="bottom-end"
+          items={[
+            { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => openSchedule(id) },
+            {
+              label: t("Open its reports", "Otevřít jeho přehledy"),
+              icon: CalendarClock,
+              disabled: !conversationId,
+              onChoose: () => go("chat", conversationId ?? ""),
+            },
+            null,
+            { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: onRemove },
+          ]}
+        >
+          <IconButton size="small" icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", name)} />
+        </Menu>
+      </div>
+    </li>
+  );
+}
+
+/** Going on means that the person accepts what the agent may do by now, so they see that first. */
+function Resume({ schedule, agent, onClose }: { schedule: Schedule; agent: Agent | undefined; onClose: () => void }) {
+  const resume = async () => {
+    const past = schedule.endAt && schedule.endAt * 1000 <= Date.now();
+    await saveSchedule({ ...schedule, enabled: true, endAt: past ? null : schedule.endAt });
+    onClose();
+  };
+  return (
+    <Dialog
+      title={t("Let {0} start again?", "Má {0} zase začínat?", schedule.name)}
+      lead={whenInWords(schedule)}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="main" onPress={resume}>
+            {t("Resume", "Obnovit")}
+          </Button>
+        </>
+      }
+    >
+      <Rights agent={agent} startsAlone={schedule.autoApprove ?? false} />
+    </Dialog>
+  );
+}
+
+function Remove({ schedule, onClose }: { schedule: Schedule; onClose: () => void }) {
+  const remove = async () => {
+    await deleteSchedule(schedule.id);
+    onClose();
+  };
+  return (
+    <Dialog
+      title={t("Remove {0}?", "Odebrat {0}?", schedule.name)}
+      lead={t("Its reports stay in their chat.", "Jeho přehledy zůstanou ve svém chatu.")}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="danger" onPress={remove}>
+            {t("Remove", "Odebrat")}
+          </Button>
+        </>
+      }
+    />
+  );
+}
+
+const soonest = (schedule: Schedule) => nextStart(schedule)?.getTime() ?? Infinity;
+
+function List() {
+  const schedules: Schedule[] = useWorkspace(({ settings }) => settings.filter(isSchedule));
+  const agents = useWorkspace(({ agents }) => agents);
+  const language = useLanguage();
+  const [asked, ask] = useState<{ about: "resume" | "remove"; schedule: Schedule }>();
+  useMinute();
+  useEffect(() => void followLanguage(schedules), [language]);
+  const agentOf = ({ agentId }: Schedule) => agents.find(({ id }) => id === agentId);
+  const add = (
+    <Button icon={Plus} tone="main" onPress={() => openSchedule("new")}>
+      {t("New schedule", "Nový plán")}
+    </Button>
+  );
+  if (schedules.length === 0) {
+    return (
+      <Empty title={t("Nothing starts by itself yet", "Zatím nic nezačíná samo")} action={add}>
+        {t(
+          "A briefing every morning, a page that is watched, the news of the day: choose when, and an agent does it.",
+          "Ráno přehled, hlídaná stránka, zprávy dne: zvolte kdy a agent to udělá.",
+        )}
+      </Empty>
+    );
+  }
+  return (
+    <Page
+      wide
+      title={t("Scheduled", "Naplánované")}
+      lead={t(
+        "What your agents do by themselves, while Tavrel is open.",
+        "Co vaši agenti dělají sami, dokud je Tavrel otevřený.",
+      )}
+      actions={add}
+    >
+      <ul role="list" className={css.lines}>
+        {[...schedules]
+          .sort((left, right) => soonest(left) - soonest(right) || left.name.localeCompare(right.name))
+          .map((schedule) => (
+            <Line
+              key={schedule.id}
+              schedule={schedule}
+              agent={agentOf(schedule)}
+              onResume={() => ask({ about: "resume", schedule })}
+              onRemove={() => ask({ about: "remove", schedule })}
+            />
+          ))}
+      </ul>
+      {asked?.about === "resume" && (
+        <Resume schedule={asked.schedule} agent={agentOf(asked.schedule)} onClose={() => ask(undefined)} />
+      )}
+      {asked?.about === "remove" && <Remove schedule={asked.schedule} onClose={() => ask(undefined)} />}
+    </Page>
+  );
+}
+
+/** What a new one is meant for, by its place: other pages lead here. */
+const beginnings: Record<string, () => Partial<Schedule>> = {
+  new: () => ({}),
+  watch: () => ({ watch: true, everyMinutes: 60, until: "18:00", watchUrls: [""] }),
+  news: () => ({ name: t("News of the day", "Zprávy dne"), prompt: readyMade().news, news: true, newsHours: 24 }),
+};
+
+export default function Schedules({ rest: [id] }: ViewProps) {
+  const known = useWorkspace(({ settings }) => settings.find((row) => row.id === id && isSchedule(row)));
+  const agent = useWorkspace(({ agents }) => agents[0]?.id);
+  const kind = beginnings[id ?? ""];
+  const fresh = useMemo<Schedule>(
+    () => ({
+      id: `schedule:${crypto.randomUUID()}`,
+      name: "",
+      prompt: "",
+      agentId: agent ?? "",
+      time: "08:00",
+      days: workdays,
+      enabled: true,
+      autoApprove: true,
+      ...kind?.(),
+    }),
+    [id],
+  );
+  if (kind) return <Editor key={fresh.id} isNew schedule={fresh} />;
+  return known ? <Editor key={known.id} isNew={false} schedule={known as unknown as Schedule} /> : <List />;
+}

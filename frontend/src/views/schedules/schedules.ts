@@ -1,0 +1,186 @@
+import { call } from "../../bridge/call";
+import type { Agent, Setting, Task } from "../../bridge/records";
+import { refreshWorkspace } from "../../bridge/workspace";
+import { currentLanguage, formatDays, formatList, formatNumber, t } from "../../texts";
+
+declare module "../../bridge/commands" {
+  interface Results {
+    schedule_action: unknown;
+  }
+}
+
+/** What an agent does without being asked. `time` and its kin are "07:00", days 1 (Monday) to 7. */
+export interface Schedule {
+  id: string;
+  name: string;
+  prompt: string;
+  agentId: string;
+  accountId?: string;
+  model?: string;
+  effort?: string;
+  time: string;
+  moreTimes?: string[] | null;
+  days: number[];
+  /** It looks again and again, and wakes its agent when a page has changed. */
+  watch?: boolean;
+  everyMinutes?: number | null;
+  until?: string | null;
+  watchUrls?: string[] | null;
+  news?: boolean;
+  newsFeeds?: string[] | null;
+  newsHours?: number | null;
+  briefing?: boolean;
+  suggest?: boolean;
+  endAt?: number | null;
+  enabled: boolean;
+  ended?: boolean;
+  autoApprove?: boolean;
+  /** Its agent may do other things than those that were accepted. */
+  scopeChanged?: boolean;
+
+  lastDate?: string | null;
+  lastSlot?: string | null;
+  lastRunAt?: number | null;
+  lastTaskId?: string | null;
+  lastError?: string | null;
+  /** "reported", "quiet": nothing new, "unchanged": no page was, "changed": it was edited while it began */
+  lastResult?: string | null;
+  lastFinishedAt?: number | null;
+  conversationId?: string | null;
+  /** Set while it gathers what its agent will need. */
+  dispatchId?: string | null;
+}
+
+export const isSchedule = (row: Setting): row is Setting & Schedule => row.id.startsWith("schedule:");
+
+export const everyDay = [1, 2, 3, 4, 5, 6, 7];
+export const workdays = [1, 2, 3, 4, 5];
+
+export const timesOf = ({ time, moreTimes }: Schedule) => [...new Set([time, ...(moreTimes ?? [])])].sort();
+
+const sameDays = (days: number[], others: number[]) =>
+  days.length === others.length && others.every((day) => days.includes(day));
+
+export function daysInWords(days: number[]): string {
+  if (sameDays(days, everyDay)) return t("Every day", "Každý den");
+  if (sameDays(days, workdays)) return t("On workdays", "V pracovní dny");
+  return formatList([...days].sort().map((day) => formatDays("short")[day - 1]!));
+}
+
+const inUnit = (value: number, unit: "minute" | "hour") =>
+  formatNumber(value, { style: "unit", unit, unitDisplay: "long" });
+export const hoursInWords = (hours: number) => inUnit(hours, "hour");
+
+export function intervalInWords(minutes: number): string {
+  if (minutes === 60) return t("every hour", "každou hodinu");
+  const often = minutes % 60 === 0 ? inUnit(minutes / 60, "hour") : inUnit(minutes, "minute");
+  return t("every {0}", "každých {0}", often);
+}
+
+/** "Every day at 07:00" */
+export function whenInWords(schedule: Schedule): string {
+  const days = daysInWords(schedule.days);
+  if (!schedule.watch) return t("{0} at {1}", "{0} v {1}", days, formatList(timesOf(schedule)));
+  const often = intervalInWords(schedule.everyMinutes ?? 60);
+  return t("{0}, {1} from {2} to {3}", "{0}, {1} od {2} do {3}", days, often, schedule.time, schedule.until ?? "");
+}
+
+const dateOf = (date: Date) =>
+  [date.getFullYear(), date.getMonth() + 1, date.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
+
+const at = (day: Date, time: string) => {
+  const [hours = 0, minutes = 0] = time.split(":").map(Number);
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes);
+};
+
+function nextWatch(schedule: Schedule, day: Date, now: Date): Date | undefined {
+  const start = at(day, schedule.time);
+  const last = (schedule.lastRunAt ?? 0) * 1000;
+  const again = last > now.getTime() ? 0 : last + (schedule.everyMinutes ?? 60) * 60_000;
+  const next = new Date(Math.max(start.getTime(), now.getTime(), again));
+  return next < at(day, schedule.until ?? "") ? next : undefined;
+}
+
+function nextTime(schedule: Schedule, day: Date, now: Date): Date | undefined {
+  const times = timesOf(schedule);
+  const date = dateOf(day);
+  if (times.length === 1 && schedule.lastDate === date) return undefined;
+  const coming = times.map((time) => at(day, time)).find((time) => time > now);
+  // The latest time that has passed is caught up with, unless it has had its start.
+  const passed = times.filter((time) => at(day, time) <= now).pop();
+  const missed = dateOf(now) === date && passed && `${date} ${passed}` > (schedule.lastSlot ?? "");
+  return missed ? now : coming;
+}
+
+/** When it starts next; nothing while it is switched off. `now` says that it does so at once. */
+export function nextStart(schedule: Schedule, now = new Date()): Date | undefined {
+  if (!schedule.enabled) return undefined;
+  for (let ahead = 0; ahead <= 7; ahead++) {
+    const day = new Date(now.getFullYear(), now.getMonth(), now.getDate() + ahead);
+    if (!schedule.days.includes(day.getDay() || 7)) continue;
+    const next = (schedule.watch ? nextWatch : nextTime)(schedule, day, now);
+    if (next) return schedule.endAt && next.getTime() >= schedule.endAt * 1000 ? undefined : next;
+  }
+  return undefined;
+}
+
+const openStates = ["queued", "running", "waiting-approval"];
+export const isOpen = (task: Task | undefined) => task !== undefined && openStates.includes(task.status);
+
+/** The person has seen what it may do: the form and the question before it goes on show it. */
+export async function saveSchedule(value: Schedule): Promise<Schedule> {
+  const saved = await call("schedule_action", { action: "save", payload: { value, confirmed: true } });
+  await refreshWorkspace();
+  return saved as Schedule;
+}
+
+export async function deleteSchedule(id: string) {
+  await call("schedule_action", { action: "delete", payload: { id } });
+  await refreshWorkspace();
+}
+
+/** Waits until the agent's task is there, which takes as long as the pages and news that go with it. */
+export async function startNow(id: string): Promise<Task> {
+  try {
+    return (await call("schedule_action", { action: "runNow", payload: { id } })) as Task;
+  } finally {
+    await refreshWorkspace();
+  }
+}
+
+/** Ready-made tasks name the language of the answer; the back end knows them by their beginning and end. */
+export const readyMade = () => {
+  const language = new Intl.DisplayNames(["en"], { type: "language" }).of(currentLanguage()) ?? "English";
+  return {
+    news:
+      `Prepare my news digest. Write in ${language}. Choose what matters most, say in one sentence why it does, ` +
+      "keep politics neutral and say plainly when something is uncertain.",
+    morning:
+      `Prepare my morning briefing in ${language}. Begin with what needs my decision, then what was finished and ` +
+      "what comes today. Keep it under 15 bullet points.",
+    attention:
+      "Check whether anything needs my attention (for example a failed Vercel deployment, a broken page or an " +
+      `unanswered question). Say what it is and what you suggest. Reply in ${language}.`,
+  };
+};
+
+const beginnings = [
+  ["news", "Prepare my news digest. Write in "],
+  ["morning", "Prepare my morning briefing in "],
+  ["attention", "Check whether anything needs my attention (for example a failed Vercel deployment"],
+] as const;
+
+/** Lets ready-made tasks answer in the language that the person reads now. The back end keeps edited ones. */
+export async function followLanguage(schedules: Schedule[]) {
+  const texts = readyMade();
+  const old = schedules.flatMap(({ id, prompt }) => {
+    const kind = beginnings.find(([, beginning]) => prompt.startsWith(beginning))?.[0];
+    return kind && prompt !== texts[kind] ? [{ id, prompt: texts[kind] }] : [];
+  });
+  const changed = await Promise.all(
+    old.map((payload) => call("schedule_action", { action: "localizePreset", payload }).catch(() => false)),
+  );
+  if (changed.includes(true)) await refreshWorkspace();
+}
+
+export const asksFirst = (agent: Agent | undefined) => agent?.permission === "ask";

@@ -1,0 +1,108 @@
+import { ExternalLink, Plus } from "lucide-react";
+import { openLink } from "../../bridge/links";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { address } from "../../frame/place";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { Diff } from "../../parts/Diff";
+import { Empty } from "../../parts/Empty";
+import { Page, Section } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { formatAgo, t, useMinute } from "../../texts";
+import { openSchedule, runNow } from "../schedules";
+import { type Schedule, isSchedule, whenInWords } from "../schedules/schedules";
+import { type PageChange, asDiff, readChanges } from "./changes";
+import css from "./watched.module.css";
+
+function noteOf({ note, added, removed }: PageChange) {
+  if (note === "first") return t("Looked at for the first time", "Prohlédnuta poprvé");
+  if (note) return t("Could not be read", "Nešlo přečíst");
+  return added.length + removed.length === 0 ? t("Only the order changed", "Změnilo se jen pořadí") : undefined;
+}
+
+/** The pages of one schedule, with what was different when its agent was last woken. */
+function Watch({ schedule }: { schedule: Schedule }) {
+  const { id, name, lastTaskId, watchUrls, lastRunAt } = schedule;
+  const { value: task, problem } = useAnswer(
+    async () => (lastTaskId ? await workspaceCall("task", { id: lastTaskId, trimmed: true }) : null),
+    [lastTaskId],
+  );
+  useMinute();
+  const changes = readChanges((task as { pageChanges?: string } | null | undefined)?.pageChanges ?? "");
+  const looked = lastRunAt ? t("Looked {0}", "Prohlédnuto {0}", formatAgo(lastRunAt)) : undefined;
+  return (
+    <Section
+      title={name}
+      lead={[whenInWords(schedule), looked].filter(Boolean).join(" · ")}
+      actions={
+        <>
+          <a href={address("catalog", "scheduled", id)}>{t("Edit", "Upravit")}</a>
+          <Button size="small" onPress={() => runNow(schedule)}>
+            {t("Look now", "Prohlédnout teď")}
+          </Button>
+        </>
+      }
+    >
+      {task === undefined && problem === undefined && <Working small label={t("Loading…", "Načítá se…")} />}
+      <ul role="list" className={css.pages}>
+        {(watchUrls ?? []).map((url) => {
+          const change = changes.find((one) => one.address === url);
+          const note = change && noteOf(change);
+          return (
+            <li key={url}>
+              <header>
+                <strong>{url.replace(/^https?:\/\//, "")}</strong>
+                <Badge>
+                  {note ??
+                    (change && task
+                      ? t("Changed {0}", "Změněna {0}", formatAgo(task.createdAt))
+                      : t("No change yet", "Zatím beze změny"))}
+                </Badge>
+                <IconButton
+                  size="small"
+                  icon={ExternalLink}
+                  label={t("Open {0}", "Otevřít {0}", url)}
+                  onPress={() => openLink(url)}
+                />
+              </header>
+              {change && !note && <Diff pieces text={asDiff(change)} />}
+            </li>
+          );
+        })}
+      </ul>
+    </Section>
+  );
+}
+
+export default function WatchedPages() {
+  const schedules: Schedule[] = useWorkspace(({ settings }) =>
+    settings.filter(isSchedule).filter(({ watch, watchUrls }) => watch && watchUrls?.length),
+  );
+  const add = (
+    <Button icon={Plus} tone="main" onPress={() => openSchedule("watch")}>
+      {t("Watch a page", "Hlídat stránku")}
+    </Button>
+  );
+  if (schedules.length === 0) {
+    return (
+      <Empty title={t("No page is watched yet", "Zatím se nehlídá žádná stránka")} action={add}>
+        {t(
+          "Tavrel looks at a page again and again, and an agent tells you when something on it matters to you.",
+          "Tavrel si stránku znovu a znovu prohlíží a agent vám řekne, když se na ní objeví něco pro vás.",
+        )}
+      </Empty>
+    );
+  }
+  return (
+    <Page
+      title={t("Watched pages", "Sledované stránky")}
+      lead={t("What was different when they last changed.", "Co se lišilo, když se naposledy změnily.")}
+      actions={add}
+    >
+      {schedules.map((schedule) => (
+        <Watch key={schedule.id} schedule={schedule} />
+      ))}
+    </Page>
+  );
+}

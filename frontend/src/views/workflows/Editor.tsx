@@ -1,0 +1,246 @@
+import { ArrowDown, ArrowUp, GripVertical, Hand, Plus, X } from "lucide-react";
+import { type DragEvent, useRef, useState } from "react";
+import { useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button, IconButton } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { TextArea, TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Card, Page, Problem, Section } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import { Days } from "../schedules/Days";
+import { Rights } from "../schedules/Rights";
+import scheduleCss from "../schedules/schedules.module.css";
+import { type Step, type Workflow, act } from "./workflows";
+import css from "./workflows.module.css";
+
+/** What was changed and not saved, by the workflow. */
+const kept = new Map<string, Workflow>();
+const mostSteps = 12;
+
+interface StepProps {
+  step: Step;
+  index: number;
+  count: number;
+  change: (step: Step) => void;
+  move: (from: number, to: number) => void;
+  remove: () => void;
+}
+
+/** One step: dragged by its handle, or moved with its arrows. */
+function StepForm({ step, index, count, change, move, remove }: StepProps) {
+  const agents = useWorkspace(({ agents }) => agents);
+  const card = useRef<HTMLLIElement>(null);
+  const [over, setOver] = useState(false);
+  const drop = (event: DragEvent) => {
+    event.preventDefault();
+    setOver(false);
+    move(Number(event.dataTransfer.getData("text/plain")), index);
+  };
+  return (
+    <li
+      ref={card}
+      className={css.form}
+      data-over={over || undefined}
+      onDragOver={(event) => (event.preventDefault(), setOver(true))}
+      onDragLeave={() => setOver(false)}
+      onDrop={drop}
+    >
+      <span
+        className={css.grip}
+        draggable
+        aria-hidden
+        onDragStart={(event) => {
+          event.dataTransfer.setData("text/plain", String(index));
+          event.dataTransfer.setDragImage(card.current!, 12, 12);
+        }}
+      >
+        <GripVertical />
+      </span>
+      <div>
+        {step.kind === "approve" ? (
+          <>
+            <strong>
+              <Hand aria-hidden /> {t("It waits for your yes", "Počká na vaše ano")}
+            </strong>
+            <TextField
+              quiet
+              label={t("What you will check", "Co zkontrolujete")}
+              placeholder={t("Does the letter sound right?", "Zní dopis správně?")}
+              maxLength={500}
+              value={step.text}
+              onChange={(text) => change({ ...step, text })}
+            />
+          </>
+        ) : (
+          <>
+            <Select
+              label={t("Agent of step {0}", "Agent kroku {0}", index + 1)}
+              value={step.agentId}
+              options={[
+                ...(step.agentId
+                  ? []
+                  : [{ value: "", label: step.agentName ?? t("Choose an agent", "Vyberte agenta") }]),
+                ...agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role })),
+              ]}
+              onChange={(agentId) => change({ ...step, agentId })}
+            />
+            <TextArea
+              quiet
+              label={t("Task of step {0}", "Úkol kroku {0}", index + 1)}
+              placeholder={
+                index === 0
+                  ? t("Write the letter", "Napiš dopis")
+                  : t("Check what the one before wrote", "Zkontroluj, co napsal předchozí")
+              }
+              rows={2}
+              maxLength={8000}
+              value={step.prompt}
+              onChange={(prompt) => change({ ...step, prompt })}
+            />
+          </>
+        )}
+      </div>
+      <span className={css.order}>
+        <IconButton
+          size="small"
+          icon={ArrowUp}
+          disabled={index === 0}
+          label={t("Move up", "Posunout nahoru")}
+          onPress={() => move(index, index - 1)}
+        />
+        <IconButton
+          size="small"
+          icon={ArrowDown}
+          disabled={index === count - 1}
+          label={t("Move down", "Posunout dolů")}
+          onPress={() => move(index, index + 1)}
+        />
+        <IconButton
+          size="small"
+          icon={X}
+          disabled={count === 1}
+          label={t("Remove step {0}", "Odebrat krok {0}", index + 1)}
+          onPress={remove}
+        />
+      </span>
+    </li>
+  );
+}
+
+/** The whole workflow on one page that is saved as a whole. */
+export function Editor({ workflow, isNew }: { workflow: Workflow; isNew: boolean }) {
+  const place = workflow.id || "new";
+  const [draft, setDraft] = useState(() => kept.get(place) ?? workflow);
+  const [problem, setProblem] = useState<unknown>();
+  const agents = useWorkspace(({ agents }) => agents);
+  const { steps, schedule } = draft;
+  const taking = agents.filter(({ id }) => steps.some((step) => step.kind === "agent" && step.agentId === id));
+
+  const change = (more: Partial<Workflow>) => {
+    const next = { ...(kept.get(place) ?? draft), ...more };
+    kept.set(place, next);
+    setDraft(next);
+  };
+  const setSteps = (next: Step[]) => change({ steps: next });
+  const move = (from: number, to: number) => {
+    const moved = steps[from];
+    if (moved && to >= 0 && to < steps.length) setSteps(steps.toSpliced(from, 1).toSpliced(to, 0, moved));
+  };
+  const leave = (...rest: string[]) => {
+    kept.delete(place);
+    go("catalog", "workflows", ...rest);
+  };
+  const save = async () => {
+    setProblem(undefined);
+    try {
+      // The form shows that it starts by itself, and what its agents may do then.
+      const saved = await act<Workflow>("save", { value: draft, confirmed: schedule.enabled });
+      notify(t("Saved", "Uloženo"));
+      leave(saved.id);
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  const actions = (
+    <>
+      <Button onPress={() => (isNew ? leave() : leave(workflow.id))}>{t("Cancel", "Zrušit")}</Button>
+      <Button tone="main" disabled={!draft.name.trim()} onPress={save}>
+        {isNew ? t("Create the workflow", "Vytvořit postup") : t("Save", "Uložit")}
+      </Button>
+    </>
+  );
+  return (
+    <Page title={isNew ? t("New workflow", "Nový postup") : workflow.name} actions={actions}>
+      {problem !== undefined && <Problem problem={problem} />}
+      <TextField
+        autoFocus={isNew}
+        label={t("Name", "Název")}
+        maxLength={80}
+        value={draft.name}
+        onChange={(name) => change({ name })}
+      />
+      <ol className={css.forms}>
+        {steps.map((step, index) => (
+          <StepForm
+            key={index}
+            step={step}
+            index={index}
+            count={steps.length}
+            change={(next) => setSteps(steps.with(index, next))}
+            move={move}
+            remove={() => setSteps(steps.toSpliced(index, 1))}
+          />
+        ))}
+      </ol>
+      {steps.length < mostSteps && (
+        <div className={css.more}>
+          <Button icon={Plus} onPress={() => setSteps([...steps, { kind: "agent", agentId: "", prompt: "" }])}>
+            {t("Another agent", "Další agent")}
+          </Button>
+          <Button icon={Hand} onPress={() => setSteps([...steps, { kind: "approve", text: "" }])}>
+            {t("Ask me here", "Zeptat se mě")}
+          </Button>
+        </div>
+      )}
+      <Section title={t("How it starts", "Jak začíná")}>
+        <TextField
+          label={t("What it asks you at each start", "Na co se při startu zeptá")}
+          hint={t(
+            "Your answer and files go to the first agent. Leave it empty if it needs nothing.",
+            "Vaši odpověď a soubory dostane první agent. Když nic nepotřebuje, nechte prázdné.",
+          )}
+          placeholder={t("Who is the letter for?", "Komu je dopis určen?")}
+          maxLength={120}
+          value={draft.input?.label ?? ""}
+          onChange={(label) => change({ input: label ? { label } : null })}
+        />
+        <Card>
+          <Toggle
+            label={t("Starts by itself", "Začíná sám")}
+            hint={t("While Tavrel is open.", "Když je Tavrel otevřený.")}
+            checked={schedule.enabled}
+            onChange={(enabled) => change({ schedule: { ...schedule, enabled } })}
+          />
+          {schedule.enabled && (
+            <div className={scheduleCss.sentence}>
+              <Days days={schedule.days} onChange={(days) => change({ schedule: { ...schedule, days } })} />
+              <span>{t("at", "v")}</span>
+              <input
+                type="time"
+                required
+                className={scheduleCss.time}
+                aria-label={t("Time", "Čas")}
+                value={schedule.time}
+                onChange={({ target }) => change({ schedule: { ...schedule, time: target.value } })}
+              />
+            </div>
+          )}
+          {schedule.enabled && taking.map((agent) => <Rights key={agent.id} agent={agent} startsAlone />)}
+        </Card>
+      </Section>
+      <footer className={scheduleCss.foot}>{actions}</footer>
+    </Page>
+  );
+}

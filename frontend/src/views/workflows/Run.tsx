@@ -1,0 +1,175 @@
+import { Check, Hand, MessageCircle, Pencil, Play, Square } from "lucide-react";
+import { useState } from "react";
+import { useAnswerText, useSteps } from "../../bridge/live";
+import type { Task } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useToolRequests } from "../../bridge/waiting";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { DoingNow } from "../../parts/Activity";
+import { RunApproval, ToolRequests } from "../../parts/Approval";
+import { Avatar } from "../../parts/Avatar";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { TextArea } from "../../parts/Field";
+import { Markdown } from "../../parts/Markdown";
+import { Select } from "../../parts/Menu";
+import { Page, Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { Queued } from "../../parts/Queued";
+import { formatMoment, t } from "../../texts";
+import { Start } from "./Start";
+import { type Step, type Workflow, type WorkflowRun, act, isAtWork, startInWords, stateOf, useRuns } from "./workflows";
+import css from "./workflows.module.css";
+
+/** What the step's agent wrote; it stands in its task. */
+function Result({ task: id }: { task: string }) {
+  const { value: task, problem } = useAnswer(() => workspaceCall("task", { id, trimmed: true }), [id]);
+  if (problem !== undefined) return <Problem problem={problem} />;
+  return task ? <Markdown text={task.output} /> : <Working small label={t("Loading…", "Načítá se…")} />;
+}
+
+/** What the agent does now, and what it wants to know. */
+function Now({ task, name }: { task: Task; name: string }) {
+  const { activity } = useSteps(task);
+  const answer = useAnswerText(task);
+  const asks = useToolRequests(task.id).length > 0;
+  if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
+  if (task.status !== "running") return <Queued task={task} name={name} />;
+  return (
+    <>
+      <ToolRequests task={task} name={name} />
+      {!asks && <DoingNow entries={activity} name={name} writing={answer !== ""} />}
+      {answer && <Markdown growing text={answer} />}
+    </>
+  );
+}
+
+/** The workflow goes on when the person says yes, with a word for the next agent if they want. */
+function Approval({ run }: { run: WorkflowRun }) {
+  const [note, write] = useState("");
+  return (
+    <div className={css.approval}>
+      <TextArea
+        label={t("A word for the next agent", "Vzkaz pro dalšího agenta")}
+        placeholder={t("Keep it short", "Ať je to krátké")}
+        rows={2}
+        maxLength={2000}
+        value={note}
+        onChange={write}
+      />
+      <div>
+        <Button onPress={() => act("stop", { id: run.id })}>{t("Stop here", "Tady skončit")}</Button>
+        <Button tone="main" icon={Check} onPress={() => act("approve", { id: run.id, note })}>
+          {t("Go on", "Pokračovat")}
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: number }) {
+  const agent = useWorkspace(({ agents }) =>
+    step.kind === "agent" ? agents.find(({ id }) => id === step.agentId) : undefined,
+  );
+  const task = useWorkspace(({ tasks }) => tasks[run.activeTaskId ?? ""]);
+  const output = run.outputs.find((one) => one.step === index);
+  const isNow = index === run.step && isAtWork(run);
+  const stopped = index === run.step && run.error;
+  const last = run.outputs.findLast(({ kind }) => kind === "agent")?.step === index;
+  const name = step.kind === "approve" ? t("Your yes", "Vaše ano") : (agent?.name ?? t("Agent", "Agent"));
+  return (
+    <li data-state={output ? "done" : isNow ? "now" : "later"}>
+      {step.kind === "approve" ? (
+        <i aria-hidden>{output ? <Check /> : <Hand />}</i>
+      ) : (
+        <Avatar id={step.agentId} picture={agent?.avatar} size={36} working={isNow && task?.status === "running"} />
+      )}
+      <div>
+        <strong>{name}</strong>
+        <p className={css.task}>{step.kind === "approve" ? step.text : step.prompt}</p>
+        {output?.taskId && (
+          <details className={css.output} open={last}>
+            <summary>{t("What it wrote", "Co napsal")}</summary>
+            <Result task={output.taskId} />
+          </details>
+        )}
+        {output?.note && <blockquote>{output.note}</blockquote>}
+        {isNow && run.status === "waiting" && <Approval run={run} />}
+        {isNow && task && <Now task={task} name={name} />}
+        {stopped && <Problem problem={run.error} />}
+      </div>
+      {output?.taskId && (
+        <IconButton
+          size="small"
+          icon={MessageCircle}
+          label={t("Open the chat", "Otevřít chat")}
+          onPress={async () =>
+            go("chat", (await workspaceCall("task", { id: output.taskId!, trimmed: true })).conversationId)
+          }
+        />
+      )}
+    </li>
+  );
+}
+
+/** One workflow: its current run, or a former one, step by step. */
+export function RunPage({ workflow }: { workflow: Workflow }) {
+  const runs = useRuns(workflow.id);
+  const [chosen, choose] = useState<string>();
+  const [starting, start] = useState(false);
+  const run = runs.find(({ id }) => id === chosen) ?? runs[0];
+  const state = run && stateOf(run);
+  const idle: WorkflowRun = {
+    ...workflow,
+    workflowId: workflow.id,
+    status: "cancelled",
+    step: -1,
+    outputs: [],
+    createdAt: 0,
+  };
+  return (
+    <Page
+      title={workflow.name}
+      lead={startInWords(workflow)}
+      actions={
+        <>
+          <Button icon={Pencil} onPress={() => go("catalog", "workflows", workflow.id, "edit")}>
+            {t("Edit", "Upravit")}
+          </Button>
+          {isAtWork(runs[0]) ? (
+            <Button icon={Square} onPress={() => act("stop", { id: runs[0]!.id })}>
+              {t("Stop", "Zastavit")}
+            </Button>
+          ) : (
+            <Button tone="main" icon={Play} onPress={() => start(true)}>
+              {t("Start", "Spustit")}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {run && (
+        <div className={css.which}>
+          <Select
+            label={t("Run", "Průběh")}
+            value={run.id}
+            options={runs.map(({ id, createdAt }) => ({ value: id, label: formatMoment(createdAt) }))}
+            onChange={choose}
+          />
+          {state && (
+            <Badge tone={state.tone} dot={run.status === "running"}>
+              {state.label}
+            </Badge>
+          )}
+        </div>
+      )}
+      <ol className={css.steps}>
+        {(run ?? workflow).steps.map((step, index) => (
+          <StepOfRun key={`${run?.id}-${index}`} run={run ?? idle} step={step} index={index} />
+        ))}
+      </ol>
+      {starting && <Start workflow={workflow} onClose={() => start(false)} onStarted={() => choose(undefined)} />}
+    </Page>
+  );
+}

@@ -1,0 +1,76 @@
+import { Paperclip } from "lucide-react";
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { Button } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { TextArea } from "../../parts/Field";
+import { FileChip } from "../../parts/FileChip";
+import { Problem } from "../../parts/Page";
+import { t } from "../../texts";
+import { type Workflow, act } from "./workflows";
+import css from "./workflows.module.css";
+
+interface Props {
+  workflow: Workflow;
+  onClose: () => void;
+  onStarted: () => void;
+}
+
+/** Asks what the workflow needs to know this time, if it asks for something, and starts it. */
+export function Start({ workflow, onClose, onStarted }: Props) {
+  const [text, write] = useState("");
+  const [files, setFiles] = useState<string[]>([]);
+  const [problem, setProblem] = useState<unknown>();
+  const attach = async () => {
+    const path = await call("choose_file", { purpose: "attachment" });
+    if (path) setFiles((all) => [...all.filter((one) => one !== path), path]);
+  };
+  const start = async () => {
+    setProblem(undefined);
+    try {
+      await act("start", { id: workflow.id, input: { text, files } });
+      onClose();
+      onStarted();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <Dialog
+      title={t("Start {0}?", "Spustit {0}?", workflow.name)}
+      lead={
+        workflow.input
+          ? undefined
+          : t(
+              "The first agent begins at once. Each step starts without a further question.",
+              "První agent začne hned. Kroky začínají bez dalšího ptaní.",
+            )
+      }
+      onClose={onClose}
+      onSubmit={start}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="main" type="submit" onPress={start}>
+            {t("Start", "Spustit")}
+          </Button>
+        </>
+      }
+    >
+      {problem !== undefined && <Problem problem={problem} />}
+      {workflow.input && (
+        <div className={css.asked}>
+          <TextArea label={workflow.input.label} maxLength={8000} value={text} onChange={write} />
+          <div className={css.files}>
+            {files.map((path) => (
+              <FileChip key={path} path={path} onRemove={() => setFiles(files.filter((one) => one !== path))} />
+            ))}
+            <Button size="small" icon={Paperclip} onPress={attach}>
+              {t("Attach a file", "Přiložit soubor")}
+            </Button>
+          </div>
+        </div>
+      )}
+    </Dialog>
+  );
+}

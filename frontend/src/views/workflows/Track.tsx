@@ -1,0 +1,30 @@
+import { Check, Hand } from "lucide-react";
+import { useWorkspace } from "../../bridge/workspace";
+import { Avatar } from "../../parts/Avatar";
+import { t } from "../../texts";
+import type { Step, WorkflowRun } from "./workflows";
+import css from "./workflows.module.css";
+
+/** The steps at one glance: who takes them, and how far a run has come. */
+export function Track({ steps, run }: { steps: Step[]; run?: WorkflowRun }) {
+  const agents = useWorkspace(({ agents }) => agents);
+  return (
+    <ol className={css.track}>
+      {steps.map((step, index) => {
+        const agent = step.kind === "agent" ? agents.find(({ id }) => id === step.agentId) : undefined;
+        const name = step.kind === "approve" ? t("You say yes", "Schválíte vy") : (agent?.name ?? "?");
+        const state = !run ? undefined : index < run.step ? "done" : index === run.step ? "now" : "later";
+        return (
+          <li key={index} data-state={state} title={name}>
+            {step.kind === "approve" ? (
+              <i aria-hidden>{state === "done" ? <Check /> : <Hand />}</i>
+            ) : (
+              <Avatar id={step.agentId} picture={agent?.avatar} size={28} working={state === "now"} />
+            )}
+            <span>{name}</span>
+          </li>
+        );
+      })}
+    </ol>
+  );
+}

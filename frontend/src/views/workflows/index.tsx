@@ -1,0 +1,177 @@
+import { Download, FileUp, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucide-react";
+import { useMemo, useState } from "react";
+import { useWorkspace } from "../../bridge/workspace";
+import { address, go } from "../../frame/place";
+import type { ViewProps } from "../../frame/pages";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { Empty } from "../../parts/Empty";
+import { Menu } from "../../parts/Menu";
+import { Page } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { formatAgo, t, useMinute } from "../../texts";
+import { workdays } from "../schedules/schedules";
+import { Editor } from "./Editor";
+import { RunPage } from "./Run";
+import { Start } from "./Start";
+import { Track } from "./Track";
+import { type Workflow, act, isAtWork, isWorkflow, startInWords, stateOf, useRuns } from "./workflows";
+import css from "./workflows.module.css";
+
+export const openWorkflow = (...rest: string[]) => go("catalog", "workflows", ...rest);
+
+/** What a file has brought; it is not saved yet. */
+let brought: Workflow | undefined;
+
+async function bring() {
+  brought = (await act<Workflow | null>("import")) ?? undefined;
+  if (brought) openWorkflow("new", "file");
+}
+
+async function hand(workflow: Workflow) {
+  const saved = await act<{ path: string } | null>("export", { id: workflow.id });
+  if (saved) notify(t("Saved as {0}", "Uloženo jako {0}", saved.path));
+}
+
+interface TileProps {
+  workflow: Workflow;
+  onStart: () => void;
+  onRemove: () => void;
+}
+
+function Tile({ workflow, onStart, onRemove }: TileProps) {
+  const [last] = useRuns(workflow.id);
+  const state = last && stateOf(last);
+  useMinute();
+  return (
+    <li className={css.tile}>
+      <a href={address("catalog", "workflows", workflow.id)}>
+        <header>
+          <strong>{workflow.name}</strong>
+          {state && (
+            <Badge tone={state.tone} dot={last.status === "running"}>
+              {isAtWork(last) ? state.label : `${state.label} · ${formatAgo(last.finishedAt ?? last.createdAt)}`}
+            </Badge>
+          )}
+        </header>
+        <Track steps={workflow.steps} run={isAtWork(last) ? last : undefined} />
+        <small>{startInWords(workflow)}</small>
+      </a>
+      <footer>
+        <Button size="small" icon={Play} disabled={isAtWork(last)} onPress={onStart}>
+          {t("Start", "Spustit")}
+        </Button>
+        <Menu
+          placement="bottom-end"
+          items={[
+            { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => openWorkflow(workflow.id, "edit") },
+            { label: t("Save as a file…", "Uložit jako soubor…"), icon: Download, onChoose: () => hand(workflow) },
+            null,
+            { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: onRemove },
+          ]}
+        >
+          <IconButton
+            size="small"
+            icon={MoreHorizontal}
+            label={t("More for {0}", "Další možnosti: {0}", workflow.name)}
+          />
+        </Menu>
+      </footer>
+    </li>
+  );
+}
+
+function Remove({ workflow, onClose }: { workflow: Workflow; onClose: () => void }) {
+  const remove = async () => {
+    await act("delete", { id: workflow.id });
+    onClose();
+  };
+  return (
+    <Dialog
+      title={t("Remove {0}?", "Odebrat {0}?", workflow.name)}
+      lead={t("What its agents wrote stays in their chats.", "Co jeho agenti napsali, zůstane v jejich chatech.")}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="danger" onPress={remove}>
+            {t("Remove", "Odebrat")}
+          </Button>
+        </>
+      }
+    />
+  );
+}
+
+function List() {
+  const workflows: Workflow[] = useWorkspace(({ settings }) => settings.filter(isWorkflow));
+  const [starting, start] = useState<Workflow>();
+  const [leaving, leave] = useState<Workflow>();
+  const add = (
+    <>
+      <Button icon={FileUp} onPress={bring}>
+        {t("From a file…", "Ze souboru…")}
+      </Button>
+      <Button icon={Plus} tone="main" onPress={() => openWorkflow("new")}>
+        {t("New workflow", "Nový postup")}
+      </Button>
+    </>
+  );
+  if (workflows.length === 0) {
+    return (
+      <Empty title={t("No workflow yet", "Zatím žádný postup")} action={add}>
+        {t(
+          "Several agents one after the other: each gets the result of the one before, and you say yes where you want to be asked.",
+          "Několik agentů po sobě: každý dostane výsledek toho předchozího a vy schvalujete tam, kde chcete být dotázáni.",
+        )}
+      </Empty>
+    );
+  }
+  return (
+    <Page
+      wide
+      title={t("Workflows", "Pracovní postupy")}
+      lead={t("Several agents, one after the other.", "Několik agentů, jeden po druhém.")}
+      actions={add}
+    >
+      <ul role="list" className={css.tiles}>
+        {workflows.map((workflow) => (
+          <Tile
+            key={workflow.id}
+            workflow={workflow}
+            onStart={() => start(workflow)}
+            onRemove={() => leave(workflow)}
+          />
+        ))}
+      </ul>
+      {starting && (
+        <Start workflow={starting} onClose={() => start(undefined)} onStarted={() => openWorkflow(starting.id)} />
+      )}
+      {leaving && <Remove workflow={leaving} onClose={() => leave(undefined)} />}
+    </Page>
+  );
+}
+
+export default function Workflows({ rest: [id, what] }: ViewProps) {
+  const known = useWorkspace(({ settings }) => settings.find((row) => row.id === id && isWorkflow(row))) as
+    Workflow | undefined;
+  const fresh = useMemo<Workflow>(
+    () =>
+      (what === "file" && brought) || {
+        id: "",
+        name: "",
+        steps: [{ kind: "agent", agentId: "", prompt: "" }],
+        schedule: { enabled: false, time: "08:00", days: workdays },
+        input: null,
+      },
+    [id, what],
+  );
+  if (id === "new") return <Editor key={what ?? "new"} isNew workflow={fresh} />;
+  if (!known) return <List />;
+  return what === "edit" ? (
+    <Editor key={known.id} isNew={false} workflow={known} />
+  ) : (
+    <RunPage key={known.id} workflow={known} />
+  );
+}
