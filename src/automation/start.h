@@ -24,9 +24,9 @@ struct Start {
 };
 
 // Nothing where the schedule was changed since it was read, or its last task is not done yet. A failure
-// stands in the record, too.
-std::optional<Start> note_start(store::Connection& db, const Json& schedule, const Moment& moment,
-                                Occasion occasion);
+// stands in the record, too. `runs` were read before the lock.
+std::optional<Start> note_start(store::Connection& db, const accounts::AllRuns& runs, const Json& schedule,
+                                const Moment& moment, Occasion occasion);
 
 // Gathers what the agent is told and prepares its task; waits for the network. Null where no task is needed,
 // or where the schedule was changed meanwhile. A failure stands in the record, too.

@@ -25,7 +25,8 @@ class Journal : public WorkspaceWithAgent {
     }
     std::string titles_on(const std::string& day) {
         std::string titles;
-        for (const Json& item : journal_day(*test.workspace, day)["items"])
+        const Json items = journal_day(*test.workspace, day)["items"];
+        for (const Json& item : items)
             titles += item["title"].get<std::string>() + ";";
         return titles;
     }

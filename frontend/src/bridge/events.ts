@@ -4,6 +4,8 @@ import type { ActivityEntry, Attempt, PlanStep } from "./records";
 /** The events of the back end. A view adds its own through declaration merging. */
 export interface Events {
   "quarn:task-progress": TaskProgress;
+  /** Schedules and workflows have started by themselves, or could not. */
+  "quarn:schedules-fired": { id?: string; taskId?: string; error?: string; workflows?: true }[];
   "tavrel:drag-enter": { paths: string[] };
   "tavrel:drag-leave": { paths: string[] };
   "tavrel:drag-drop": { paths: string[] };

@@ -179,6 +179,7 @@ export function followWorkspace(): () => void {
   const ends = [
     // Growing text and activity reach the views directly (see `listen`); only a new status changes the records.
     listen("quarn:task-progress", ({ status }) => status && void refreshWorkspace()),
+    listen("quarn:schedules-fired", () => void refreshWorkspace()),
     listen("bridge:reconnected", () => void refreshWorkspace()),
   ];
   return () => ends.forEach((end) => end());

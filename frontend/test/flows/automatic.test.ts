@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import { sample } from "../../dev/sample";
+import { faults, open, page } from "./pages";
+
+const button = (name: string | RegExp) => page.getByRole("button", { name });
+
+test("a schedule is written as a sentence, and one that was paused goes on once its rights were seen", async () => {
+  await open(sample(3));
+  await page.evaluate(() => (location.hash = "#/catalog/scheduled"));
+  await button("New schedule").click();
+  await page.getByRole("checkbox", { name: "Friday" }).uncheck({ force: true });
+  await page.getByRole("textbox", { name: "The task" }).fill("Water the plants");
+  await button("Create the schedule").first().click();
+  const line = page.getByRole("listitem").filter({ hasText: "Water the plants" });
+  expect(await line.innerText()).toContain("Mon, Tue, Wed and Thu at 08:00");
+  const toggle = line.getByRole("switch");
+  await toggle.click({ force: true });
+  await line.getByText("Paused").waitFor();
+  await toggle.click({ force: true });
+  expect(await page.getByRole("dialog").innerText()).toContain("Only answers");
+  await button("Resume").click();
+  await line.getByText(/^Next: /).waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("a workflow is put in order by keyboard, and goes on when the person says yes", async () => {
+  await open(sample(3));
+  await page.evaluate(() => (location.hash = "#/catalog/workflows/workflow%3Aletter/edit"));
+  await button("Move down").first().press("Enter");
+  await button("Save").first().press("Enter");
+  await page.getByRole("textbox", { name: "A word for the next agent" }).fill("With kind regards");
+  await button("Go on").press("Enter");
+  await page.getByText("With kind regards").waitFor();
+  await page.getByText("Finished").waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("the journal keeps a note while the person looks at another day", async () => {
+  await open(sample(40));
+  await page.evaluate(() => (location.hash = "#/plan/journal/2026-03-09"));
+  await page.getByRole("textbox", { name: "Your note" }).fill("Moved house");
+  await page.getByRole("button", { name: /10 March/ }).click();
+  await page.getByRole("heading", { name: /10 March/ }).waitFor();
+  await page.getByRole("button", { name: /\b9 March/ }).click();
+  await page.getByText("Moved house").waitFor();
+  expect(faults).toEqual([]);
+});
