@@ -191,6 +191,13 @@ export const automationCommands: Record<string, (args: any, workspace: any) => u
     if (action === "runNow") return { id: randomUUID(), conversationId: "chat-1" };
     return false;
   },
+  schedule_proposal_action: ({ action, payload }, workspace) => {
+    const proposal = find(workspace, payload.id);
+    const schedule = { ...proposal, id: `schedule:${randomUUID()}`, kind: "schedule", enabled: true };
+    const answered = { edit: "edited", confirm: "confirmed", dismiss: "cancelled" }[action as string];
+    put(workspace, { ...proposal, status: answered, scheduleId: schedule.id });
+    return action === "confirm" ? put(workspace, { ...schedule, autoApprove: payload.autoApprove }) : schedule;
+  },
   workflow_action: ({ action, payload }, workspace) => {
     if (action === "save")
       return put(workspace, { ...payload.value, id: payload.value.id || `workflow:${randomUUID()}`, kind: "workflow" });

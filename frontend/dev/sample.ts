@@ -203,6 +203,7 @@ const together = [
     savedNotes: ["The printer needs files as PDF/X-4.", "Labels are 60 × 40 mm."],
     todosUpdated: ["Prices with the new tax"],
     cardProposals: ["project-card-proposal:1"],
+    scheduleProposals: ["schedule-proposal:1"],
   },
   {
     ...run(1),
@@ -244,6 +245,21 @@ const together = [
 ];
 
 const proposals = [
+  {
+    id: "schedule-proposal:1",
+    kind: "schedule-proposal",
+    status: "pending",
+    agentId: "ada",
+    name: "Prices of the rival",
+    prompt: "Tell me when one of their green teas gets cheaper than ours.",
+    watch: true,
+    days: [1, 2, 3, 4, 5],
+    time: "08:00",
+    until: "18:00",
+    everyMinutes: 120,
+    watchUrls: ["https://tea.example/green"],
+    endAt: now + 30 * 86_400,
+  },
   {
     id: "skill-proposal:1",
     agentId: "ada",

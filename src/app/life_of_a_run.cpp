@@ -6,6 +6,7 @@
 #include "agents/teams/advance.h"
 #include "agents/teams/member.h"
 #include "agents/tools_of_a_run.h"
+#include "automation/proposals.h"
 #include "automation/reports.h"
 #include "automation/workflow_run.h"
 #include "import/passages.h"
@@ -68,7 +69,7 @@ constexpr providers::OfferToolServer tool_servers[] = {
 constexpr providers::Paragraph paragraphs[] = {
     agents::tell_colleagues,
     agents::tell_plans,
-    // automation: regular checks
+    automation::tell_regular_checks,
     agents::tell_todos,
     // vision: boards
     providers::tell_asked_by_agent,
@@ -109,7 +110,7 @@ const std::vector<agents::RequestKind> requests = {
     {{"todo"}, 20, agents::update_todos},
     {{"plan"}, agents::any_number, agents::save_plans},
     {{"skill", "card"}, 3, agents::keep_proposals},
-    // automation: schedules that they propose
+    {{"schedule"}, 2, automation::keep_schedule_proposals},
 };
 
 }  // namespace

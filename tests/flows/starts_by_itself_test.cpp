@@ -20,9 +20,9 @@ class StartingByItself : public Story {
         return tavrel->call(command, {{"action", action}, {"payload", payload}});
     }
     Json setting(const Json& id) {
-        for (const Json& row : ask("bootstrap")["settings"])
-            if (row["id"] == id) return row;
-        return nullptr;
+        const Json settings = ask("bootstrap")["settings"];
+        const auto row = std::ranges::find(settings, id, [](const Json& one) { return one["id"]; });
+        return row == settings.end() ? Json() : *row;
     }
     // The workflow's run as it is once it has come to this.
     Json run_with(const Json& id, const char* status) {

@@ -81,7 +81,7 @@ TEST_F(Watching, TellsWhatHasChanged) {
 }
 
 TEST_F(Watching, ReadsTheBeginningOfAnEndlessPage) {
-    service.on("/", standins::endless("<p>x"));
+    service.on("/", standins::endless("<p>x" + std::string(60'000, ' ')));
     EXPECT_EQ(load_pages({"https://jobs.example/"}, {})[0].text.substr(0, 5), "x\nx\nx");
 }
 

@@ -86,7 +86,7 @@ TEST_F(AgentTools, AnswerFromWhatTheAppHasWritten) {
     // Claude Code shows its model at once only what says so.
     const Json tools =
         ask_server({"--agents-mcp", folder.path}, {{{"id", 1}, {"method", "tools/list"}}})[0]["tools"];
-    ASSERT_EQ(tools.size(), 13u);
+    ASSERT_EQ(tools.size(), 14u);
     EXPECT_EQ(tools[1]["name"], "ask_agent");
     EXPECT_EQ(tools[1]["_meta"]["anthropic/alwaysLoad"], true);
     EXPECT_EQ(tools[0].contains("annotations"), false);
@@ -107,6 +107,32 @@ TEST_F(AgentTools, CountOnceWhatASecondAttemptRepeats) {
     agent_tools::note_request(folder.path, dig);
     write("requests.jsonl", "[1]\n{\"kind\":7}\n");
     EXPECT_THAT(agent_tools::read_requests(folder.path), ElementsAre(dig, dig, sow, dig));
+}
+
+TEST_F(AgentTools, ProposeASchedule) {
+    const Json watch{{"name", " Flats "}, {"task", "Look"}, {"kind", "watch"}, {"days", {3, 1, 3}}};
+    const auto with = [&](Json more) {
+        Json arguments = watch;
+        arguments.update(more);
+        return ToolCall{"propose_schedule", arguments};
+    };
+    const auto answers = call({with(Json::object()), with({{"days", {8}}}), with({{"forHours", 0}}),
+                               with({{"endsAt", "2026-02-30 10:00"}}), with({{"until", "08:00"}}),
+                               with({{"kind", "daily"}}), with({{"kind", "daily"}, {"time", "7:00"}})});
+    EXPECT_THAT(answers[0].text,
+                testing::StartsWith("Proposed: a check every 60 minutes from 08:00 to 20:00, on "
+                                    "Mon, Wed; it starts at every check. Nothing is saved"));
+    EXPECT_EQ(answers[1].text, "days are numbers 1 (Monday) to 7 (Sunday)");
+    EXPECT_EQ(answers[2].text, "forHours is 1 to 2160 (90 days)");
+    EXPECT_EQ(answers[3].text, "Use endsAt like 2026-11-20 13:30 (local time)");
+    EXPECT_EQ(answers[4].text, "until must be after time");
+    EXPECT_EQ(answers[5].text, "Give time like 07:00");
+    EXPECT_EQ(answers[6].text, "Use time like 07:00");
+    EXPECT_THAT(noted(), ElementsAre(HasSubstr(R"("days":[1,3])")));
+
+    write("scheduled", "");
+    EXPECT_THAT(call({with(Json::object())})[0].text,
+                testing::StartsWith("This run is itself a scheduled check"));
 }
 
 }  // namespace

@@ -195,6 +195,7 @@ export interface Task {
   plansUpdated?: string[];
   todosUpdated?: string[];
   cardProposals?: string[];
+  scheduleProposals?: string[];
 
   executionMode?: "chat" | "project-read" | "work";
   access?: "folder" | "ask" | "full";

@@ -14,7 +14,7 @@ import {
   UsersRound,
 } from "lucide-react";
 import { useDueTodos } from "../bridge/todos";
-import { useWaitingRuns } from "../bridge/waiting";
+import { useWaitingRuns, useWaitingWorkflows } from "../bridge/waiting";
 import { later } from "../parts/later";
 import { t } from "../texts";
 

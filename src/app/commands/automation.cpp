@@ -2,6 +2,7 @@
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "automation/journal.h"
+#include "automation/proposals.h"
 #include "automation/schedule.h"
 #include "automation/workflow.h"
 #include "automation/workflow_run.h"
@@ -177,6 +178,11 @@ std::vector<Command> automation_commands() {
                   {"runNow", start_now},
                   {"tick", tick},
                   {"localizePreset", localize_preset}}}},
+        {"schedule_proposal_action", action_and_payload,
+         Actions{"Unknown proposal action",
+                 {{"edit", automation::edit_proposal},
+                  {"confirm", automation::confirm_proposal},
+                  {"dismiss", automation::dismiss_proposal}}}},
         {"workflow_action", action_and_payload,
          Actions{"Unknown workflow action",
                  {{"save", save_workflow},

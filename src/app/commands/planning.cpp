@@ -1,5 +1,7 @@
 // The tasks and plans that the person and the agents share.
 #include "app/commands/areas.h"
+#include "app/services.h"
+#include "automation/reports.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "planning/plans.h"
@@ -81,6 +83,11 @@ Json schedules(Connection& db, const Json&) {
     return found;
 }
 
+// The chats in which schedules have reported
+Json report_chats(Services& services, const Json&) {
+    return automation::report_chats(*services.workspace);
+}
+
 // Plans
 
 std::string_view agent_of(const Json& payload) {
@@ -126,7 +133,7 @@ std::vector<Command> planning_commands() {
                      {"directory", directory},
                      {"templates", templates},
                      {"schedules", schedules},
-                     // automation: reportChats
+                     {"reportChats", report_chats},
                  }}},
         {"plan_action", action_and_payload,
          Actions{"Unknown plan action",

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "tools/agents/catalogue.h"
+#include "tools/agents/propose_schedule.h"
 #include "tools/agents/request_log.h"
 #include "tools/server.h"
 
@@ -187,6 +188,7 @@ constexpr Handler handlers[] = {
     {.tool = "update_plan", .answer = save_plan, .is_listed = false},  // agents try that name, too
     {.tool = "read_todos", .answer = read_todos, .is_long = true},
     {.tool = "update_todo", .answer = update_todo},
+    {.tool = "propose_schedule", .answer = propose_schedule},
 };
 
 Json describe(std::string_view tool) {
@@ -204,7 +206,8 @@ void serve(const Folder& folder) {
         tools.push_back({.descriptor = describe(handler.tool),
                          .run = [&](const Json& arguments) { return handler.answer(folder, arguments); },
                          .is_long = handler.is_long,
-                         .is_listed = handler.is_listed});
+                         .is_listed = handler.is_listed &&
+                                      (handler.answer != propose_schedule || may_propose_schedules(folder))});
     }
     tools::serve(tools::agents_server, tools);
 }

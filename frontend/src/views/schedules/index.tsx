@@ -28,6 +28,7 @@ import {
   readyMade,
   saveSchedule,
   startNow,
+  takeProposed,
   whenInWords,
   workdays,
 } from "./schedules";
@@ -246,6 +247,7 @@ const beginnings: Record<string, () => Partial<Schedule>> = {
   new: () => ({}),
   watch: () => ({ watch: true, everyMinutes: 60, until: "18:00", watchUrls: [""] }),
   news: () => ({ name: t("News of the day", "Zprávy dne"), prompt: readyMade().news, news: true, newsHours: 24 }),
+  proposed: takeProposed,
 };
 
 export default function Schedules({ rest: [id] }: ViewProps) {

@@ -1,6 +1,7 @@
 import { call } from "../../bridge/call";
 import type { Agent, Setting, Task } from "../../bridge/records";
 import { refreshWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
 import { currentLanguage, formatDays, formatList, formatNumber, t } from "../../texts";
 
 declare module "../../bridge/commands" {
@@ -184,3 +185,12 @@ export async function followLanguage(schedules: Schedule[]) {
 }
 
 export const asksFirst = (agent: Agent | undefined) => agent?.permission === "ask";
+
+let proposed: Partial<Schedule> = {};
+export const takeProposed = () => proposed;
+
+/** Opens the form with what an agent has proposed. Nothing is saved yet. */
+export function editProposed(schedule: Schedule) {
+  proposed = schedule;
+  go("catalog", "scheduled", "proposed");
+}

@@ -7,6 +7,7 @@ import { Button } from "../../parts/Button";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { t } from "../../texts";
+import { ProposedSchedule, type ScheduleProposal } from "./ProposedSchedule";
 
 export interface SkillProposal extends Setting {
   name: string;
@@ -96,8 +97,14 @@ export function Proposals({ task }: { task: Task }) {
   const cards = useWorkspace(({ settings }) =>
     settings.filter(({ id }) => task.cardProposals?.includes(id)),
   ) as CardProposal[];
+  const schedules = useWorkspace(({ settings }) =>
+    settings.filter(({ id }) => task.scheduleProposals?.includes(id)),
+  ) as ScheduleProposal[];
   return (
     <>
+      {schedules.map((proposal) => (
+        <ProposedSchedule key={proposal.id} proposal={proposal} />
+      ))}
       {skills.map((proposal) => (
         <SkillQuestion key={proposal.id} proposal={proposal} />
       ))}

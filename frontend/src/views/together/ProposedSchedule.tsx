@@ -1,0 +1,76 @@
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import type { Setting } from "../../bridge/records";
+import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
+import { address } from "../../frame/place";
+import { Asking } from "../../parts/Approval";
+import { Button } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Markdown } from "../../parts/Markdown";
+import { Problem } from "../../parts/Page";
+import { formatMoment, t } from "../../texts";
+import { Rights } from "../schedules/Rights";
+import { type Schedule, editProposed, whenInWords } from "../schedules/schedules";
+
+export interface ScheduleProposal extends Setting, Omit<Schedule, "id"> {
+  status: "pending" | "edited" | "confirmed" | "cancelled";
+  scheduleId?: string;
+}
+
+/** An agent would like to start by itself; the person says whether, and sees what it then may do. */
+function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
+  const [alone, setAlone] = useState(true);
+  const [problem, setProblem] = useState<unknown>();
+  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === proposal.agentId));
+  const answer = async (action: "confirm" | "edit" | "dismiss") => {
+    try {
+      const payload = { id: proposal.id, ...(action === "confirm" && { confirmed: true, autoApprove: alone }) };
+      const schedule = await call("schedule_proposal_action", { action, payload });
+      if (action === "edit") editProposed(schedule as Schedule);
+      await refreshWorkspace();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <Asking
+      title={t(
+        "{0} would like to do this regularly: {1}",
+        "{0} by to chtěl(a) dělat pravidelně: {1}",
+        agent?.name ?? "",
+        proposal.name,
+      )}
+      answers={
+        <>
+          <Button tone="agent" onPress={() => answer("confirm")}>
+            {t("Set it up", "Nastavit")}
+          </Button>
+          <Button onPress={() => answer("edit")}>{t("Edit", "Upravit")}</Button>
+          <Button onPress={() => answer("dismiss")}>{t("No", "Ne")}</Button>
+        </>
+      }
+    >
+      <p>
+        {whenInWords(proposal as unknown as Schedule)}
+        {proposal.endAt && ` · ${t("Until {0}", "Do {0}", formatMoment(proposal.endAt))}`}
+      </p>
+      <Markdown text={proposal.prompt} />
+      {(proposal.watchUrls ?? []).length > 0 && <p>{proposal.watchUrls!.join(" · ")}</p>}
+      <Toggle label={t("Starts without asking you", "Začíná bez ptaní")} checked={alone} onChange={setAlone} />
+      <Rights agent={agent} startsAlone={alone} />
+      {problem !== undefined && <Problem problem={problem} />}
+    </Asking>
+  );
+}
+
+export function ProposedSchedule({ proposal }: { proposal: ScheduleProposal }) {
+  if (proposal.status === "pending") return <ScheduleQuestion proposal={proposal} />;
+  if (proposal.status !== "confirmed") return null;
+  return (
+    <p>
+      <a href={address("catalog", "scheduled", proposal.scheduleId ?? "")}>
+        {t("{0} is set up", "{0}: nastaveno", proposal.name)}
+      </a>
+    </p>
+  );
+}
