@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
 import { explained, failureFiles, readFailures } from "../vite.texts";
-import { readSentences } from "./sentences";
+import { readAllTexts, readSentences } from "./sentences";
 
 const files = failureFiles().map((file) => ({ file: file.replace(/.*\/src\//, "src/"), rows: readFailures(file) }));
 const rows = Object.assign({}, ...files.map(({ rows }) => rows)) as ReturnType<typeof readFailures>;
+const sentences = [...readSentences()];
 const holes = (text: string) => [...new Set(text.match(/\{\d\}/g))].sort().join();
 
 test("every sentence with which the back end tells a person of a problem has its words in all languages", () => {
-  const sentences = [...readSentences()];
   expect(sentences.length).toBeGreaterThan(300);
   const missing = sentences.filter(([sentence]) => !Object.hasOwn(rows, sentence));
   const languages = `["${explained.join('", "')}"]`;
@@ -32,4 +32,20 @@ test("a sentence stands in one place, with words in all languages that name what
     }),
   );
   expect(wrong).toEqual([]);
+});
+
+test("words stand for sentences that the back end still says", () => {
+  const everything = readAllTexts()
+    .join("\n")
+    .replace(/\{\w*\}/g, "\n");
+  const isWritten = (sentence: string) => sentence.split("{}").every((part) => everything.includes(part));
+  // Some rows are for one case of a sentence, such as what a program says of a wrong key.
+  const general = [...sentences.map(([sentence]) => sentence), ...Object.keys(rows).filter(isWritten)]
+    .filter((sentence) => sentence.includes("{}") && sentence.replaceAll("{}", "").length > 12)
+    .map((sentence) => sentence.split("{}").map((part) => part.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")))
+    .map((parts) => new RegExp(`^${parts.join(".*")}$`, "s"));
+  const gone = Object.keys(rows).filter(
+    (sentence) => !isWritten(sentence) && !general.some((pattern) => pattern.test(sentence)),
+  );
+  expect(gone, "Take these lines out of the failures.json where they stand, or correct them").toEqual([]);
 });

@@ -152,11 +152,17 @@ function unseen(sources: Source[]): Set<Source> {
   return new Set([...used].filter((source) => !shared.has(source)));
 }
 
-/** The back end's sentences with the place where each is written. `{}` stands for what a sentence names. */
-export function readSentences(): Map<string, string> {
-  const all = readdirSync(folder, { recursive: true, encoding: "utf8" })
+const readSources = () =>
+  readdirSync(folder, { recursive: true, encoding: "utf8" })
     .filter((path) => /\.(cpp|h)$/.test(path) && path !== "base/failure.h")
     .map(read);
+
+/** Every text in the back end's code, whoever reads it. */
+export const readAllTexts = () => readSources().flatMap(({ texts }) => texts.map(({ text }) => text));
+
+/** The back end's sentences with the place where each is written. `{}` stands for what a sentence names. */
+export function readSentences(): Map<string, string> {
+  const all = readSources();
   const hidden = unseen(all);
   const sources = all.filter((source) => !hidden.has(source));
   const sentences = new Map<string, string>();

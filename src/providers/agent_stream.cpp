@@ -1,6 +1,5 @@
 #include "providers/agent_stream.h"
 
-#include <atomic>
 #include <thread>
 
 #include "accounts/observation.h"
@@ -29,7 +28,6 @@ constexpr std::chrono::hours longest_run{6};
 constexpr std::chrono::minutes longest_silence{15};
 constexpr std::chrono::minutes longest_silence_of_work{45};  // a build, or a question that waits for the user
 constexpr std::chrono::seconds time_to_end{10};              // once everything is answered
-constexpr std::chrono::minutes longest_background{20};       // without a sign of what the agent left running
 
 constexpr const char* not_sent = "Cannot send prompt to CLI";
 
@@ -117,9 +115,9 @@ class AgentStream {
         const bool waits = is_waiting_for_background();
         if (answered_at_ && !answers_more_ && !waits && now - *answered_at_ > time_to_end) return true;
         const bool is_work = base::is_text(run_.task(), store::task::mode, "work");
-        const auto patience = waits     ? longest_background
-                              : is_work ? longest_silence_of_work
-                                        : longest_silence;
+        const Clock::duration patience = waits     ? Clock::duration{longest_background.load()}
+                                         : is_work ? longest_silence_of_work
+                                                   : longest_silence;
         if (now - started_ > longest_run || silence > patience) {
             if (!answered_at_) throw Failure{"Provider timed out"};
             if (waits) run_.task()["leftRunning"] = background_;
@@ -351,6 +349,8 @@ class AgentStream {
 };
 
 }  // namespace
+
+std::atomic<std::chrono::milliseconds> longest_background{std::chrono::minutes{20}};
 
 Turn follow_agent(AgentRun& agent, platform::Child program, const AgentInput& input) {
     return AgentStream{agent, std::move(program), input}.follow();

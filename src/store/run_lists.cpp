@@ -14,6 +14,7 @@ namespace store {
 namespace {
 
 constexpr std::string_view shown_members[] = {"access",
+                                              "accessNote",
                                               "accountId",
                                               "agentId",
                                               "allowedCommands",

@@ -71,7 +71,9 @@ TEST_F(Damage, OfTheKeyLeavesTheCopyWithAPassword) {
     base::write_file(home.path / ".config/tavrel/seal.key", base::random_bytes(32));
 
     open_tavrel();
-    EXPECT_EQ(health("examine")["cause"], "key");
+    const Json findings = health("examine");
+    EXPECT_EQ(findings["cause"], "key");
+    EXPECT_EQ(findings["keyFile"], (home.path / ".config/tavrel/seal.key").string());
     const Json payload{{"password", "correct horse"}, {"path", made["path"]}};
     const Json taken = tavrel->call("portable_backup", {{"action", "import"}, {"payload", payload}});
     EXPECT_EQ(health("restoreLatest"), (Json{{"filename", taken["backup"]}, {"ready", true}}));

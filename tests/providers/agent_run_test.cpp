@@ -3,6 +3,7 @@
 
 #include "base/files.h"
 #include "base/time.h"
+#include "providers/agent_stream.h"
 #include "providers/steering.h"
 #include "providers/turn.h"
 #include "runs/test_profile.h"
@@ -240,6 +241,17 @@ sleep 1000)");
     wait_until(has_come("Now it is red"), "the second answer");
     test.active.stop("run:task-2", "user");  // ends what is left, not what was said
     EXPECT_EQ(turn.get(), "It is up\n\nNow it is red");
+}
+
+TEST_F(AgentRuns, EndWhatNeverEndsBehindTheirAnswer) {
+    const auto usual = providers::longest_background.exchange(std::chrono::milliseconds{300});
+    play(R"(read
+print {"type":"system","subtype":"background_tasks_changed","tasks":[{"description":"Serve"}]}
+print {"type":"result","result":"It is up"}
+sleep 1000)");
+    EXPECT_EQ(take_turn().answer, "It is up");
+    EXPECT_EQ(done["leftRunning"], Json{"Serve"});
+    providers::longest_background = usual;
 }
 
 TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {

@@ -199,6 +199,8 @@ export interface Task {
 
   executionMode?: "chat" | "project-read" | "work";
   access?: "folder" | "ask" | "full";
+  /** Why it may do less than its agent is set to. */
+  accessNote?: string;
   workingFolderCanonical?: string | null;
   isolated?: boolean;
   allowedCommands?: string[] | null;

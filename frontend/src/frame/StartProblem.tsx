@@ -16,6 +16,8 @@ interface Findings {
   cause: "damaged" | "key" | "newer" | "foreign" | "missing" | "read-only" | "none";
   repair: boolean;
   copies: number;
+  /** Where the key has its place, when that is what is missing. */
+  keyFile?: string;
 }
 
 interface Mended {
@@ -122,7 +124,12 @@ function Mend({ findings }: { findings: Findings }) {
           {t("Use the newest backup", "Použít nejnovější zálohu")}
         </Button>
       )}
-      <Button tone={findings.cause === "key" ? "main" : undefined} size="large" onPress={() => setStep("portable")}>
+      {findings.cause === "key" && (
+        <Button tone="main" size="large" onPress={restart}>
+          {t("Restart Tavrel", "Restartovat Tavrel")}
+        </Button>
+      )}
+      <Button size="large" onPress={() => setStep("portable")}>
         {t("Use a copy with a password", "Použít kopii s heslem")}…
       </Button>
       {step === "portable" && <OpenPortableCopy onClose={() => setStep("ask")} onDone={restoreLatest} />}
@@ -139,8 +146,9 @@ function title({ locked, redirected }: StartupStatus) {
 function explanation(findings: Findings | undefined, error: string | null) {
   if (findings?.cause === "key")
     return t(
-      "The key that sealed your data is missing on this computer. Nothing was deleted: put the key file back, or use a copy that was made with a password.",
-      "Na tomto počítači chybí klíč, kterým jsou vaše data zapečetěná. Nic se nesmazalo: vraťte soubor s klíčem, nebo použijte kopii vytvořenou s heslem.",
+      "The key that sealed your data is missing on this computer. Nothing was deleted: put its file back as {0} and restart Tavrel, or use a copy that was made with a password.",
+      "Na tomto počítači chybí klíč, kterým jsou vaše data zapečetěná. Nic se nesmazalo: vraťte jeho soubor na místo {0} a restartujte Tavrel, nebo použijte kopii vytvořenou s heslem.",
+      findings.keyFile ?? "",
     );
   const said = explain(error);
   return findings?.repair

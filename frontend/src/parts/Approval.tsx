@@ -6,6 +6,7 @@ import { answerToolRequest, useToolRequests } from "../bridge/waiting";
 import { useAnswer } from "../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../bridge/workspace";
 import { t } from "../texts";
+import { explain } from "../texts/problems";
 import css from "./Approval.module.css";
 import { Button } from "./Button";
 import { Code } from "./Code";
@@ -57,9 +58,10 @@ export function permissionOf(
   {
     executionMode,
     access,
+    accessNote,
     isolated,
     workingFolderCanonical,
-  }: Pick<Task, "executionMode" | "access" | "isolated" | "workingFolderCanonical">,
+  }: Pick<Task, "executionMode" | "access" | "accessNote" | "isolated" | "workingFolderCanonical">,
   byCodex: boolean,
 ): string {
   const folder = workingFolderCanonical || t("the project's folder", "složka projektu");
@@ -106,6 +108,7 @@ export function permissionOf(
         folder,
       ),
     );
+  if (accessNote) sentences.push(explain(accessNote));
   return sentences.join(" ");
 }
 

@@ -6,6 +6,7 @@
 #include "app/session.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "platform/seal.h"
 #include "store/health/portable_copy.h"
 #include "store/health/recovery.h"
 #include "store/health/repair.h"
@@ -55,7 +56,9 @@ Json restore_latest(Session& session, const Json&) {
 
 Json examine(Session& session, const Json&) {
     if (session.services()) return {{"cause", "none"}, {"repair", false}, {"copies", 0}};
-    return health::examine_workspace(session.folder());
+    Json findings = health::examine_workspace(session.folder());
+    if (findings["cause"] == "key") findings["keyFile"] = platform::key_file().string();
+    return findings;
 }
 
 Json restart(Session& session, const Json&) {
