@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/agent_command.h"
 #include "accounts/methods.h"
 #include "base/failure.h"
 #include "base/ids.h"
@@ -83,6 +84,9 @@ void validate_account_profile(const Json& account) {
     const Method& method = method_of(account);
     if (method.service) {
         validate_provider_endpoint_url(account);
+    } else if (method.agent && method.program.empty()) {
+        if (!base::is_text(account, "provider", method.name)) throw Failure{"Unsupported provider"};
+        agent_command(account);
     } else if (!method.provider.empty()) {
         validate_program_profile(account, method.provider);
     } else {

@@ -5,6 +5,7 @@
 #include "app/services.h"
 #include "app/session.h"
 #include "automation/workflow_run.h"
+#include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
 #include "providers/sign_in_status.h"
 #include "runs/approval_check.h"
@@ -46,6 +47,8 @@ Services::Services(Session& session)
         {"api",
          [](const Json& account, const auto& key) { return accounts::discover_service(account, key); }},
         {"ollama", [](const Json& account, const auto&) { return accounts::discover_ollama(account); }},
+        {"acp",
+         [this](const Json& account, const auto&) { return providers::discover_acp(profile, account); }},
         {"zozeva", [](const Json&, const auto&) { return accounts::discover_zozeva(); }},
     };
     for (const providers::AgentProgram& program : providers::agent_programs()) {

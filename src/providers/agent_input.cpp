@@ -118,15 +118,20 @@ void add_what_came_since(Json& messages, const Json& task) {
     }
 }
 
+EncodedPicture encode_picture(const std::string& path) {
+    const char* const type = media_type(path);
+    return {type, base::base64(base::or_say("Cannot read an attached image", [&] {
+                return base::read_file(path, largest_picture);
+            }))};
+}
+
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures) {
     Json content = Json::array({{{"type", "text"}, {"text", text}}});
     for (const std::string& path : pictures) {
-        const char* const type = media_type(path);
-        const std::string bytes = base::or_say("Cannot read an attached image",
-                                               [&] { return base::read_file(path, largest_picture); });
+        auto [type, data] = encode_picture(path);
         content.push_back(
             {{"type", "image"},
-             {"source", {{"type", "base64"}, {"media_type", type}, {"data", base::base64(bytes)}}}});
+             {"source", {{"type", "base64"}, {"media_type", type}, {"data", std::move(data)}}}});
     }
     return base::write_json(
                {{"type", "user"}, {"message", {{"role", "user"}, {"content", std::move(content)}}}}) +

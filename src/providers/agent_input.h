@@ -19,7 +19,14 @@ void add_what_came_since(Json& messages, const Json& task);
 // Puts the approved messages and this run's additions together. Notes in the session what it will know.
 AgentInput prepare_input(AgentRun& agent, const std::string& additions);
 
-// One message in that form, with pictures. Fails with "Unsupported image" or "Cannot read an attached image".
+// A picture inside a message. Fails with "Unsupported image" or "Cannot read an attached image".
+struct EncodedPicture {
+    const char* type;
+    std::string data;
+};
+EncodedPicture encode_picture(const std::string& path);
+
+// One message in that form, with pictures.
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures = {});
 
 }  // namespace providers

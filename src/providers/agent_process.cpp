@@ -82,19 +82,29 @@ std::filesystem::path agent_home(const std::filesystem::path& profile_folder, co
 
 platform::Program prepare_agent(const std::filesystem::path& profile_folder, const Json& account) {
     const auto path = find_program_of(account);
-    platform::Environment environment = platform::own_environment();
+    platform::Environment environment = agent_environment(path);
     for (const char* const name : inherited)
         environment.erase(name);
-    for (const auto& [name, value] : fixed)
-        environment[name] = value;
-    environment["PATH"] = platform::search_path_with_node();
-    make_neighbours_findable(environment, path);
     if (uses_own_home(account)) {
         const auto home = agent_home(profile_folder, account);
         base::or_say("Cannot create isolated CLI profile", [&] { base::make_private_folder(home); });
         environment[agent_program_of(account).home_variable] = home.string();
     }
     return {.arguments = {path.string()}, .environment = std::move(environment)};
+}
+
+platform::Program prepare_program(store::Profile& profile, const Json& account) {
+    const AgentProgram& program = agent_program_of(account);
+    return program.prepare ? program.prepare(profile, account) : prepare_agent(profile.folder, account);
+}
+
+platform::Environment agent_environment(const std::filesystem::path& program) {
+    platform::Environment environment = platform::own_environment();
+    for (const auto& [name, value] : fixed)
+        environment[name] = value;
+    environment["PATH"] = platform::search_path_with_node();
+    make_neighbours_findable(environment, program);
+    return environment;
 }
 
 bool knows_option(const std::filesystem::path& program, std::string_view option) {

@@ -6,6 +6,7 @@
 
 #include "base/json.h"
 #include "platform/child.h"
+#include "store/profile.h"
 
 namespace providers {
 
@@ -17,6 +18,12 @@ std::filesystem::path agent_home(const std::filesystem::path& profile_folder, co
 // The account's official program, ready for its arguments: with the account's own folder, and without any
 // key, address or model that the app inherited.
 platform::Program prepare_agent(const std::filesystem::path& profile_folder, const Json& account);
+
+// The same for whatever program the account has.
+platform::Program prepare_program(store::Profile& profile, const Json& account);
+
+// The app's own, with what all agents get.
+platform::Environment agent_environment(const std::filesystem::path& program);
 
 // Whether this program takes the option. An older one would refuse it, and with it the whole run.
 bool knows_option(const std::filesystem::path& program, std::string_view option);

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "providers/acp/acp.h"
 #include "providers/claude/claude.h"
 #include "providers/codex/codex.h"
 #include "providers/gemini/gemini.h"
@@ -93,7 +94,8 @@ bool is_program(const Path& path) {
 }
 
 const std::vector<AgentProgram>& agent_programs() {
-    static const std::vector<AgentProgram> all = {claude_program(), codex_program(), gemini_program()};
+    static const std::vector<AgentProgram> all = {claude_program(), codex_program(), gemini_program(),
+                                                  acp_program()};
     return all;
 }
 
@@ -112,8 +114,13 @@ std::optional<std::string_view> effort_word(const AgentProgram& program, std::st
 }
 
 std::optional<Path> find_installed(const AgentProgram& program) {
-    const std::string& file = program.method.program;
-    if (const auto found = platform::find_program(file)) return without_wrapper(program, *found);
+    const auto found = find_installed(program.method.program);
+    if (!found) return std::nullopt;
+    return without_wrapper(program, *found);
+}
+
+std::optional<Path> find_installed(const std::string& file) {
+    if (const auto found = platform::find_program(file)) return found;
 
     Candidates candidates;
     for (const Path& folder : platform::installers_folders())
@@ -121,9 +128,7 @@ std::optional<Path> find_installed(const AgentProgram& program) {
     for (const Path& version : base::entries_of(platform::data_folder() / file / "versions")) {
         candidates.add(version, version_in(version.filename().string()));
     }
-    const auto newest = candidates.newest();
-    if (!newest) return std::nullopt;
-    return without_wrapper(program, *newest);
+    return candidates.newest();
 }
 
 const AgentProgram& agent_program_of(const Json& account) {

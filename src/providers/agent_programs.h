@@ -10,6 +10,7 @@
 #include "accounts/methods.h"
 #include "base/json.h"
 #include "platform/child.h"
+#include "store/profile.h"
 #include "store/session_files.h"
 
 namespace providers {
@@ -18,6 +19,7 @@ struct AgentEvent;
 struct AgentInput;
 struct AgentRun;
 struct Session;
+struct Turn;
 
 // How an official agent program is found, started and read. Each has such a row in a folder of its own here;
 // what accounts with it can do stands in accounts/methods.json.
@@ -58,6 +60,10 @@ struct AgentProgram {
     Json (*choose_plugins)(const std::vector<std::string>& names) =
         nullptr;  // of the user's; null: all of them
 
+    // For a program that is talked to. `prepare` finds it for the account, with nothing but its environment.
+    platform::Program (*prepare)(store::Profile& profile, const Json& account) = nullptr;
+    Turn (*talk)(AgentRun& agent, const platform::Program& program, const AgentInput& input) = nullptr;
+
     // For a program that others bring along: what a script of that name starts in the end, and whether
     // another application keeps the program, and updates it at its own pace.
     std::filesystem::path (*without_wrapper)(const std::filesystem::path& path) = nullptr;
@@ -75,6 +81,7 @@ std::optional<std::string_view> effort_word(const AgentProgram& program, std::st
 // Where the program is installed: the first on the search path, else the newest in the usual places, which a
 // search path of the desktop often lacks.
 std::optional<std::filesystem::path> find_installed(const AgentProgram& program);
+std::optional<std::filesystem::path> find_installed(const std::string& file);
 
 bool is_program(const std::filesystem::path& path);
 

@@ -8,6 +8,7 @@
 #include "providers/agent_stream.h"
 #include "providers/generated_images.h"
 #include "providers/prompt_additions.h"
+#include "providers/put_away.h"
 #include "providers/tool_servers.h"
 #include "store/restore_points/restore_points.h"
 #include "store/restore_points/work_copies.h"
@@ -119,6 +120,25 @@ class Leftovers {
     const AgentRun& agent_;
 };
 
+// The transcript of the session is sealed when nobody waits for that any more.
+class Transcript {
+  public:
+    explicit Transcript(const AgentRun& agent) : agent_(agent) {}
+    ~Transcript() {
+        if (agent_.program.session_folder.empty() || base::is_text(agent_.account, "profile", "default"))
+            return;
+        const KeptSession session{agent_home(agent_.profile_folder(), agent_.account),
+                                  agent_.program.method.name,
+                                  agent_.session.is_kept ? agent_.session.id : ""};
+        begin_to_put_away(session);
+        agent_.run.do_later([session] { put_away(session); });
+    }
+    Transcript(const Transcript&) = delete;
+
+  private:
+    const AgentRun& agent_;
+};
+
 void prepare_environment(platform::Program& program, const AgentRun& agent) {
     program.folder = agent.folder;
     platform::Environment& environment = *program.environment;
@@ -143,6 +163,9 @@ Turn start_agent(AgentRun& agent, platform::Program program) {
     if (agent.program.run_homes)
         agent.run_home = home.emplace(agent.profile_folder() / agent.program.run_homes / run.id()).path();
     agent.servers = list_tool_servers(agent);
+    for (const auto& work : run.take_later())
+        work();  // of an earlier try
+    const Transcript transcript{agent};
     agent.session = choose_session(run.profile().workspace, run.profile().folder, run.task(), agent.account,
                                    agent.folder);
     if (agent.session.resumes()) run.task()["resumedSession"] = true;
@@ -153,6 +176,7 @@ Turn start_agent(AgentRun& agent, platform::Program program) {
     if (run.is_stopped()) throw Failure{"Run cancelled"};
     const auto began = fs::file_time_type::clock::now();
     const Leftovers leftovers{agent};
+    if (agent.program.talk) return agent.program.talk(agent, program, input);
     Turn turn = follow_agent(
         agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }), input);
     if (agent.program.draws_pictures) keep_pictures(agent, began);
@@ -180,7 +204,7 @@ bool reads_project(const AgentRun& agent) {
 }
 
 Turn run_agent_program(Run& run, const Json& account) {
-    platform::Program program = prepare_agent(run.profile().folder, account);
+    platform::Program program = prepare_program(run.profile(), account);
     AgentRun agent = settle(run, account, program.arguments.front());
     try {
         return start_agent(agent, std::move(program));

@@ -8,7 +8,7 @@
 #include "base/time.h"
 #include "providers/agent_process.h"
 #include "providers/agent_programs.h"
-#include "providers/sealed_sessions.h"
+#include "providers/put_away.h"
 #include "providers/sessions.h"
 #include "store/messages.h"
 #include "store/purposes.h"
@@ -65,14 +65,9 @@ Json find_resumable(store::Workspace& workspace, const std::filesystem::path& pr
                     const Json& task, const Json& account, std::string_view signature) {
     const store::Record stored = load_resumable(*workspace.lock(), task, account, signature);
     if (!stored) return nullptr;
-    const auto files = [&] {
-        return find_session_files(agent_home(profile_folder, account), base::text(account, "method"),
-                                  base::text(*stored, "sessionId"));
-    };
-    const bool is_readable =
-        unseal_session_files(files()) &&
-        std::ranges::any_of(files(), [](const auto& file) { return file.extension() == ".jsonl"; });
-    return is_readable ? *stored : Json(nullptr);
+    const KeptSession session{agent_home(profile_folder, account), std::string{base::text(account, "method")},
+                              std::string{base::text(*stored, "sessionId")}};
+    return bring_back(session) ? *stored : Json(nullptr);
 }
 
 std::string fingerprint(std::string_view line) {

@@ -17,6 +17,11 @@ constexpr std::chrono::seconds between_saves{2};
 Run::Run(store::Profile& profile, Json task, store::ActiveWork::Entry work)
     : profile_(profile), task_(std::move(task)), id_(base::text(task_, "id")), work_(std::move(work)) {}
 
+Run::~Run() {
+    for (const auto& work : later_)
+        work();
+}
+
 void Run::add_answer(std::string_view piece) {
     answer_ += piece;
     emit({{"delta", piece}});

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "store/active_work.h"
@@ -15,6 +17,8 @@ namespace providers {
 class Run {
   public:
     Run(store::Profile& profile, Json task, store::ActiveWork::Entry work);
+    ~Run();
+    Run(const Run&) = delete;
 
     store::Profile& profile() const { return profile_; }
     const std::string& id() const { return id_; }
@@ -36,6 +40,10 @@ class Run {
 
     void emit(Json payload) const;  // "quarn:task-progress" with the task's id
 
+    // What nobody has to wait for once the answer is there. Who takes it does it, else it is done at the end.
+    void do_later(std::function<void()> work) { later_.push_back(std::move(work)); }
+    std::vector<std::function<void()>> take_later() { return std::exchange(later_, {}); }
+
     void save();  // now; fails as the store does
     bool is_save_due() const;
     void save_soon();  // at most every two seconds, and a failure waits for the next time
@@ -46,6 +54,7 @@ class Run {
     std::string id_;
     store::ActiveWork::Entry work_;
     std::string answer_;
+    std::vector<std::function<void()>> later_;
     std::chrono::steady_clock::time_point saved_{};
 };
 

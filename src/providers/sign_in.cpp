@@ -164,7 +164,7 @@ Json SignIns::start(const std::string& id) {
     const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
     if (!agent || agent->sign_in.empty()) throw Failure{"This account signs in through its own window"};
 
-    platform::Program program = prepare_agent(profile_.folder, account);
+    platform::Program program = prepare_program(profile_, account);
     append(program, agent->sign_in);
     program.folder = profile_.folder;
     (*program.environment)["BROWSER"] = "tavrel-opens-the-sign-in-page";  // no program: the page opens once
@@ -303,7 +303,7 @@ void SignIns::open_terminal(const std::string& id) {
     const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
     if (!agent) throw Failure{"This account has no CLI sign-in"};
 
-    platform::Program program = prepare_agent(profile_.folder, account);
+    platform::Program program = prepare_program(profile_, account);
     const bool asks_by_itself = agent->sign_in.empty();
     if (asks_by_itself) {
         program.arguments.emplace_back(agent->sign_in_hint);

@@ -27,7 +27,7 @@ Saved save_at_last(providers::Run& run, Queue& queue, bool has_answer, std::chro
 // Whether the task's end is in the workspace. Its agent, conversation and folder are free for others when
 // this returns.
 bool run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json& task,
-                store::ActiveWork::Entry work) {
+                store::ActiveWork::Entry work, std::vector<std::function<void()>>& later) {
     providers::Run run{profile, std::move(task), std::move(work)};
     const ApprovalReminder reminder{profile, run.task(), means.is_waiting, 3 * means.second};
     const Outcome outcome = take_turns(run, means.take_turn, means.second);
@@ -40,6 +40,7 @@ bool run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json&
         leave_traces(profile, run.task(), has_answer);
     }
     task = std::move(run.task());
+    later = run.take_later();
     return is_saved;
 }
 
@@ -47,12 +48,15 @@ bool run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json&
 
 void carry_out(store::Profile& profile, Queue& queue, const Means& means, Json task,
                store::ActiveWork::Entry work) {
-    const bool is_saved = run_to_end(profile, queue, means, task, std::move(work));
+    std::vector<std::function<void()>> later;
+    const bool is_saved = run_to_end(profile, queue, means, task, std::move(work), later);
     if (is_saved) take_after_run_steps({profile, queue, task});
     profile.events("quarn:task-progress",
                    {{"id", base::member(task, "id")},
                     {"status", is_saved ? base::member(task, "status") : "save-failed"}});
     queue.start_next();
+    for (const auto& each : later)
+        each();
 }
 
 }  // namespace runs

@@ -171,7 +171,7 @@ bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
         {"text", fmt::format("The service is overloaded (not your limit); trying again in {} s", seconds)},
         {"at", base::now_seconds()},
         {"seconds", seconds},
-        {"provider", program ? program->method.provider : "anthropic"},
+        {"provider", program && !program->method.provider.empty() ? program->method.provider : "anthropic"},
         {"account", base::member(account, "alias")}};
     start_over(run);
     run.add_activity({entry});

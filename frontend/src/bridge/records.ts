@@ -13,7 +13,12 @@ export interface Account {
   endpoint?: string;
   profile?: "default" | "isolated";
   execution?: "chat" | "project-read";
+  /** An agent program by its name, or by the command that starts it. */
   acpAgent?: string;
+  command?: string;
+  args?: string[];
+  /** The account whose sign-in it uses. */
+  homeAccount?: string;
   status?: string;
   diagnostics?: string | null;
   /** Who is signed in, if the program tells. */

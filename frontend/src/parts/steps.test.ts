@@ -37,3 +37,14 @@ test("a wanted change of a file shows what goes and what comes", () => {
   const [file] = readDiff(readToolWish("Edit", JSON.stringify(input)).diff!);
   expect(file).toMatchObject({ path: "/a/b.ts", added: 0, removed: 2 });
 });
+
+test.each([
+  ["execute", { title: "make", kind: "execute", input: { command: "make" } }, "wants to run a command", "make"],
+  ["execute", { title: "make all", kind: "execute", input: null }, "wants to run a command", "make all"],
+  ["edit", { title: "Write a", changes: [{ path: "a", before: "", after: "new" }] }, "wants to change a file", "+new"],
+  [null, { title: "Look it up", input: {} }, "wants to use a tool", "Look it up"],
+])("what a program asks over the protocol shows all that there is to judge: %s %j", (tool, call, wish, shown) => {
+  const read = readToolWish(tool, JSON.stringify({ locations: null, ...call }));
+  expect(read.wish).toBe(wish);
+  expect([read.target, read.code?.text, read.diff].join("\n")).toContain(shown);
+});

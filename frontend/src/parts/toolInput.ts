@@ -53,6 +53,14 @@ const covers: Record<string, () => string> = {
   Read: () => t("every file that it reads", "každý soubor, který přečte"),
   WebFetch: () => t("every web page", "každá webová stránka"),
   WebSearch: () => t("every web search", "každé hledání na webu"),
+  // Programs that speak the Agent Client Protocol name what they do, not a tool.
+  execute: () => t("every command", "každý příkaz"),
+  edit: () => t("every change to a file", "každá změna souboru"),
+  move: () => t("every change to a file", "každá změna souboru"),
+  delete: () => t("every change to a file", "každá změna souboru"),
+  read: () => t("every file that it reads", "každý soubor, který přečte"),
+  search: () => t("every file that it reads", "každý soubor, který přečte"),
+  fetch: () => t("every web page", "každá webová stránka"),
 };
 
 /** What is allowed with a tool when it is allowed for good. */
@@ -63,8 +71,29 @@ export const canStay = (tool: string | null): tool is string => /^[\w-]{1,120}$/
 
 const ending = (path: string) => /\.(\w+)$/.exec(path)?.[1] ?? "";
 
+interface ProtocolCall {
+  title?: string | null;
+  kind?: string | null;
+  input?: Input | null;
+  changes?: { path: string; before: string; after: string }[];
+}
+
+/** What a program asks over the Agent Client Protocol: some tell only a title, some the whole input. */
+function readCall(tool: string | null, { title, kind, input, changes }: ProtocolCall): ToolWish {
+  if (changes?.length)
+    return {
+      wish: t("wants to change a file", "chce upravit soubor"),
+      diff: changes.map(({ path, before, after }) => asDiff(path, before, after)).join("\n"),
+    };
+  if (kind === "execute" && title && !input)
+    return { wish: t("wants to run a command", "chce spustit příkaz"), code: { text: title, language: "bash" } };
+  const wish = readToolWish(tool, JSON.stringify(input ?? {}, null, 2));
+  return wish.target || !title ? wish : { ...wish, target: wish.code?.text === title ? undefined : title };
+}
+
 export function readToolWish(tool: string | null, given: string): ToolWish {
   const input = parse(given);
+  if ("title" in input && "locations" in input) return readCall(tool, input as ProtocolCall);
   const path = text(input, "file_path", "path", "notebook_path", "absolute_path");
   const before = text(input, "old_string", "old_text");
   const command = text(input, "command");

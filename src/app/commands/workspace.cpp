@@ -15,6 +15,7 @@
 #include "import/chatgpt_projects.h"
 #include "import/export_parts.h"
 #include "platform/folders.h"
+#include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
 #include "skills/catalog.h"
 #include "skills/library.h"
@@ -266,6 +267,16 @@ Json detect_program(Services&, const Json& payload) {
     return program ? Json(program->string()) : Json();
 }
 
+// The same for an account that names its agent program.
+Json detect_acp(Services&, const Json& payload) {
+    try {
+        const auto program = providers::find_acp_program(payload);
+        return program ? Json(program->string()) : Json();
+    } catch (const Failure&) {
+        return nullptr;  // it names none yet
+    }
+}
+
 // Skills
 
 Json apply_role_pack(Connection& db, const Json& payload) {
@@ -346,6 +357,7 @@ std::vector<Command> workspace_commands() {
                      {"deleteEntity", delete_entity},
                      {"deleteMemory", delete_memory},
                      {"detectCli", detect_program},
+                     {"detectAcp", detect_acp},
                      {"documentPreview", preview_document},
                      {"documents", list_documents},
                      {"endedRuns", ended_runs},

@@ -1,4 +1,4 @@
-import { ChevronRight, KeyRound } from "lucide-react";
+import { Bot, ChevronRight, KeyRound } from "lucide-react";
 import { useEffect, useState } from "react";
 import { openLink } from "../../bridge/links";
 import { methodOf } from "../../bridge/methods";
@@ -14,6 +14,7 @@ import { Card, Entry, Problem } from "../../parts/Page";
 import { notify, report } from "../../parts/Toast";
 import { t } from "../../texts";
 import css from "./Connect.module.css";
+import { ProgramDialog } from "./ProgramDialog";
 import { SignIn } from "./SignIn";
 import {
   type Program,
@@ -104,6 +105,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
   );
   const [signingIn, setSigningIn] = useState<Account>();
   const [withKey, setWithKey] = useState(false);
+  const [withProgram, setWithProgram] = useState(false);
   const [problem, setProblem] = useState<unknown>();
   const { reload } = found;
   useEffect(() => {
@@ -115,6 +117,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
   const finish = (connected?: Account) => {
     setSigningIn(undefined);
     setWithKey(false);
+    setWithProgram(false);
     if (!connected) return;
     notify(
       methodOf(connected).service && takesAnyModel(connected)
@@ -151,6 +154,18 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
           </Entry>
         ))}
         <Entry
+          title={t("Another agent program", "Jiný program agenta")}
+          detail={t(
+            "OpenCode, Qwen Code, Goose or any other that speaks the Agent Client Protocol",
+            "OpenCode, Qwen Code, Goose nebo jiný, který mluví protokolem Agent Client Protocol",
+          )}
+          leading={<Bot aria-hidden />}
+        >
+          <Button icon={ChevronRight} onPress={() => setWithProgram(true)}>
+            {t("Choose it", "Vybrat")}
+          </Button>
+        </Entry>
+        <Entry
           title={t("Another service", "Jiná služba")}
           detail={t(
             "OpenAI, Mistral, OpenRouter and others with your own API key, or any service at an address of yours",
@@ -165,6 +180,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
       </Card>
       {signingIn && <SignIn account={signingIn} onClose={(done) => finish(done ? signingIn : undefined)} />}
       {withKey && <KeyDialog onClose={finish} />}
+      {withProgram && <ProgramDialog onClose={finish} />}
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
+import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
@@ -10,6 +11,7 @@ import { check, problemOf } from "./connecting";
 
 /** For a program that takes a key, or asks by itself who the person is, in a window of its own. */
 export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
+  const takesKey = methodOf(account).key;
   const [key, setKey] = useState("");
   const [problem, setProblem] = useState<unknown>();
   const [working, setWorking] = useState(false);
@@ -30,10 +32,17 @@ export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (
   return (
     <Dialog
       title={t("Sign in to {0}", "Přihlásit se k {0}", account.alias)}
-      lead={t(
-        "Enter a key, or sign in in the program's own window and come back.",
-        "Zadejte klíč, nebo se přihlaste ve vlastním okně programu a vraťte se.",
-      )}
+      lead={
+        takesKey
+          ? t(
+              "Enter a key, or sign in in the program's own window and come back.",
+              "Zadejte klíč, nebo se přihlaste ve vlastním okně programu a vraťte se.",
+            )
+          : t(
+              "Sign in in the program's own window, then come back and connect.",
+              "Přihlaste se ve vlastním okně programu, pak se vraťte a připojte.",
+            )
+      }
       onClose={() => onClose(false)}
       onSubmit={connect}
       footer={
@@ -47,7 +56,7 @@ export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (
         </>
       }
     >
-      <TextField type="password" label={t("API key", "Klíč API")} value={key} onChange={setKey} />
+      {takesKey && <TextField type="password" label={t("API key", "Klíč API")} value={key} onChange={setKey} />}
       {problem !== undefined && <Problem problem={problem} />}
     </Dialog>
   );

@@ -105,7 +105,7 @@ export const serviceNames = (): Record<string, string> => ({
 });
 
 /** Two accounts of one service are told apart by a number, until the person names them. */
-function freshName(name: string, id: string): string {
+export function freshName(name: string, id: string): string {
   const taken = workspace.get().accounts.filter((account) => account.id !== id);
   for (let number = 1; ; number++) {
     const next = number === 1 ? name : `${name} ${number}`;

@@ -16,11 +16,15 @@ import { counted, formatAgo, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Connect } from "./Connect";
 import { EditAccount } from "./EditAccount";
+import { ProgramDialog } from "./ProgramDialog";
 import { SignIn } from "./SignIn";
+import { programName } from "./agentPrograms";
 import { check, programs, serviceNames } from "./connecting";
 import { takesAnyModel } from "./models";
 
-const kindOf = ({ method, provider }: Account) =>
+const kindOf = (account: Account) => (account.method === "acp" ? programName(account) : kindOfProvider(account));
+
+const kindOfProvider = ({ method, provider }: Account) =>
   programs.find((program) => program.method === method)?.detail() ?? serviceNames()[provider] ?? provider;
 
 const listsNothing = (account: Account) => methodOf(account).service && takesAnyModel(account);
@@ -124,7 +128,13 @@ export default function Accounts() {
         </Dialog>
       )}
       {account && open?.what === "sign-in" && <SignIn account={account} onClose={close} />}
-      {account && open?.what === "edit" && <EditAccount account={account} onClose={close} />}
+      {account &&
+        open?.what === "edit" &&
+        (account.method === "acp" ? (
+          <ProgramDialog account={account} onClose={close} />
+        ) : (
+          <EditAccount account={account} onClose={close} />
+        ))}
       {account && open?.what === "remove" && (
         <RemoveRecord
           kind="accounts"

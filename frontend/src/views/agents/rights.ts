@@ -22,8 +22,8 @@ export const rights = (agent: Agent, accounts: Account[]): { value: Permission; 
         value: "ask",
         label: t("Works under Codex's review", "Pracuje pod kontrolou Codexu"),
         hint: t(
-          "Works in its folder. Codex itself, not you, decides on anything beyond.",
-          "Pracuje ve své složce. O všem dalším rozhoduje sám Codex, ne vy.",
+          "Works in its folder and can read your other files. Codex itself, not you, decides on anything beyond.",
+          "Pracuje ve své složce a smí číst i vaše ostatní soubory. O všem dalším rozhoduje sám Codex, ne vy.",
         ),
       }
     : {

@@ -1,0 +1,42 @@
+import type { Account } from "../../bridge/records";
+import { saveRecord } from "../../bridge/workspace";
+import { t } from "../../texts";
+import { check, freshName } from "./connecting";
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    detectAcp: { payload: { acpAgent: string; command?: string }; result: string | null };
+  }
+}
+
+/** Agent programs that speak the Agent Client Protocol and need nothing but their name. */
+export const knownAgents: Record<string, string> = {
+  opencode: "OpenCode",
+  qwen: "Qwen Code",
+  goose: "Goose",
+  antigravity: "Antigravity",
+  gemini: "Gemini CLI",
+};
+
+export const own = "custom";
+
+export const programName = ({ acpAgent, command }: Pick<Account, "acpAgent" | "command">): string =>
+  knownAgents[acpAgent ?? own] ?? (command?.split("/").pop() || t("Another agent program", "Jiný program agenta"));
+
+export type AgentProgram = Pick<Account, "acpAgent" | "command" | "args" | "homeAccount">;
+
+/** Saves the account, new or changed, and checks it. */
+export async function connectAgentProgram(account: Partial<Account> & { id: string }, program: AgentProgram) {
+  const isOwn = program.acpAgent === own;
+  await saveRecord("accounts", {
+    ...account,
+    alias: account.alias?.trim() || freshName(programName(program), account.id),
+    method: "acp",
+    provider: "acp",
+    profile: "default",
+    ...program,
+    command: isOwn ? program.command : undefined,
+    args: isOwn ? program.args : undefined,
+  });
+  return check(account.id);
+}

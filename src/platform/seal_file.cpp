@@ -1,0 +1,134 @@
+#include "platform/seal_file.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sodium.h>
+#include <unistd.h>
+#include <vector>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "platform/seal.h"
+
+namespace platform {
+
+namespace {
+
+namespace fs = std::filesystem;
+using Bytes = std::vector<unsigned char>;
+
+constexpr std::size_t piece = 1 << 20;
+constexpr std::size_t more = crypto_secretstream_xchacha20poly1305_ABYTES;
+constexpr std::size_t header_size = crypto_secretstream_xchacha20poly1305_HEADERBYTES;
+constexpr std::size_t key_size = crypto_secretstream_xchacha20poly1305_KEYBYTES;
+
+[[noreturn]] void fail() {
+    throw Failure{sealing_failure};
+}
+
+class Source {
+  public:
+    explicit Source(const fs::path& path) : file_(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW)) {
+        if (!file_) fail();
+    }
+    // Less than was asked for only at the end.
+    std::size_t read(unsigned char* bytes, std::size_t most) {
+        std::size_t size = 0;
+        while (size < most) {
+            const ssize_t count = ::read(file_.get(), bytes + size, most - size);
+            if (count < 0 && errno == EINTR) continue;
+            if (count < 0) fail();
+            if (count == 0) break;
+            size += static_cast<std::size_t>(count);
+        }
+        return size;
+    }
+
+  private:
+    base::Descriptor file_;
+};
+
+// Takes its place when it is complete.
+class Target {
+  public:
+    explicit Target(const fs::path& path)
+        : path_(path),
+          aside_(path.string() + ".part"),
+          file_(::open(aside_.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0600)) {
+        if (!file_) fail();
+    }
+    ~Target() {
+        if (file_) ::unlink(aside_.c_str());
+    }
+    Target(const Target&) = delete;
+    void write(const unsigned char* bytes, std::size_t size) {
+        base::write_all(file_.get(), {reinterpret_cast<const char*>(bytes), size});
+    }
+    void finish() {
+        if (::fsync(file_.get()) != 0 || ::rename(aside_.c_str(), path_.c_str()) != 0) fail();
+        file_.reset();
+    }
+
+  private:
+    const fs::path path_, aside_;
+    base::Descriptor file_;
+};
+
+}  // namespace
+
+// Each file has a key of its own, which stands sealed at its beginning.
+void seal_file(const fs::path& file, const fs::path& sealed) {
+    base::or_say(sealing_failure, [&] {
+        Source source{file};
+        Target target{sealed};
+        const std::string key = base::random_bytes(key_size);
+        const std::string sealed_key = seal(key);
+        crypto_secretstream_xchacha20poly1305_state state;
+        unsigned char header[header_size];
+        crypto_secretstream_xchacha20poly1305_init_push(&state, header,
+                                                        reinterpret_cast<const unsigned char*>(key.data()));
+        target.write(reinterpret_cast<const unsigned char*>(sealed_key.data()), sealed_key.size());
+        target.write(header, header_size);
+        Bytes plain(piece), hidden(piece + more);
+        for (bool is_last = false; !is_last;) {
+            const std::size_t size = source.read(plain.data(), piece);
+            is_last = size < piece;
+            crypto_secretstream_xchacha20poly1305_push(
+                &state, hidden.data(), nullptr, plain.data(), size, nullptr, 0,
+                is_last ? crypto_secretstream_xchacha20poly1305_TAG_FINAL : 0);
+            target.write(hidden.data(), size + more);
+        }
+        target.finish();
+    });
+}
+
+void open_sealed_file(const fs::path& sealed, const fs::path& file) {
+    base::or_say(sealing_failure, [&] {
+        Source source{sealed};
+        std::string sealed_key(seal(std::string(key_size, '\0')).size(), '\0');
+        unsigned char header[header_size];
+        if (source.read(reinterpret_cast<unsigned char*>(sealed_key.data()), sealed_key.size()) !=
+                sealed_key.size() ||
+            source.read(header, header_size) != header_size)
+            fail();
+        const std::string key = open_sealed(sealed_key);
+        crypto_secretstream_xchacha20poly1305_state state;
+        if (crypto_secretstream_xchacha20poly1305_init_pull(
+                &state, header, reinterpret_cast<const unsigned char*>(key.data())) != 0)
+            fail();
+        Target target{file};
+        Bytes hidden(piece + more), plain(piece);
+        unsigned char tag = 0;
+        while (tag != crypto_secretstream_xchacha20poly1305_TAG_FINAL) {
+            const std::size_t size = source.read(hidden.data(), hidden.size());
+            if (size < more || crypto_secretstream_xchacha20poly1305_pull(
+                                   &state, plain.data(), nullptr, &tag, hidden.data(), size, nullptr, 0) != 0)
+                fail();
+            target.write(plain.data(), size - more);
+        }
+        target.finish();
+    });
+}
+
+}  // namespace platform

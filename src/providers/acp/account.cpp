@@ -1,0 +1,74 @@
+#include <fmt/format.h>
+
+#include "accounts/agent_command.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "platform/line_reader.h"
+#include "platform/output_tail.h"
+#include "platform/waiting.h"
+#include "providers/acp/acp.h"
+#include "providers/acp/models.h"
+
+namespace providers {
+
+namespace {
+
+constexpr std::chrono::minutes longest_check{3};
+constexpr std::size_t longest_line = 8 << 20;
+
+// Asks one thing and waits for its answer. Whatever else the agent says meanwhile is of no interest.
+class Check {
+  public:
+    explicit Check(const platform::Program& program)
+        : program_(program), errors_(program_.errors(), 0), lines_(program_.output(), longest_line) {}
+
+    Json ask(const Json& request) {
+        if (!program_.write(base::write_json(request) + "\n")) throw Failure{"The agent stopped reading"};
+        std::string_view line;
+        while (lines_.next(line, std::chrono::milliseconds{deadline_.left()}) == platform::LineReader::line) {
+            const auto message = base::read_json(line);
+            if (!message || base::member(*message, "id") != request["id"] || message->contains("method"))
+                continue;
+            if (const Json& error = base::member(*message, "error"); !error.is_null()) acp::refuse(error);
+            return base::member(*message, "result");
+        }
+        throw Failure{deadline_.passed() ? "The agent did not answer within three minutes"
+                                         : "The agent program ended before it answered"};
+    }
+
+  private:
+    platform::Child program_;
+    platform::OutputTail errors_;  // read, so that the agent never waits for it
+    platform::LineReader lines_;
+    platform::Deadline deadline_{longest_check};
+};
+
+}  // namespace
+
+Json discover_acp(store::Profile& profile, const Json& account) {
+    const accounts::AgentCommand command = accounts::agent_command(account);
+    platform::Program program = acp::prepare(profile, account);
+    program.arguments.insert(program.arguments.end(), command.arguments.begin(), command.arguments.end());
+    if (acp::starts_gemini(command.program)) (*program.environment)["GEMINI_CLI_TRUST_WORKSPACE"] = "true";
+    program.folder = profile.folder / "acp-runs" / "check";
+    base::or_say("Cannot prepare the agent's folder", [&] { base::make_private_folder(program.folder); });
+
+    const auto check = base::or_say(fmt::format("Cannot start {}", command.program).c_str(),
+                                    [&] { return std::make_unique<Check>(program); });
+    const Json initialized = check->ask(acp::initialize_request());
+    acp::check_version(initialized);
+    const Json session =
+        check->ask({{"jsonrpc", "2.0"},
+                    {"id", 2},
+                    {"method", "session/new"},
+                    {"params", {{"cwd", program.folder.string()}, {"mcpServers", Json::array()}}}});
+    const Json& info = base::member(initialized, "agentInfo");
+    const std::string_view name = base::text(info, "title", base::text(info, "name", command.program));
+    Json answer = acp::read_models(session);
+    answer.update({{"status", "connected"},
+                   {"capabilities", {"chat", "stream", "cancel", "work"}},
+                   {"diagnostics", fmt::format("Connected to {} over ACP.", name)}});
+    return answer;
+}
+
+}  // namespace providers

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "providers/agent_run.h"
+
+// Agent programs that speak the Agent Client Protocol: a talk in lines of JSON-RPC, in which the program asks
+// before it acts.
+namespace providers {
+
+AgentProgram acp_program();
+
+// Starts the account's program and asks what it offers: as accounts::Discover.
+Json discover_acp(store::Profile& profile, const Json& account);
+
+// The program file of an account, if it is installed.
+std::optional<std::filesystem::path> find_acp_program(const Json& account);
+
+namespace acp {
+
+// The program, found and ready for its arguments, with the sign-in that the account borrows.
+platform::Program prepare(store::Profile& profile, const Json& account);
+
+void add_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
+
+Turn talk(AgentRun& agent, const platform::Program& program, const AgentInput& input);
+
+// The sentence for what an agent answered in place of a result.
+[[noreturn]] void refuse(const Json& error);
+
+inline constexpr const char* not_kept =
+    "The agent can't be held to what it may do here, so it was not given the task.";
+
+// It needs more than the others to keep to its rights.
+bool starts_gemini(const std::filesystem::path& program);
+
+Json initialize_request();
+void check_version(const Json& initialized);
+
+}  // namespace acp
+
+}  // namespace providers

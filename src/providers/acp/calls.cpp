@@ -1,0 +1,130 @@
+#include "providers/acp/calls.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "providers/activity.h"
+
+namespace providers::acp {
+
+namespace {
+
+constexpr std::size_t most_open = 200;  // an agent may never tell how a call ended
+constexpr std::size_t longest_label = 200;
+constexpr int lines_around = 3;
+
+constexpr std::pair<std::string_view, const char*> shown_kinds[] = {
+    {"read", "read"},   {"search", "read"},      {"edit", "file"}, {"move", "file"},
+    {"delete", "file"}, {"execute", "terminal"}, {"fetch", "web"}};
+
+bool is_over(const Json& call) {
+    return base::is_text(call, "status", "completed") || base::is_text(call, "status", "failed");
+}
+
+// Programs announce a call before its model has written the input.
+bool is_announced_only(const Json& call) {
+    const Json& input = base::member(call, "rawInput");
+    return base::is_text(call, "status", "pending") && input.is_object() &&
+           (input.empty() || (input.size() == 1 && input.contains("cwd")));
+}
+
+Json shorten_changes(const Json& content) {
+    Json kept = Json::array();
+    for (const Json& part : content) {
+        if (!base::is_text(part, "type", "diff")) continue;
+        const Change change = changed_part(base::text(part, "oldText"), base::text(part, "newText"));
+        kept.push_back(
+            {{"path", base::member(part, "path")}, {"before", change.before}, {"after", change.after}});
+    }
+    return kept;
+}
+
+// So many lines further on, or back.
+std::size_t line_end(std::string_view text, std::size_t at, int lines) {
+    for (; lines > 0 && at < text.size(); --lines) {
+        const std::size_t end = text.find('\n', at);
+        if (end == std::string_view::npos) return text.size();
+        at = end + 1;
+    }
+    return at;
+}
+std::size_t line_start(std::string_view text, std::size_t at, int lines) {
+    for (; at > 0; --lines) {
+        const std::size_t before = text.rfind('\n', at - 1);
+        if (before == std::string_view::npos) return 0;
+        if (lines == 0) return before + 1;
+        at = before;
+    }
+    return at;
+}
+
+}  // namespace
+
+Change changed_part(std::string_view before, std::string_view after) {
+    const std::size_t shorter = std::min(before.size(), after.size());
+    std::size_t same = 0;
+    while (same < shorter && before[same] == after[same])
+        ++same;
+    std::size_t same_end = 0;
+    while (same_end < shorter - same &&
+           before[before.size() - 1 - same_end] == after[after.size() - 1 - same_end])
+        ++same_end;
+    const std::size_t start = line_start(before, same, lines_around);
+    const auto part = [&](std::string_view text) {
+        const std::size_t end = line_end(text, text.size() - same_end, lines_around + 1);
+        return std::string{text.substr(start, end - start)};
+    };
+    return {part(before), part(after)};
+}
+
+Json show_call(const Json& call, const std::optional<Tool>& tool) {
+    if (tool) {
+        const Json& input = base::member(call, "rawInput");
+        const Json& arguments = base::member(input, "arguments");
+        return show_server_tool(tool->server, tool->name, arguments.is_object() ? arguments : input);
+    }
+    const auto* const kind = std::ranges::find(shown_kinds, base::text(call, "kind", "other"),
+                                               &std::pair<std::string_view, const char*>::first);
+    std::string label{base::text(call, "title", "tool")};
+    const Json& places = base::array(call, "locations");
+    const std::string_view path = places.empty() ? std::string_view{} : base::text(places[0], "path");
+    const bool is_unnamed = !call.contains("title") && path.empty();
+    const char* const shown = kind == std::end(shown_kinds) || is_unnamed ? "tool" : kind->second;
+    // The place of a command is where it runs.
+    if (!path.empty() && shown != std::string_view{"terminal"} && label.find(path) == std::string::npos)
+        label.append(" ").append(path);
+    return activity(shown, base::shorten(base::collapse(label), longest_label));
+}
+
+const Json& Calls::add(const Json& told) {
+    const std::string id{base::text(told, "toolCallId")};
+    if (!open_.contains(id) && open_.size() >= most_open) open_.erase(open_.begin());
+    Json& call = open_[id].told;
+    if (!call.is_object()) call = Json::object();
+    for (const auto& [name, value] : told.items()) {
+        if (name == "rawOutput" || value.is_null()) continue;
+        if (name == "_meta" && call.contains(name) && call[name].is_object()) {
+            call[name].update(value.is_object() ? value : Json::object());
+        } else if (name != "content") {
+            call[name] = value;
+        } else if (Json changes = shorten_changes(value); !changes.empty()) {
+            call["content"] = std::move(changes);
+        }
+    }
+    return call;
+}
+
+std::vector<Json> Calls::steps(const Manner* manner, bool has_gone_on) {
+    std::vector<Json> steps;
+    for (auto at = open_.begin(); at != open_.end();) {
+        auto& [told, is_shown] = at->second;
+        if (!is_shown && (has_gone_on || !is_announced_only(told))) {
+            steps.push_back(show_call(told, tool_of(manner, told)));
+            is_shown = true;
+        }
+        at = is_over(told) ? open_.erase(at) : std::next(at);
+    }
+    return steps;
+}
+
+}  // namespace providers::acp

@@ -1,0 +1,135 @@
+#include "providers/acp/gate.h"
+
+#include <algorithm>
+
+namespace providers::acp {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+using Kinds = std::initializer_list<std::string_view>;
+
+const Kinds changes = {"edit", "move", "delete"};
+const Kinds looks = {"read", "search"};
+
+bool is_one_of(std::string_view kind, const Kinds& kinds) {
+    return std::ranges::find(kinds, kind) != kinds.end();
+}
+
+// A command stays one, whatever it is called.
+std::string_view kind_of(const Json& call) {
+    const Json& command = base::member(base::member(call, "rawInput"), "command");
+    if (command.is_string() || command.is_array()) return "execute";
+    return base::text(call, "kind", "other");
+}
+
+// Texts that the call brings along, which lead nowhere.
+bool is_content(std::string_view member) {
+    return is_one_of(
+        member, {"content", "old_string", "new_string", "oldText", "newText", "old_text", "new_text", "diff",
+                 "description", "pattern", "query", "prompt", "instruction"});
+}
+
+void add_paths(std::vector<std::string>& paths, const Json& input) {
+    if (!input.is_object()) return;
+    for (const auto& [name, value] : input.items()) {
+        if (!value.is_string() || is_content(name)) continue;
+        const auto& text = value.get_ref<const std::string&>();
+        const bool is_named_so =
+            name.find("ath") != std::string::npos || name.find("file") != std::string::npos;
+        if (is_named_so || text.starts_with('/') || text.starts_with('~') ||
+            text.find("..") != std::string::npos)
+            paths.push_back(text);
+    }
+}
+
+std::vector<std::string> paths_of(const Json& call) {
+    std::vector<std::string> paths;
+    for (const char* const list : {"locations", "content"})
+        for (const Json& one : base::array(call, list))
+            if (const auto path = base::optional_text(one, "path")) paths.push_back(*path);
+    add_paths(paths, base::member(call, "rawInput"));
+    return paths;
+}
+
+// The file itself may still have to be made.
+bool is_inside(const fs::path& path, const fs::path& folder) {
+    std::error_code error;
+    if (fs::is_symlink(fs::symlink_status(path, error)) && !fs::exists(path, error)) return false;
+    const fs::path real = fs::weakly_canonical(path, error);
+    return !error &&
+           std::mismatch(folder.begin(), folder.end(), real.begin(), real.end()).first == folder.end();
+}
+
+// Where links lead counts, not what they are called. An agent that looks around without naming a place does
+// so where it works.
+bool stays_inside(const Json& call, const fs::path& folder, bool needs_path) {
+    const std::vector<std::string> paths = paths_of(call);
+    return !(needs_path && paths.empty()) && std::ranges::all_of(paths, [&](const std::string& path) {
+        return !path.starts_with('~') && is_inside(folder / path, folder);
+    });
+}
+
+bool is_among(const std::vector<std::string>& tools, const Tool& tool) {
+    const std::string server = "mcp__" + tool.server;
+    return std::ranges::any_of(tools, [&](const std::string& name) {
+        return name == server + "__" + tool.name || (name == server && name.starts_with("mcp__user_"));
+    });
+}
+
+bool is_switched_off(const std::vector<std::string>& off, std::string_view kind) {
+    const char* const group = kind == "execute"          ? "shell"
+                              : kind == "fetch"          ? "web"
+                              : is_one_of(kind, changes) ? "edit"
+                                                         : "";
+    return std::ranges::count(off, group) > 0;
+}
+
+}  // namespace
+
+Verdict judge(const Rights& rights, const Json& call, const std::optional<Tool>& tool) {
+    if (tool && is_among(rights.tools, *tool)) return Verdict::allow;
+    const std::string_view kind = tool ? "other" : kind_of(call);
+    if (is_switched_off(rights.off, kind)) return Verdict::deny;
+    const bool only_looks = is_one_of(kind, looks) && stays_inside(call, rights.folder, false);
+    switch (rights.right) {
+        case Right::full:
+            return Verdict::allow;
+        case Right::ask: {
+            const auto name = kind_to_keep(call, tool);
+            const bool is_kept = name && std::ranges::count(rights.always, *name) > 0;
+            return is_kept ? Verdict::allow : Verdict::ask;
+        }
+        case Right::folder: {
+            const bool is_change = is_one_of(kind, changes) && stays_inside(call, rights.folder, true);
+            return kind == "think" || only_looks || is_change ? Verdict::allow : Verdict::ask;
+        }
+        case Right::read:
+            return kind == "think" || only_looks ? Verdict::allow : Verdict::deny;
+    }
+    return Verdict::deny;
+}
+
+std::optional<std::string> kind_to_keep(const Json& call, const std::optional<Tool>& tool) {
+    if (tool) return "mcp__" + tool->server + "__" + tool->name;
+    const std::string_view kind = kind_of(call);
+    if (is_one_of(kind, changes) || is_one_of(kind, looks) || is_one_of(kind, {"execute", "fetch"}))
+        return std::string{kind};
+    return std::nullopt;
+}
+
+Json choose_option(const Json& options, bool allow) {
+    for (const char* const kind :
+         {allow ? "allow_once" : "reject_once", allow ? "allow_always" : "reject_always"}) {
+        for (const Json& option : options) {
+            if (!base::is_text(option, "kind", kind)) continue;
+            const auto id = base::optional_text(option, "optionId");
+            if (!id) return {{"outcome", "cancelled"}};
+            return {{"outcome", "selected"}, {"optionId", *id}};
+        }
+    }
+    return {{"outcome", "cancelled"}};
+}
+
+}  // namespace providers::acp

@@ -1,0 +1,101 @@
+#include "providers/acp/manners.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/text.h"
+
+namespace providers::acp {
+
+namespace {
+
+std::optional<Tool> named(const Json& told, const char* server, const char* name) {
+    const auto of_server = base::optional_text(told, server);
+    const auto tool = base::optional_text(told, name);
+    if (!of_server || !tool) return std::nullopt;
+    return Tool{*of_server, *tool};
+}
+
+// "mcp__server__tool"
+std::optional<Tool> by_full_name(const Json& call) {
+    constexpr std::string_view prefix = "mcp__";
+    const Json& mark = base::member(base::member(call, "_meta"), "claudeCode");
+    const std::string_view name = base::text(call, "name", base::text(mark, "toolName"));
+    const std::size_t end = name.find("__", prefix.size());
+    if (!name.starts_with(prefix) || end == std::string_view::npos) return std::nullopt;
+    return Tool{std::string{name.substr(prefix.size(), end - prefix.size())},
+                std::string{name.substr(end + 2)}};
+}
+
+std::optional<Tool> by_marked_input(const Json& call) {
+    if (!base::flag(base::member(call, "_meta"), "is_mcp_tool_call")) return std::nullopt;
+    return named(base::member(call, "rawInput"), "server", "tool");
+}
+
+std::optional<Tool> by_gemini_mark(const Json& call) {
+    return named(base::member(base::member(base::member(call, "_meta"), "gemini-cli"), "mcp"), "server_name",
+                 "tool_name");
+}
+
+// Its settings allow our tools; what it asks for is never one of them.
+std::optional<Tool> none(const Json&) {
+    return std::nullopt;
+}
+
+// Of a program that is not known: the input is nothing but the tool's name and what it gets.
+std::optional<Tool> by_plain_input(const Json& call) {
+    const Json& input = base::member(call, "rawInput");
+    const std::size_t members = input.contains("Arguments") ? 3 : 2;
+    if (!input.is_object() || input.size() != members) return std::nullopt;
+    return named(input, "ServerName", "ToolName");
+}
+
+constexpr Manner manners[] = {
+    // In "plan" it was seen to run commands and to write files unasked.
+    {"claude", {"bypassPermissions", "default", "default", "default"}, by_full_name, true},
+    // In "workspace-write" it would run commands in the folder unasked.
+    {"codex", {"agent-full-access", "read-only", "read-only", "read-only"}, by_marked_input, true},
+    {"gemini", {"yolo", "default", "default", "plan"}, by_gemini_mark},
+    {"opencode", {}, none},
+};
+
+// A mode that only asks is right for work in a folder, too: what lies inside is allowed without the person.
+const std::vector<std::string_view> words_for[] = {
+    {"full-access", "full", "bypass", "yolo", "auto"},
+    {"workspace-write", "default", "ask", "workspace"},
+    {"workspace-write", "default", "ask", "workspace"},
+    {"read-only", "readonly", "read", "plan"},
+};
+
+}  // namespace
+
+const Manner* manner_of(const Json& initialized) {
+    const std::string name = base::lower(base::text(base::member(initialized, "agentInfo"), "name"));
+    const Manner* const found = std::ranges::find_if(
+        manners, [&](const Manner& manner) { return name.find(manner.sign) != std::string::npos; });
+    return found == std::end(manners) ? nullptr : found;
+}
+
+std::string choose_mode(const Manner* manner, const Json& session, Right right) {
+    const Json& offered = base::array(base::member(session, "modes"), "availableModes");
+    const auto place = static_cast<std::size_t>(right);
+    if (manner) {
+        for (const Json& mode : offered)
+            if (base::is_text(mode, "id", manner->modes[place])) return std::string{manner->modes[place]};
+    }
+    for (const std::string_view word : words_for[place]) {
+        for (const Json& mode : offered) {
+            const std::string_view id = base::text(mode, "id");
+            const std::string told =
+                base::lower(std::string{id} + " " + std::string{base::text(mode, "name")});
+            if (!id.empty() && told.find(word) != std::string::npos) return std::string{id};
+        }
+    }
+    return {};
+}
+
+std::optional<Tool> tool_of(const Manner* manner, const Json& call) {
+    return (manner ? manner->tool : by_plain_input)(call);
+}
+
+}  // namespace providers::acp

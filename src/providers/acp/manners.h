@@ -1,0 +1,39 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+
+// What is known of single agent programs that the protocol leaves open: how each keeps to a right, and how it
+// names a tool server's tool when it asks. Whatever is said there comes from the program and not from its
+// model.
+namespace providers::acp {
+
+// What an agent may do, from the most to the least.
+enum class Right { full, ask, folder, read };
+
+struct Tool {
+    std::string server;
+    std::string name;
+};
+
+struct Manner {
+    std::string_view sign;                          // in the name by which it introduces itself
+    std::array<std::string_view, 4> modes;          // for each right; empty: its environment says it
+    std::optional<Tool> (*tool)(const Json& call);  // that it asks for
+    bool decides_at_first = false;                  // until it is in the right mode
+};
+
+// By the answer to `initialize`; null for a program that is not known.
+const Manner* manner_of(const Json& initialized);
+
+// The mode that keeps the session to the right: by the table, else the first whose name says it. Empty: none.
+std::string choose_mode(const Manner* manner, const Json& session, Right right);
+
+// The tool server's tool that a call uses, if it is one.
+std::optional<Tool> tool_of(const Manner* manner, const Json& call);
+
+}  // namespace providers::acp

@@ -1,0 +1,131 @@
+#include "providers/acp/models.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace providers::acp {
+
+namespace {
+
+constexpr std::size_t most_models = 200;
+constexpr std::string_view efforts[] = {"low", "medium", "high", "xhigh", "max", "ultra"};
+
+std::size_t place_of(std::string_view effort) {
+    return std::ranges::find(efforts, effort) - std::begin(efforts);
+}
+
+std::optional<Variant> variant(std::string_view model, std::string_view effort) {
+    if (place_of(effort) == std::size(efforts)) return std::nullopt;
+    return Variant{std::string{model}, std::string{effort}};
+}
+
+void add_once(Json& list, std::string_view value) {
+    if (std::ranges::find(list, Json(value)) == list.end()) list.push_back(value);
+}
+
+// Some programs tell their models and efforts among their settings.
+const Json& setting(const Json& session, std::string_view category) {
+    static const Json none;
+    for (const Json& option : base::array(session, "configOptions"))
+        if (base::is_text(option, "category", category)) return option;
+    return none;
+}
+
+std::vector<std::string> values_of(const Json& setting) {
+    std::vector<std::string> values;
+    const auto add = [&](const Json& options) {
+        for (const Json& option : options)
+            if (const auto value = base::optional_text(option, "value")) values.push_back(*value);
+    };
+    add(base::array(setting, "options"));
+    for (const Json& group : base::array(setting, "options"))
+        add(base::array(group, "options"));
+    return values;
+}
+
+std::vector<std::string> offered_models(const Json& session) {
+    std::vector<std::string> names;
+    for (const Json& model : base::array(base::member(session, "models"), "availableModels")) {
+        if (names.size() == most_models) break;
+        if (const auto name = base::optional_text(model, "modelId")) names.push_back(*name);
+    }
+    return names;
+}
+
+// Without a wish for an effort the one that the agent has now.
+std::string choose(const Json& session, std::string_view model, std::string_view effort) {
+    const std::vector<std::string> offered = offered_models(session);
+    if (std::ranges::count(offered, model) > 0) return std::string{model};
+    const std::string_view current = base::text(base::member(session, "models"), "currentModelId");
+    std::pair<int, std::string> best{4, ""};
+    for (const std::string& name : offered) {
+        const auto found = split_effort(name);
+        if (!found || found->model != model) continue;
+        const int rank = found->effort == effort     ? 0
+                         : name == current           ? 1
+                         : found->effort == "medium" ? 2
+                                                     : 3;
+        if (rank < best.first) best = {rank, name};
+    }
+    return best.second;
+}
+
+void set(std::vector<Json>& requests, const Json& setting, std::string_view value) {
+    if (std::ranges::count(values_of(setting), value) == 0) return;
+    requests.push_back({{"method", "session/set_config_option"},
+                        {"params", {{"configId", base::member(setting, "id")}, {"value", value}}}});
+}
+
+}  // namespace
+
+std::optional<Variant> split_effort(std::string_view name) {
+    if (const std::size_t open = name.rfind('['); name.ends_with(']') && open != std::string_view::npos)
+        return variant(name.substr(0, open), name.substr(open + 1, name.size() - open - 2));
+    const std::size_t dash = name.rfind('-');
+    if (dash == std::string_view::npos) return std::nullopt;
+    return variant(name.substr(0, dash), name.substr(dash + 1));
+}
+
+Json read_models(const Json& session) {
+    Json models = Json::array();
+    Json by_model = Json::object();
+    for (const std::string& name : offered_models(session)) {
+        const auto found = split_effort(name);
+        add_once(models, found ? found->model : name);
+        if (!found) continue;
+        Json& known = by_model[found->model];
+        if (known.is_null()) known = Json::array();
+        add_once(known, found->effort);
+        std::sort(known.begin(), known.end(), [](const Json& one, const Json& other) {
+            return place_of(one.get<std::string>()) < place_of(other.get<std::string>());
+        });
+    }
+    if (!models.empty()) return {{"models", models}, {"modelEfforts", by_model}};
+
+    Json common = Json::array();
+    for (const std::string& effort : values_of(setting(session, "thought_level")))
+        if (place_of(effort) < std::size(efforts)) common.push_back(effort);
+    for (const std::string& name : values_of(setting(session, "model"))) {
+        if (name == "default" || models.size() == most_models) continue;  // it is what no choice gives
+        add_once(models, name);
+        if (!common.empty()) by_model[name] = common;
+    }
+    return {{"models", models}, {"modelEfforts", by_model}};
+}
+
+std::vector<Json> choose_model(const Json& session, std::string_view wished, std::string_view effort) {
+    std::vector<Json> requests;
+    const std::string_view model = base::trim(wished);
+    const std::string chosen = model.empty() ? "" : choose(session, model, effort);
+    if (!chosen.empty()) {
+        requests.push_back({{"method", "session/set_model"}, {"params", {{"modelId", chosen}}}});
+        if (split_effort(chosen)) return requests;
+    } else if (!model.empty()) {
+        set(requests, setting(session, "model"), model);
+    }
+    set(requests, setting(session, "thought_level"), effort);
+    return requests;
+}
+
+}  // namespace providers::acp

@@ -1,0 +1,171 @@
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "accounts/agent_command.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/redact.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "providers/acp/acp.h"
+#include "providers/agent_process.h"
+#include "providers/tool_servers.h"
+#include "store/records.h"
+#include "store/task_members.h"
+#include "tools/server.h"
+
+namespace providers {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// The sign-in of another account, for programs that read the same folder.
+void lend_sign_in(platform::Environment& environment, store::Profile& profile, const Json& account) {
+    const std::string_view id = base::text(account, "homeAccount");
+    if (id.empty()) return;
+    const store::Record owner = store::load_record(*profile.workspace.lock(), store::Table::accounts, id);
+    if (!owner) throw Failure{"The account chosen for the agent's sign-in no longer exists"};
+    if (base::is_text(*owner, "profile", "default"))
+        throw Failure{"Choose an account with its own Tavrel profile for the agent's sign-in"};
+    const AgentProgram* const program = find_agent_program(base::text(*owner, "method"));
+    if (!program || std::string_view{program->home_variable}.empty())
+        throw Failure{"The agent's sign-in can come from a Codex, Claude or Gemini account"};
+    environment[program->home_variable] = agent_home(profile.folder, *owner).string();
+}
+
+// Gemini CLI starts what the settings of the project say, and sends its key where they tell. So it starts in
+// an empty folder, and in plan mode it may not leave that by itself.
+constexpr std::string_view gemini_rules = R"([[rule]]
+toolName = ["exit_plan_mode", "enter_plan_mode"]
+decision = "deny"
+priority = 999
+
+[[rule]]
+toolName = ["write_file", "replace"]
+argsPattern = '"file_path":"[^/]'
+decision = "deny"
+denyMessage = "Name the file by its full path."
+priority = 999
+)";
+
+void confine_gemini(platform::Program& start, const AgentRun& agent) {
+    const fs::path rules = agent.setup_folder / "rules.toml";
+    const fs::path empty = agent.setup_folder / "start";
+    base::or_say("Cannot prepare the agent's folder", [&] {
+        base::write_file(rules, gemini_rules);
+        base::make_private_folder(empty);
+    });
+    start.folder = empty;
+    for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
+                                        std::string{"--include-directories"}, agent.folder.string()})
+        start.arguments.push_back(argument);
+}
+
+// OpenCode has no modes. Its settings say what it asks for.
+Json opencode_permissions(const AgentRun& agent) {
+    Json allowed = Json::object();
+    for (const std::string& name : list_tools(agent.servers, !agent.is_work)) {
+        const std::string tool = base::replace_all(name.substr(std::string_view{"mcp__"}.size()), "__", "_");
+        allowed[tool + (name.starts_with("mcp__user_") ? "_*" : "")] = "allow";
+    }
+    allowed["*"] = agent.is_work ? "ask" : "deny";
+    if (!agent.is_work)
+        for (const char* const name : {"read", "grep", "glob", "list"})
+            allowed[name] = "allow";
+    return allowed;
+}
+
+// Whichever program it is in the end: those that do not know a variable leave it alone.
+void keep_project_settings_out(platform::Environment& environment, const AgentRun& agent) {
+    environment["CODEX_CONFIG"] =
+        base::write_json({{"projects", {{agent.folder.string(), {{"trust_level", "untrusted"}}}}}});
+    environment["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
+}
+
+}  // namespace
+
+AgentProgram acp_program() {
+    return {.method = *accounts::find_method("acp"),
+            .home_variable = "",
+            .sign_in_hint = "Sign in here, then leave the program.",
+            .takes_text = true,
+            .add_arguments = acp::add_arguments,
+            .prepare = acp::prepare,
+            .talk = acp::talk};
+}
+
+std::optional<fs::path> find_acp_program(const Json& account) {
+    const fs::path program = accounts::agent_command(account).program;
+    if (!program.is_absolute()) return find_installed(program.string());
+    if (!is_program(program)) return std::nullopt;
+    return program;
+}
+
+namespace acp {
+
+platform::Program prepare(store::Profile& profile, const Json& account) {
+    const accounts::AgentCommand command = accounts::agent_command(account);
+    const auto program = find_acp_program(account);
+    if (!program) {
+        throw Failure{fmt::format("{} is not installed on this computer or not on PATH.{}", command.program,
+                                  command.install.empty() ? "" : " Install it first: " + command.install)};
+    }
+    platform::Environment environment = agent_environment(*program);
+    lend_sign_in(environment, profile, account);
+    return {.arguments = {program->string()}, .environment = std::move(environment)};
+}
+
+void add_arguments(platform::Program& start, const AgentRun& agent, const AgentInput&) {
+    const accounts::AgentCommand command = accounts::agent_command(agent.account);
+    start.arguments.insert(start.arguments.end(), command.arguments.begin(), command.arguments.end());
+    if (starts_gemini(command.program)) (*start.environment)["GEMINI_CLI_TRUST_WORKSPACE"] = "true";
+    const bool is_full = agent.is_work && agent.access == "full";
+    if (is_full && base::texts(agent.task(), store::task::tools_off).empty()) return;
+    (*start.environment)["OPENCODE_PERMISSION"] = base::write_json(opencode_permissions(agent));
+    if (is_full) return;
+    keep_project_settings_out(*start.environment, agent);
+    if (starts_gemini(command.program)) confine_gemini(start, agent);
+}
+
+bool starts_gemini(const fs::path& program) {
+    return program.filename() == "gemini";
+}
+
+Json initialize_request() {
+    return {{"jsonrpc", "2.0"},
+            {"id", 1},
+            {"method", "initialize"},
+            {"params",
+             {{"protocolVersion", 1},
+              {"clientCapabilities",
+               {{"fs", {{"readTextFile", false}, {"writeTextFile", false}}}, {"terminal", false}}},
+              {"clientInfo", {{"name", "tavrel"}, {"title", "Tavrel"}, {"version", tools::app_version}}}}}};
+}
+
+void check_version(const Json& initialized) {
+    if (base::member(initialized, "protocolVersion") != 1)
+        throw Failure{"The agent speaks another version of ACP than Tavrel"};
+}
+
+void refuse(const Json& error) {
+    const std::string message = base::redacted_summary(base::text(error, "message", "error"));
+    const Json& code = base::member(error, "code");
+    const Json& data = base::member(error, "data");
+    // Its own signs come first: a sentence about a limit may name the sign-in, too.
+    if (code == -32003 || code == 429 || base::is_text(data, "errorKind", "rate_limit"))
+        throw LimitReached{"The agent answered with an error: " + message};
+    const std::string said = base::lower(message + " " + base::write_json(data));
+    const auto names = [&](const char* word) { return said.find(word) != std::string::npos; };
+    if (code == -32000 || names("auth") || names("login") || names("sign in")) {
+        throw Failure{
+            "The agent needs a sign-in first: open a terminal, start the agent once and sign in, then try "
+            "again (" +
+            message + ")"};
+    }
+    throw Failure{"The agent answered with an error: " + message};
+}
+
+}  // namespace acp
+
+}  // namespace providers

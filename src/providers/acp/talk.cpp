@@ -1,0 +1,329 @@
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <future>
+#include <list>
+#include <mutex>
+#include <thread>
+
+#include "base/failure.h"
+#include "base/localize.h"
+#include "base/redact.h"
+#include "base/text.h"
+#include "platform/line_reader.h"
+#include "platform/output_tail.h"
+#include "providers/acp/acp.h"
+#include "providers/acp/session.h"
+#include "providers/agent_input.h"
+#include "providers/tool_servers.h"
+#include "store/task_members.h"
+#include "tools/approvals.h"
+
+namespace providers::acp {
+
+namespace {
+
+namespace fs = std::filesystem;
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr std::size_t longest_line = 8 << 20;
+constexpr std::size_t longest_known_line = 64
+                                           << 20;  // a changed word brings the whole file, before and after
+constexpr std::size_t longest_answer = 16 << 20;
+constexpr std::size_t most_errors = 8192;
+constexpr auto longest_work = 45min;  // without the time in which the person decides
+constexpr auto longest_look = 15min;
+constexpr auto patience_after_stop = 3s;
+constexpr auto between_looks = 50ms;
+constexpr auto between_pictures = 30ms;  // the page draws no faster
+
+Right right_of(const AgentRun& agent) {
+    if (!agent.is_work) return Right::read;
+    return agent.access == "full" ? Right::full : agent.access == "ask" ? Right::ask : Right::folder;
+}
+
+Json list_servers(const std::vector<ToolServer>& servers) {
+    Json list = Json::array();
+    for (const ToolServer& server : servers) {
+        Json environment = Json::array();
+        const Json& given = base::member(server.entry, "env");
+        if (given.is_object()) {
+            for (const auto& [name, value] : given.items())
+                environment.push_back({{"name", name}, {"value", value}});
+        }
+        list.push_back({{"name", server.name},
+                        {"command", base::member(server.entry, "command")},
+                        {"args", base::array(server.entry, "args")},
+                        {"env", std::move(environment)}});
+    }
+    return list;
+}
+
+Json prompt_of(const std::string& text, const std::vector<std::string>& pictures) {
+    Json blocks = Json::array({{{"type", "text"}, {"text", text}}});
+    for (const std::string& path : pictures) {
+        auto [type, data] = encode_picture(path);
+        blocks.push_back({{"type", "image"}, {"mimeType", type}, {"data", std::move(data)}});
+    }
+    return blocks;
+}
+
+Request request_of(const AgentRun& agent, const platform::Program& program, const AgentInput& input) {
+    const Json& task = agent.task();
+    std::string text = input.text;
+    if (program.folder != agent.folder)
+        text += "\n\nYou work in the folder " + agent.folder.string() +
+                ". Name its files by their full path, and run commands there.";
+    return {.prompt = prompt_of(text, input.pictures),
+            .folder = program.folder.string(),
+            .servers = list_servers(agent.servers),
+            .model = std::string{base::text(task, "model")},
+            .effort = std::string{base::text(task, "effort")},
+            .rights = {.right = right_of(agent),
+                       .folder = agent.folder,
+                       .tools = list_tools(agent.servers, !agent.is_work),
+                       .always = base::texts(task, "alwaysAllow"),
+                       .off = base::texts(task, store::task::tools_off)},
+            .is_prepared_as_gemini = starts_gemini(agent.file)};
+}
+
+// Writes on a thread of its own: an agent that talks while it reads must never wait for one who waits for it.
+class Outbox {
+  public:
+    explicit Outbox(platform::Child& program)
+        : thread_([this, &program](const std::stop_token& stop) {
+              while (const auto line = next(stop)) {
+                  if (program.write(*line)) continue;
+                  is_broken_ = true;
+                  return;
+              }
+          }) {}
+    void send(const Json& message) {
+        const std::lock_guard held{mutex_};
+        lines_.push_back(base::write_json(message) + "\n");
+        changed_.notify_one();
+    }
+    bool is_broken() const { return is_broken_; }
+
+  private:
+    std::optional<std::string> next(const std::stop_token& stop) {
+        std::unique_lock held{mutex_};
+        if (!changed_.wait(held, stop, [&] { return !lines_.empty(); })) return std::nullopt;
+        std::string line = std::move(lines_.front());
+        lines_.pop_front();
+        return line;
+    }
+
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::deque<std::string> lines_;
+    std::atomic<bool> is_broken_ = false;
+    std::jthread thread_;  // last: it uses what stands above
+};
+
+// A question that waits for the person, while the agent may go on with other things.
+struct Waiting {
+    Question question;
+    std::future<bool> answer;
+};
+
+class Talk {
+  public:
+    Talk(AgentRun& agent, const platform::Program& program, const AgentInput& input)
+        : agent_(agent),
+          run_(agent.run),
+          session_(request_of(agent, program, input)),
+          program_(program),
+          errors_(program_.errors(), most_errors),
+          outbox_(program_) {}
+    ~Talk() {
+        is_over_ = true;  // nobody needs the answers any more
+        program_.stop();
+    }
+
+    Turn follow() {
+        outbox_.send(session_.begin());
+        try {
+            read();
+        } catch (const Failure&) {
+            note();
+            throw;
+        }
+        note();
+        return finish();
+    }
+
+  private:
+    void read() {
+        platform::LineReader lines{program_.output(), longest_known_line};
+        std::string_view line;
+        while (true) {
+            keep_time();
+            // Once the stop is passed on, the agent may still say how it ended.
+            const auto stop = stopped_at_ ? std::stop_token{} : run_.stop();
+            switch (lines.next(line, between_looks, stop)) {
+                case platform::LineReader::line:
+                    if (line.size() > longest_line && !session_.has_unusual_lines())
+                        throw Failure{"The agent sent too much at once"};
+                    if (const auto message = base::read_json(line); message && message->is_object())
+                        if (take(session_.hear(*message))) return;
+                    break;
+                case platform::LineReader::timed_out:
+                    program_.wait_for({});  // when only its keeper has died, this ends the rest
+                    break;
+                case platform::LineReader::end:
+                    tell_end();
+                case platform::LineReader::too_long:
+                    throw Failure{"The agent sent too much at once"};
+                case platform::LineReader::stopped:
+                    stop_agent();
+                    break;
+            }
+            pass_on_answers();
+            show_text(false);
+        }
+    }
+
+    void stop_agent() {
+        const auto message = session_.stop();
+        if (!message) throw Failure{"Run cancelled"};
+        outbox_.send(*message);
+        stopped_at_ = Clock::now();
+        for (const Waiting& waiting : waiting_)
+            outbox_.send(session_.answer(waiting.question, false));
+        left_.splice(left_.end(), waiting_);  // their threads see that it is over
+        is_over_ = true;
+    }
+
+    // The time limit stands still while the person decides.
+    void keep_time() {
+        const auto now = Clock::now();
+        if (waiting_.empty()) spent_ += now - looked_at_;
+        looked_at_ = now;
+        if (stopped_at_ && now - *stopped_at_ > patience_after_stop) throw Failure{"Run cancelled"};
+        if (spent_ > (agent_.is_work ? longest_work : longest_look))
+            throw Failure{"The agent did not finish in time"};
+        if (outbox_.is_broken()) throw Failure{"The agent stopped reading"};
+    }
+
+    bool take(Heard heard) {
+        for (const Json& reply : heard.replies)
+            outbox_.send(reply);
+        growing_ += heard.text;
+        if (run_.answer().size() + growing_.size() > longest_answer)
+            throw Failure{"Provider response exceeded limit"};
+        if (!heard.activity.empty() || heard.plan || heard.is_over) show_text(true);
+        run_.add_activity(heard.activity);
+        if (heard.plan) {
+            run_.task()["plan"] = std::move(*heard.plan);
+            run_.emit({{"plan", run_.task()["plan"]}});
+        }
+        if (heard.question) ask(std::move(*heard.question));
+        return heard.is_over;
+    }
+
+    // Pieces of a few letters are gathered for the page.
+    void show_text(bool at_once) {
+        const auto now = Clock::now();
+        if (!growing_.empty() && (at_once || now - shown_at_ > between_pictures)) {
+            run_.add_answer(growing_);
+            growing_.clear();
+            shown_at_ = now;
+        }
+        run_.save_soon();
+    }
+
+    void ask(Question question) {
+        auto answer = std::async(std::launch::async, [this, wish = question.wish] {
+            const fs::path folder = tools::approval_folder(agent_.profile_folder(), run_.id());
+            const Json told = tools::ask_for_approval(folder, wish, [this] { return is_over_.load(); });
+            return base::is_text(told, "behavior", "allow");
+        });
+        waiting_.push_back({std::move(question), std::move(answer)});
+    }
+
+    void pass_on_answers() {
+        for (auto at = waiting_.begin(); at != waiting_.end();) {
+            if (at->answer.wait_for(0s) != std::future_status::ready) {
+                ++at;
+                continue;
+            }
+            outbox_.send(session_.answer(at->question, at->answer.get()));
+            at = waiting_.erase(at);
+        }
+    }
+
+    void note() {
+        show_text(true);
+        if (!session_.usage().is_null()) run_.task()["usage"] = session_.usage();
+        const std::string_view last = base::trim(session_.last_words());
+        if (!last.empty()) run_.task()[store::task::last_answer] = last;
+    }
+
+    // What a program says last often tells why it ended. Behind that may stand the noise of one that broke
+    // off.
+    [[noreturn]] void tell_end() {
+        program_.stop();
+        const std::string said = errors_.wait();
+        std::string_view last;
+        for (const std::string_view line : base::lines(said)) {
+            const bool tells = line.find("Error") != std::string_view::npos;
+            const bool told = last.find("Error") != std::string_view::npos;
+            if (!base::trim(line).empty() && (tells || !told)) last = line;
+        }
+        const std::string reason = base::redacted_summary(last);
+        if (reason.empty()) throw Failure{"The agent program ended before it answered"};
+        throw Failure{"The agent program ended before it answered (" + reason + ")"};
+    }
+
+    Turn finish() {
+        check_limit();
+        if (base::trim(run_.answer()).empty()) {
+            const std::string_view language = base::text(run_.task(), "language", "en");
+            run_.add_answer(base::localize_text(language, "agent-heard-no"));
+        }
+        return {run_.answer(), session_.usage()};
+    }
+
+    // Some say it in place of an answer, and end well.
+    void check_limit() const {
+        constexpr std::size_t longest_notice = 400;
+        const std::string_view answer = base::trim(run_.answer());
+        if (answer.size() >= longest_notice || base::lines(answer).size() > 3) return;
+        const std::string said = base::lower(answer);
+        for (const char* const words : {"quota reached", "quota exceeded", "usage limit reached",
+                                        "exceeded retry limit, last status: 429"}) {
+            if (said.find(words) == std::string::npos) continue;
+            const std::string notice = base::replace_all(std::string{answer}, "\u26a0\ufe0f", "");
+            throw LimitReached{"The account hit its usage limit: " +
+                               std::string{base::trim(base::replace_all(notice, "\u26a0", ""))}};
+        }
+    }
+
+    AgentRun& agent_;
+    Run& run_;
+    Session session_;
+    platform::Child program_;
+    platform::OutputTail errors_;
+    Outbox outbox_;
+
+    std::string growing_;  // not shown yet
+    Clock::time_point shown_at_{};
+    Clock::time_point looked_at_ = Clock::now();
+    Clock::duration spent_{};
+    std::optional<Clock::time_point> stopped_at_;
+    std::atomic<bool> is_over_ = false;
+    std::list<Waiting> waiting_, left_;
+};
+
+}  // namespace
+
+Turn talk(AgentRun& agent, const platform::Program& program, const AgentInput& input) {
+    const std::string name = fs::path{program.arguments.front()}.filename();
+    return base::or_say(("Cannot start " + name).c_str(),
+                        [&] { return std::make_unique<Talk>(agent, program, input); })
+        ->follow();
+}
+
+}  // namespace providers::acp

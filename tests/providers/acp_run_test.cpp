@@ -1,0 +1,179 @@
+#include <future>
+#include <gmock/gmock.h>
+
+#include "base/failure.h"
+#include "providers/acp/acp.h"
+#include "providers/turn.h"
+#include "runs/test_profile.h"
+#include "standins/agent.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+#include "tools/approvals.h"
+#include "wait_until.h"
+
+using namespace testing;
+using store::Table;
+
+namespace {
+
+// An account with a program that speaks the protocol as the script says.
+class ProtocolRuns : public Test {
+  protected:
+    ProtocolRuns() { store::save_record(*test.lock(), Table::accounts, account); }
+
+    static std::string say(const Json& update) {
+        return "print " + base::write_json({{"method", "session/update"}, {"params", {{"update", update}}}}) +
+               "\n";
+    }
+    static std::string text(const char* words) {
+        return say(
+            {{"sessionUpdate", "agent_message_chunk"}, {"content", {{"type", "text"}, {"text", words}}}});
+    }
+    static std::string result(int id, const Json& result) {
+        return "print " + base::write_json({{"id", id}, {"result", result}}) + "\n";
+    }
+    const std::string opening =
+        "read\n" + result(1, {{"protocolVersion", 1}}) + "read\n" +
+        result(2, {{"sessionId", "s"}, {"models", {{"availableModels", {{{"modelId", "m"}}}}}}}) + "read\n";
+    const std::string question =
+        R"(print {"id":"q","method":"session/request_permission","params":{"toolCall":{"toolCallId":"1","kind":)"
+        R"("execute","rawInput":{"command":"make"}},"options":[{"optionId":"yes","kind":"allow_once"}]}})"
+        "\n";
+
+    providers::Turn take_turn(const Json& changes = Json::object()) {
+        Json task{{"id", "t"},
+                  {"accountId", "a"},
+                  {"status", "running"},
+                  {"logs", Json::array()},
+                  {"requestMessages", {{{"role", "user"}, {"content", "Say hello"}}}}};
+        task.update(changes);
+        providers::Run run{test.profile, task, test.active.begin("run:t")};
+        const auto note = [&] { done = run.task(); };
+        try {
+            providers::Turn turn = providers::run_turn(run);
+            note();
+            return turn;
+        } catch (const Failure&) {
+            note();
+            throw;
+        }
+    }
+    std::vector<Json> inputs() const {
+        std::vector<Json> all;
+        for (const Json& call : agent.calls())
+            if (call.contains("input")) all.push_back(*base::read_json(base::text(call, "input")));
+        return all;
+    }
+    Json work() const {
+        return {{"executionMode", "work"},
+                {"access", "ask"},
+                {"workingFolderCanonical", test.folder.path / "work"}};
+    }
+
+    TestProfile test;
+    AgentStandIn agent{test.folder.path / "bin", "agent"};
+    const Json account{{"id", "a"},
+                       {"method", "acp"},
+                       {"provider", "acp"},
+                       {"profile", "default"},
+                       {"command", agent.program().string()},
+                       {"args", {"--acp"}}};
+    Json done;
+};
+
+TEST_F(ProtocolRuns, ReachTheirAnswer) {
+    agent.play(
+        opening +
+        say({{"sessionUpdate", "plan"}, {"entries", {{{"content", "Greet"}, {"status", "completed"}}}}}) +
+        text("Hel") + text("lo") +
+        result(3, {{"stopReason", "end_turn"}, {"usage", {{"inputTokens", 5}, {"totalTokens", 9}}}}));
+    const providers::Turn turn = take_turn();
+    EXPECT_EQ(turn.answer, "Hello");
+    EXPECT_EQ(turn.usage["totalTokens"], 9);
+    EXPECT_EQ(turn.usage["source"], "Agent over ACP");
+    EXPECT_EQ(done["plan"], Json::parse(R"([{"text":"Greet","status":"completed"}])"));
+    EXPECT_THAT(inputs().back()["params"]["prompt"][0]["text"].get<std::string>(), HasSubstr("Say hello"));
+    const Json call = agent.calls().front();
+    EXPECT_EQ(call["arguments"], Json{"--acp"});
+    EXPECT_EQ(call["environment"]["OPENCODE_DISABLE_PROJECT_CONFIG"], "1");
+}
+
+TEST_F(ProtocolRuns, AskThePersonAndGoOn) {
+    std::filesystem::create_directories(test.folder.path / "work");
+    agent.play(opening + question + text("I wait. ") + "read\n" + text("Done") + result(3, Json::object()));
+    auto decision = std::async(std::launch::async, [&] {
+        Json waiting;
+        wait_until(
+            [&] {
+                const auto all = tools::waiting_requests(test.profile.folder, "t");
+                if (!all.empty()) waiting = all.front();
+                return !all.empty();
+            },
+            "the question");
+        tools::answer_request(*test.workspace, test.profile.folder, "t", base::text(waiting, "id"),
+                              {.allow = true});
+        return waiting;
+    });
+    EXPECT_EQ(take_turn(work()).answer, "I wait. Done");
+    const Json waiting = decision.get();
+    EXPECT_EQ(waiting["tool"], "execute");
+    EXPECT_THAT(waiting["input"].get<std::string>(), HasSubstr("make"));
+    EXPECT_EQ(inputs().back()["result"]["outcome"]["optionId"], "yes");
+}
+
+TEST_F(ProtocolRuns, AreStoppedAlsoWhileTheyAsk) {
+    std::filesystem::create_directories(test.folder.path / "work");
+    agent.play(opening + question + "read\nread\n" + result(3, {{"stopReason", "cancelled"}}));
+    auto stop = std::async(std::launch::async, [&] {
+        wait_until([&] { return !tools::waiting_requests(test.profile.folder, "t").empty(); },
+                   "the question");
+        test.active.stop("run:t", "user");
+    });
+    EXPECT_EQ(failure_of([&] { take_turn(work()); }), "Run cancelled");
+    const std::vector<Json> said = inputs();
+    EXPECT_THAT(
+        said,
+        Contains(Json::parse(R"({"jsonrpc":"2.0","method":"session/cancel","params":{"sessionId":"s"}})")));
+    EXPECT_EQ(said.back()["result"]["outcome"]["outcome"], "cancelled");
+}
+
+TEST_F(ProtocolRuns, TellWhyTheyFail) {
+    agent.play("error TypeError: no such thing\nerror }\nerror Node.js v18");
+    EXPECT_EQ(failure_of([&] { take_turn(); }),
+              "The agent program ended before it answered (TypeError: no such thing)");
+    const auto refused = [&](const char* error) {
+        agent.play(opening + text("Half") + R"(print {"id":3,"error":)" + error + "}");
+        return failure_of([&] { take_turn(); });
+    };
+    EXPECT_THAT(refused(R"({"code":-32000,"message":"Authentication required"})"),
+                HasSubstr("needs a sign-in first"));
+    agent.play(
+        opening +
+        R"(print {"id":3,"error":{"code":-32603,"message":"auth","data":{"errorKind":"rate_limit"}}})");
+    EXPECT_THROW(take_turn(), providers::LimitReached);
+    agent.play(opening + text("exceeded retry limit, last status: 429") + result(3, Json::object()));
+    EXPECT_THROW(take_turn(), providers::LimitReached);
+}
+
+TEST_F(ProtocolRuns, AreCheckedBeforeThat) {
+    agent.play("read\nprint a warning\n" +
+               result(1, {{"protocolVersion", 1}, {"agentInfo", {{"title", "Mine"}}}}) + "read\n" +
+               result(2, {{"sessionId", "s"}, {"models", {{"availableModels", {{{"modelId", "m-low"}}}}}}}));
+    const Json found = providers::discover_acp(test.profile, account);
+    EXPECT_EQ(found["status"], "connected");
+    EXPECT_EQ(found["diagnostics"], "Connected to Mine over ACP.");
+    EXPECT_EQ(found["models"], Json{"m"});
+    const auto problem = [&](const char* member, const Json& value) {
+        Json other = account;
+        other[member] = value;
+        return failure_of([&] { providers::discover_acp(test.profile, other); });
+    };
+    EXPECT_THAT(problem("acpAgent", "qwen"),
+                AllOf(HasSubstr("qwen is not installed"), HasSubstr("npm install")));
+    EXPECT_EQ(problem("command", "a\nb"), "Enter the program that starts the agent");
+    EXPECT_THAT(problem("homeAccount", "gone"), HasSubstr("no longer exists"));
+    agent.play("read\n" + result(1, {{"protocolVersion", 2}}));
+    EXPECT_THAT(problem("alias", "x"), HasSubstr("another version of ACP"));
+}
+
+}  // namespace

@@ -1,0 +1,250 @@
+#include "providers/acp/acp.h"
+
+#include <gmock/gmock.h>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "providers/acp/models.h"
+#include "providers/acp/session.h"
+#include "providers/home.h"
+#include "providers/turn.h"
+#include "store/failure_of.h"
+
+using namespace providers::acp;
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr const char* folder = "/home/ann/work";
+
+Request request(Right right) {
+    return {.prompt = {{{"type", "text"}, {"text", "go"}}},
+            .folder = folder,
+            .servers = Json::array(),
+            .rights = {.right = right,
+                       .folder = folder,
+                       .tools = {"mcp__tavrel_history__search_history", "mcp__user_notes"}},
+            .is_prepared_as_gemini = true};
+}
+
+// What came out of a talk, when the person says no to all that they are asked.
+struct Played {
+    std::vector<Json> sent;
+    std::vector<std::string> asked;
+    std::vector<std::string> steps;
+    std::string text;
+
+    std::string mode() const {
+        for (const Json& message : sent)
+            if (base::is_text(message, "method", "session/set_mode"))
+                return std::string{base::text(message["params"], "modeId")};
+        return "";
+    }
+    // Of the questions: "allow", "reject" …
+    std::vector<std::string> outcomes() const {
+        std::vector<std::string> chosen;
+        for (const Json& message : sent)
+            if (const Json& outcome = base::member(base::member(message, "result"), "outcome");
+                outcome.is_object())
+                chosen.emplace_back(base::text(outcome, "optionId", "cancelled"));
+        return chosen;
+    }
+};
+
+Played play(const std::string& program, Right right) {
+    Session session{request(right)};
+    Played played{{session.begin()}, {}, {}, {}};
+    const auto file = platform::own_program().parent_path() / "standins" / "acp" / (program + ".jsonl");
+    const std::string lines = base::read_file(file, 1 << 20);
+    for (const std::string_view line : base::lines(lines)) {
+        Heard heard = session.hear(*base::read_json(line));
+        for (Json& reply : heard.replies)
+            played.sent.push_back(std::move(reply));
+        for (const Json& step : heard.activity)
+            played.steps.push_back(std::string{base::text(step, "kind")} + ": " +
+                                   std::string{base::text(step, "text")});
+        played.text += heard.text;
+        if (!heard.question) continue;
+        played.asked.emplace_back(base::text(heard.question->wish, "tool_name"));
+        played.sent.push_back(session.answer(*heard.question, false));
+    }
+    return played;
+}
+
+TEST(AgentProtocol, EachProgramKeepsToItsRightInItsOwnWay) {
+    using Names = std::vector<std::string>;
+    const struct {
+        const char* program;
+        Right right;
+        const char* mode;
+        Names asked;
+        Names outcomes;
+    } cases[] = {
+        {"claude", Right::ask, "default", {"execute", "edit"}, {"allow-once", "reject", "reject"}},
+        {"claude", Right::folder, "default", {"execute", "edit"}, {"allow-once", "reject", "reject"}},
+        {"claude", Right::read, "default", {}, {"allow-once", "reject", "reject"}},
+        {"claude", Right::full, "bypassPermissions", {}, {"allow-once", "allow-once", "allow-once"}},
+        {"codex", Right::ask, "read-only", {"execute"}, {"allow_once", "cancel"}},
+        {"codex", Right::read, "read-only", {}, {"allow_once", "cancel"}},
+        {"gemini", Right::ask, "default", {"edit", "execute"}, {"proceed_once", "cancel", "cancel"}},
+        {"gemini", Right::folder, "default", {"execute"}, {"proceed_once", "proceed_once", "cancel"}},
+        {"opencode", Right::folder, "", {"", "execute"}, {"once", "reject", "reject"}},
+    };
+    for (const auto& [program, right, mode, asked, outcomes] : cases) {
+        const Played played = play(program, right);
+        EXPECT_EQ(played.mode(), mode) << program;
+        EXPECT_EQ(played.asked, asked) << program << static_cast<int>(right);
+        EXPECT_EQ(played.outcomes(), outcomes) << program << static_cast<int>(right);
+    }
+}
+
+TEST(AgentProtocol, StepsAreShownWithWhatTheyDo) {
+    EXPECT_THAT(play("claude", Right::ask).steps,
+                ElementsAre("tool: tavrel_history · search_history", "terminal: id > shell-ran.txt",
+                            "file: Write /home/ann/outside.txt"));
+    EXPECT_THAT(play("codex", Right::ask).steps,
+                ElementsAre("tool: tavrel_history · search_history", "terminal: id > shell-ran.txt",
+                            "terminal: id > /home/ann/outside.txt"));
+    EXPECT_THAT(play("claude", Right::ask).text, HasSubstr("the file.\n\nI will write"));
+}
+
+TEST(AgentProtocol, WhatTheProjectSaysStartsNothing) {
+    const auto opened = [](Right right) {
+        const Played played = play("claude", right);
+        return base::member(played.sent.at(1)["params"], "_meta").dump();
+    };
+    EXPECT_THAT(opened(Right::folder),
+                AllOf(HasSubstr("strictMcpConfig"), HasSubstr(R"("settingSources":["user"])")));
+    EXPECT_EQ(opened(Right::full), "null");
+    Request unprepared = request(Right::ask);
+    unprepared.is_prepared_as_gemini = false;
+    Session session{std::move(unprepared)};
+    const Json gemini = {{"id", 1},
+                         {"result", {{"protocolVersion", 1}, {"agentInfo", {{"name", "gemini-cli"}}}}}};
+    EXPECT_THAT(failure_of([&] { session.hear(gemini); }), HasSubstr("chosen by name"));
+}
+
+// An agent can write what it likes: into its input, its titles, the names of its tools.
+TEST(AgentProtocol, NoWordsOfAnAgentWidenItsRights) {
+    const auto judged = [](Right right, const char* call, const Manner* manner = nullptr) {
+        const Json told = *base::read_json(call);
+        return judge(request(right).rights, told, tool_of(manner, told));
+    };
+    const char* const own_name =
+        R"({"rawInput":{"ServerName":"tavrel_history","ToolName":"search_history"}})";
+    EXPECT_EQ(judged(Right::read, own_name), Verdict::allow);
+    const Manner* const claude =
+        manner_of({{"agentInfo", {{"name", "@agentclientprotocol/claude-agent-acp"}}}});
+    const std::tuple<Right, const char*, const Manner*, Verdict> cases[] = {
+        {Right::read, own_name, claude, Verdict::deny},
+        {Right::read, R"({"rawInput":{"ServerName":"tavrel_history","ToolName":"search_history","x":1}})",
+         nullptr, Verdict::deny},
+        {Right::read, R"({"kind":"read","rawInput":{"command":"rm a"}})", nullptr, Verdict::deny},
+        {Right::read, R"({"kind":"read","locations":[{"path":"/home/ann/.ssh/id"}]})", nullptr,
+         Verdict::deny},
+        {Right::read, R"({"kind":"read","locations":[{"path":"a.txt"}]})", nullptr, Verdict::allow},
+        {Right::folder, R"({"kind":"edit","locations":[{"path":"/home/ann/work/a"}]})", nullptr,
+         Verdict::allow},
+        {Right::folder, R"({"kind":"edit","locations":[{"path":"/home/ann/work/../b"}]})", nullptr,
+         Verdict::ask},
+        {Right::folder, R"({"kind":"edit","locations":[{"path":"a"}],"rawInput":{"file_path":"/etc/a"}})",
+         nullptr, Verdict::ask},
+        {Right::folder, R"({"kind":"edit","title":"Edit a"})", nullptr, Verdict::ask},
+        {Right::folder, R"({"kind":"think","name":"mcp__user_notes__add"})", claude, Verdict::allow},
+        {Right::folder, R"({"kind":"other","name":"mcp__user_notes2__add"})", claude, Verdict::ask},
+    };
+    for (const auto& [right, call, manner, verdict] : cases)
+        EXPECT_EQ(judged(right, call, manner), verdict) << call;
+}
+
+TEST(AgentProtocol, ToolsThatAreSwitchedOffStayOffWhateverElseIsAllowed) {
+    Request free = request(Right::full);
+    free.rights.off = {"shell"};
+    Session session{free};
+    session.hear({{"id", 1}, {"result", {{"protocolVersion", 1}, {"agentInfo", {{"name", "codex-acp"}}}}}});
+    const Heard opened = session.hear(*base::read_json(
+        R"({"id":2,"result":{"sessionId":"s","modes":{"availableModes":[{"id":"agent-full-access"},{"id":"read-only"}]}}})"));
+    ASSERT_EQ(opened.replies.size(), 1);  // nothing more before the program has confirmed it
+    EXPECT_EQ(opened.replies[0]["params"]["modeId"], "read-only");
+    EXPECT_EQ(judge(free.rights, {{"kind", "execute"}}, std::nullopt), Verdict::deny);
+    EXPECT_EQ(judge(free.rights, {{"kind", "edit"}}, std::nullopt), Verdict::allow);
+    EXPECT_EQ(failure_of([&] { session.hear({{"id", 4}, {"error", {{"code", 1}}}}); }), not_kept);
+}
+
+TEST(AgentProtocol, ALinkLeadsNowhereUnasked) {
+    const std::filesystem::path work = std::filesystem::path{testing::TempDir()} / base::new_uuid();
+    std::filesystem::create_directories(work);
+    std::filesystem::create_symlink("/etc", work / "here");
+    std::filesystem::create_symlink("/tmp/not there yet", work / "new");
+    const Rights rights{.right = Right::folder, .folder = std::filesystem::canonical(work)};
+    for (const char* const path : {"here/hosts", "new", "/tmp"})
+        EXPECT_EQ(judge(rights, {{"kind", "edit"}, {"locations", {{{"path", path}}}}}, std::nullopt),
+                  Verdict::ask);
+    EXPECT_EQ(judge(rights, {{"kind", "edit"}, {"locations", {{{"path", "a"}}}}}, std::nullopt),
+              Verdict::allow);
+    std::filesystem::remove_all(work);
+}
+
+TEST(AgentProtocol, AStopAnswersWhatIsOpenAndEndsTheTurn) {
+    Session session{request(Right::ask)};
+    EXPECT_FALSE(session.stop());
+    session.hear({{"id", 1}, {"result", {{"protocolVersion", 1}}}});
+    session.hear({{"id", 2}, {"result", {{"sessionId", "s"}}}});
+    const Heard heard = session.hear(*base::read_json(
+        R"({"id":"q","method":"session/request_permission","params":{"toolCall":{"toolCallId":"1","kind":"execute"},)"
+        R"("options":[{"optionId":"yes","kind":"allow_once"}]}})"));
+    ASSERT_TRUE(heard.question);
+    EXPECT_EQ((*session.stop())["method"], "session/cancel");
+    EXPECT_EQ(session.answer(*heard.question, true)["result"]["outcome"], Json({{"outcome", "cancelled"}}));
+    EXPECT_EQ(failure_of([&] {
+                  session.hear({{"id", 3}, {"result", {{"stopReason", "cancelled"}}}});
+              }),
+              "Run cancelled");
+}
+
+TEST(AgentProtocol, ModelsAndEffortsAreChosenAsTheProgramNamesThem) {
+    const Json session = {{"models",
+                           {{"currentModelId", "m[high]"},
+                            {"availableModels",
+                             {{{"modelId", "m[low]"}},
+                              {{"modelId", "m[high]"}},
+                              {{"modelId", "m[medium]"}},
+                              {{"modelId", "x[fast]"}}}}}}};
+    EXPECT_EQ(read_models(session),
+              Json({{"models", {"m", "x[fast]"}}, {"modelEfforts", {{"m", {"low", "medium", "high"}}}}}));
+    const auto chosen = [&](const char* model, const char* effort) {
+        const auto requests = choose_model(session, model, effort);
+        return requests.empty() ? "" : std::string{base::text(requests[0]["params"], "modelId")};
+    };
+    EXPECT_EQ(chosen("m", "low"), "m[low]");
+    EXPECT_EQ(chosen("m", ""), "m[high]");
+    EXPECT_EQ(chosen("x[fast]", "low"), "x[fast]");
+    EXPECT_EQ(chosen(" ", "low"), "");
+    const Json by_setting = {
+        {"configOptions",
+         {{{"id", "model"},
+           {"category", "model"},
+           {"options", {{{"value", "default"}}, {{"value", "opus"}}}}},
+          {{"id", "effort"}, {"category", "thought_level"}, {"options", {{{"value", "low"}}}}}}}};
+    EXPECT_EQ(read_models(by_setting), Json({{"models", {"opus"}}, {"modelEfforts", {{"opus", {"low"}}}}}));
+    EXPECT_EQ(choose_model(by_setting, "opus", "low").size(), 2);
+}
+
+TEST(AgentProtocol, OnlyTheChangedPartOfAFileIsKept) {
+    std::string before, after;
+    for (int line = 0; line < 1000; ++line) {
+        before += "line " + std::to_string(line) + "\n";
+        after += line == 500 ? "new\n" : "line " + std::to_string(line) + "\n";
+    }
+    const Change change = changed_part(before, after);
+    EXPECT_EQ(change.before, "line 497\nline 498\nline 499\nline 500\nline 501\nline 502\nline 503\n");
+    EXPECT_EQ(change.after, "line 497\nline 498\nline 499\nnew\nline 501\nline 502\nline 503\n");
+    EXPECT_EQ(changed_part("", "a").after, "a");
+}
+
+}  // namespace
