@@ -43,6 +43,23 @@ TEST_F(ColleaguesStory, TakeATaskOfThePersonsListAndFinishIt) {
     EXPECT_EQ(after["updatedBy"], "ada");
 }
 
+TEST_F(ColleaguesStory, ChangeAProjectsCardOnlyWhenThePersonSaysSo) {
+    save("projects", {{"id", "garden"}, {"name", "Garden"}});
+    const std::string about_garden = chat_with("ada", {{"projectId", "garden"}});
+    claude_does("use tavrel_agents propose_card_update {\"section\":\"now\",\"text\":\"Pruning\"}\n" +
+                says("Proposed"));
+    const Json task = end_of(write(about_garden, "ada", "We prune now"));
+    ASSERT_EQ(task["cardProposals"].size(), 1u) << task;
+    const auto card = [&](const char* action, const Json& payload) {
+        return tavrel->call("project_card_action", {{"action", action}, {"payload", payload}});
+    };
+    EXPECT_EQ(card("get", {{"projectId", "garden"}})["card"]["now"], "");
+    card("accept", {{"id", task["cardProposals"][0]}});
+    const Json after = card("get", {{"projectId", "garden"}});
+    EXPECT_EQ(after["card"]["now"], "Pruning");
+    EXPECT_THAT(after["proposals"], IsEmpty());
+}
+
 TEST_F(ColleaguesStory, AskEachOtherOnceAlsoWhenTavrelIsKilled) {
     claude_does(
         "use tavrel_agents update_todo {\"title\":\"Prune\"}\n"

@@ -13,6 +13,7 @@ import {
   SlidersHorizontal,
   UsersRound,
 } from "lucide-react";
+import { useProposedSkills } from "../bridge/proposals";
 import { useDueTodos } from "../bridge/todos";
 import { useWaitingRuns, useWaitingWorkflows } from "../bridge/waiting";
 import { later } from "../parts/later";
@@ -95,6 +96,12 @@ const map: Page[] = [
       members: { view: later(() => import("../views/agents")) },
       gallery: { name: () => t("Gallery", "Galerie"), view: later(() => import("../views/gallery")) },
       skills: { name: () => t("Skills", "Dovednosti"), view: later(() => import("../views/skills")) },
+      learned: {
+        name: () => t("Learned skills", "Naučené dovednosti"),
+        view: later(() => import("../views/together/Learned")),
+        useCount: useProposedSkills,
+        alsoOn: "settings",
+      },
     },
   },
   {

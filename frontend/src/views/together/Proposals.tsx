@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
+import { type SkillProposal, useSkillProposals } from "../../bridge/proposals";
 import type { Setting, Task } from "../../bridge/records";
 import { refreshWorkspace, saveRecord, useWorkspace } from "../../bridge/workspace";
 import { Asking } from "../../parts/Approval";
@@ -8,15 +9,6 @@ import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { t } from "../../texts";
 import { ProposedSchedule, type ScheduleProposal } from "./ProposedSchedule";
-
-export interface SkillProposal extends Setting {
-  name: string;
-  description: string;
-  instructions: string;
-  agentName: string;
-  status: "pending" | "approved" | "rejected";
-  runId?: string;
-}
 
 interface CardProposal extends Setting {
   section: keyof typeof sections;
@@ -32,8 +24,6 @@ const sections = {
   now: () => t("What is going on now", "Co se děje teď"),
   brand: () => t("How it presents itself", "Jak se projekt prezentuje"),
 };
-
-export const isSkillProposal = (setting: Setting): setting is SkillProposal => setting.id.startsWith("skill-proposal:");
 
 /** The agent follows these steps from its next run on, once the person has said yes. */
 export function SkillQuestion({ proposal }: { proposal: SkillProposal }) {
@@ -91,9 +81,7 @@ function CardQuestion({ proposal }: { proposal: CardProposal }) {
 
 /** What the run's agent would like to change for good. Nothing of it holds before the person says so. */
 export function Proposals({ task }: { task: Task }) {
-  const skills = useWorkspace(({ settings }) =>
-    settings.filter((row) => isSkillProposal(row) && row.runId === task.id && row.status === "pending"),
-  ) as SkillProposal[];
+  const skills = useSkillProposals("pending").filter(({ runId }) => runId === task.id);
   const cards = useWorkspace(({ settings }) =>
     settings.filter(({ id }) => task.cardProposals?.includes(id)),
   ) as CardProposal[];

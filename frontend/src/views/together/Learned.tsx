@@ -1,0 +1,74 @@
+import { type SkillProposal, useSkillProposals } from "../../bridge/proposals";
+import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { Markdown } from "../../parts/Markdown";
+import { Card, Entry, Page, Section } from "../../parts/Page";
+import { notify, report } from "../../parts/Toast";
+import { t } from "../../texts";
+import { Face } from "../chat/Face";
+import { SkillQuestion } from "./Proposals";
+import css from "./together.module.css";
+
+function Known({ skill }: { skill: SkillProposal }) {
+  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === skill.agentId));
+  const forget = async () => {
+    await saveRecord("settings", { ...skill, status: "rejected" });
+    notify(t("“{0}” is gone", "„{0}“ je pryč", skill.name), {
+      label: t("Bring it back", "Vrátit"),
+      run: () => saveRecord("settings", skill).catch(report),
+    });
+  };
+  return (
+    <div>
+      <Entry
+        leading={<Face agent={agent} size={32} />}
+        title={skill.name}
+        detail={[agent?.name ?? skill.agentName, skill.description].filter(Boolean).join(" · ")}
+      >
+        <Button size="small" aria-label={t("Forget {0}", "Zapomenout: {0}", skill.name)} onPress={forget}>
+          {t("Forget", "Zapomenout")}
+        </Button>
+      </Entry>
+      <details className={css.steps}>
+        <summary>{t("The steps", "Postup")}</summary>
+        <Markdown text={skill.instructions} />
+      </details>
+    </div>
+  );
+}
+
+/** What agents have learned from the person, and what they would like to. */
+export default function Learned() {
+  const proposed = useSkillProposals("pending");
+  const known = useSkillProposals("approved");
+  if (proposed.length + known.length === 0)
+    return (
+      <Empty title={t("Nobody has learned anything yet", "Nikdo se zatím nic nenaučil")}>
+        {t(
+          "Tell an agent in a chat to learn how you do something. It writes the steps down and asks you here whether they are right.",
+          "Řekněte agentovi v chatu, ať se naučí, jak něco děláte. Zapíše si postup a tady se zeptá, jestli je správný.",
+        )}
+      </Empty>
+    );
+  return (
+    <Page title={t("Learned skills", "Naučené dovednosti")}>
+      {proposed.length > 0 && (
+        <Section title={t("Waits for you", "Čeká na vás")}>
+          {proposed.map((proposal) => (
+            <SkillQuestion key={proposal.id} proposal={proposal} />
+          ))}
+        </Section>
+      )}
+      {known.length > 0 && (
+        <Section title={t("What agents follow", "Čím se agenti řídí")}>
+          <Card>
+            {known.map((skill) => (
+              <Known key={skill.id} skill={skill} />
+            ))}
+          </Card>
+        </Section>
+      )}
+    </Page>
+  );
+}
