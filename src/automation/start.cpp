@@ -45,7 +45,7 @@ LastTasks last_task_of(Connection& db, const Json& schedule) {
 }
 
 // A failed start counts as well.
-void note_failure(Connection& db, Json schedule, const Moment& moment, const char* sentence) {
+void note_failed_start(Connection& db, Json schedule, const Moment& moment, const char* sentence) {
     count_start(schedule, moment);
     schedule["lastError"] = sentence;
     schedule["dispatchId"] = nullptr;
@@ -263,7 +263,7 @@ std::optional<Start> note_start(Connection& db, const accounts::AllRuns& runs, c
         savepoint.release();
         return start;
     } catch (const std::exception& failure) {
-        note_failure(db, schedule, moment, failure.what());
+        note_failed_start(db, schedule, moment, failure.what());
         throw;
     }
 }
@@ -277,7 +277,7 @@ Json carry_out_start(store::Profile& profile, Start start, const std::stop_token
         const auto db = profile.workspace.lock();
         const Record stored = load_schedule(*db, start.schedule);
         if (!is_under_way(stored, start.schedule)) return nullptr;
-        note_failure(*db, *stored, start.moment, failure.what());
+        note_failed_start(*db, *stored, start.moment, failure.what());
         throw;
     }
 }

@@ -256,7 +256,7 @@ struct News {
     std::string body;
 };
 
-News note_failure(Connection& db, Json& run, const std::string& sentence) {
+News note_failed_step(Connection& db, Json& run, const std::string& sentence) {
     run["error"] = sentence;
     end_run(run, "failed");
     store::save_record(db, Table::settings, run);
@@ -278,7 +278,7 @@ News go_on(Connection& db, const fs::path& profile, const Json& task, Json run) 
     try {
         save_step(db, profile, next);
     } catch (const std::exception& failure) {
-        return note_failure(db, run, failure.what());
+        return note_failed_step(db, run, failure.what());
     }
     if (base::is_text(next, "status", "completed"))
         return {"workflow-done", base::shorten(base::text(next, "finalOutput"), 160)};
@@ -290,7 +290,7 @@ News go_on(Connection& db, const fs::path& profile, const Json& task, Json run) 
 News follow(Connection& db, const fs::path& profile, const Json& task, Json run) {
     if (base::is_text(task, "status", "completed")) return go_on(db, profile, task, std::move(run));
     const std::string error{base::text(task, "error")};
-    return note_failure(db, run,
+    return note_failed_step(db, run,
                         error.empty() ? fmt::format("Step {} did not finish ({})", place_of(run) + 1,
                                                     base::text(task, "status"))
                                       : error);
