@@ -2,6 +2,7 @@ import { type Browser, type Page, chromium } from "playwright-core";
 import { type Plugin, type PreviewServer, preview } from "vite";
 import { afterAll, afterEach, beforeAll, inject } from "vitest";
 import { standIn } from "../../dev/standIn";
+import { pressOnlyWhatIsFree } from "./keys";
 
 // The policy under which the program serves its pages; only the way to the back end differs in an ordinary browser.
 const policy =
@@ -25,6 +26,9 @@ export let faults: string[];
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  const first = await browser.newPage();
+  pressOnlyWhatIsFree(first, patience);
+  await first.close();
 });
 
 afterEach(async () => {

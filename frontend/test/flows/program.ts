@@ -5,6 +5,7 @@ import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
 import { type Browser, type Page, chromium } from "playwright-core";
 import { afterAll, beforeAll, test } from "vitest";
+import { pressOnlyWhatIsFree } from "./keys";
 
 // The pages with the real program behind them, and an agent program that plays what Claude Code said.
 const program = process.env.TAVREL_PROGRAM;
@@ -55,6 +56,7 @@ beforeAll(async () => {
   browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   page = await browser.newPage({ viewport: { width: 800, height: 600 }, locale: "en-GB" });
   page.setDefaultTimeout(patience);
+  pressOnlyWhatIsFree(page, patience);
   await page.goto(address);
 });
 

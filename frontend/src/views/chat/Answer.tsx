@@ -25,7 +25,6 @@ import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, sinceSwitch } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
-import { explain } from "../../texts/problems";
 import { Together } from "../together/Together";
 import { Attempts } from "./Attempts";
 import { Face } from "./Face";
@@ -186,7 +185,6 @@ const nobody = { id: "", output: "" } as Task;
 
 interface Told {
   notes?: string;
-  tavrelNote?: boolean;
   attempts?: Attempt[];
   attachments?: StoredFile[];
   teamCheck?: { by: string | null };
@@ -204,10 +202,10 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const grown = useAnswerText(run);
   const attempts = useAttempts(run);
   const told = (message?.metadata ?? {}) as Told;
-  const { notes, tavrelNote, teamCheck } = told;
+  const { notes, teamCheck } = told;
   const lost =
     (message as Node | undefined)?.unreadable && t("This message can't be read.", "Tuhle zprávu nejde přečíst.");
-  const text = tavrelNote ? explain(message!.text) : lost || (message?.text ?? grown);
+  const text = lost || (message?.text ?? grown);
   const name = props.by ?? answerer(agent, account);
   const unsaved = useLive(task?.id ?? "").problem;
   const running = task !== undefined && !message && !isOver(task) && !unsaved;

@@ -24,6 +24,7 @@ import { Asked } from "./Asked";
 import type { Rewritten } from "./Rewrite";
 import { Context } from "./Context";
 import { Find } from "./Find";
+import { Note } from "./Note";
 import { Organize, type Organizing } from "./Organize";
 import { Reports } from "./Reports";
 import { Write } from "./Write";
@@ -121,6 +122,7 @@ const choosesAnew = ({ model, effort }: ChatChoice, running: Task) =>
 export function Chat({ id }: { id: string }) {
   const chat = useChat(id);
   const { header, organization, entries, tasks } = chat;
+  const last = entries.findLastIndex(({ kind }) => kind !== "note");
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
   const [away, setAway] = useState(false);
   const list = useRef<ListHandle>(null);
@@ -226,13 +228,15 @@ export function Chat({ id }: { id: string }) {
               />
             ) : entry.kind === "aside" ? (
               <Aside entry={entry} />
+            ) : entry.kind === "note" ? (
+              <Note text={entry.text} />
             ) : (
               <Answer
                 by={from}
                 task={entry.task}
                 message={entry.message}
                 agent={agents.find((one) => one.id === (entry.task?.agentId ?? header.agentId))}
-                latest={index === entries.length - 1}
+                latest={index === last}
                 versions={chat.versions.get(entry.message?.id)}
                 onRetry={again}
                 onContinue={goOn}

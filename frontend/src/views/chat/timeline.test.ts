@@ -16,6 +16,7 @@ const task = (id: string, status: string, more: Partial<Task> = {}) =>
 const read = (messages: Message[], tasks: Task[]) =>
   buildTimeline(messages, tasks).map((entry) => {
     if (entry.kind === "team") return `team: ${entry.run}`;
+    if (entry.kind === "note") return `note: ${entry.text}`;
     return entry.kind === "answered" ? `answer: ${entry.task?.id ?? entry.message?.id}` : `you: ${entry.text}`;
   });
 
@@ -33,6 +34,12 @@ test.each<[string, Message[], Task[], string[]]>([
     ],
     [],
     ["you: plan it", "team: t", "you: and this", "answer: done"],
+  ],
+  [
+    "what Tavrel notes about a run is not its answer",
+    [asked, message("Ben is busy", "assistant", { taskId: "1", tavrelNote: true })],
+    [task("1", "running")],
+    ["you: hello", "answer: 1", "note: Ben is busy"],
   ],
   ["a finished exchange", [asked, answer], [task("1", "completed")], ["you: hello", "answer: 1"]],
   [

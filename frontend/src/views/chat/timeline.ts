@@ -38,6 +38,14 @@ export interface Aside {
   message: Message;
 }
 
+/** What Tavrel itself has to say about a run. */
+export interface Note {
+  kind: "note";
+  key: string;
+  text: string;
+  message: Message;
+}
+
 /** The work of the team that got the message above. */
 export interface ByTeam {
   kind: "team";
@@ -45,7 +53,7 @@ export interface ByTeam {
   run: string;
 }
 
-export type Entry = Asked | Answered | Aside | ByTeam;
+export type Entry = Asked | Answered | Aside | Note | ByTeam;
 
 /** `aside` says what it is when it stands folded. */
 type Said = Message & { aside?: string };
@@ -57,6 +65,7 @@ interface Facts {
   askedBy?: Sender | null;
   answeredBy?: Sender | null;
   teamRunId?: string;
+  tavrelNote?: boolean;
 }
 
 const fromOf = ({ askedBy, answeredBy }: Pick<Facts, "askedBy" | "answeredBy">): From | undefined =>
@@ -66,7 +75,8 @@ const factsOf = ({ metadata }: Message) => (metadata ?? {}) as Facts;
 
 function readMessage(message: Said, tasks: Map<string, Task>): Entry {
   if (message.aside) return { kind: "aside", key: message.id, title: message.aside, text: message.text, message };
-  const { taskId, followUpOf, attachments, ...senders } = factsOf(message);
+  const { taskId, followUpOf, attachments, tavrelNote, ...senders } = factsOf(message);
+  if (tavrelNote) return { kind: "note", key: message.id, text: message.text, message };
   const from = fromOf(senders);
   if (message.role === "assistant" && !from)
     return { kind: "answered", key: `answer-${taskId ?? message.id}`, task: tasks.get(taskId ?? ""), message };
@@ -104,8 +114,10 @@ export function buildTimeline(messages: readonly Said[], all: readonly Task[]): 
   const askedAt = new Map<string, number>();
   const lastOf = new Map<string, number>();
   spoken.forEach((message, place) => {
-    const { taskId, followUpOf, teamRunId } = factsOf(message);
-    if (message.role === "assistant") answered.add(taskId ?? "");
+    const { taskId, followUpOf, teamRunId, tavrelNote } = factsOf(message);
+    if (tavrelNote) {
+      // It is no answer: that may still be on its way.
+    } else if (message.role === "assistant") answered.add(taskId ?? "");
     else if (taskId) askedAt.set(taskId, place);
     lastOf.set(followUpOf ?? taskId ?? "", place);
     placed.push({ place, entry: readMessage(message, tasks) });

@@ -1,0 +1,16 @@
+import { memo } from "react";
+import { Symbol } from "../../design/Symbol";
+import { Markdown } from "../../parts/Markdown";
+import { t } from "../../texts";
+import { explain } from "../../texts/problems";
+import css from "./chat.module.css";
+
+/** Tavrel tells what became of a run, apart from what its agent said. */
+export const Note = memo(function Note({ text }: { text: string }) {
+  return (
+    <aside className={css.note} aria-label={t("Tavrel notes", "Poznámka Tavrelu")}>
+      <Symbol size={16} />
+      <Markdown text={explain(text)} />
+    </aside>
+  );
+});
