@@ -58,7 +58,17 @@ void add_tasks(store::Connection& db, Writer& writer, int count, int bytes, int 
                      {"output", writer.text(static_cast<std::size_t>(answer_bytes))},
                      {"conversationId", "chat-" + std::to_string(i % std::max(1, conversations))},
                      {"agentId", "agent-" + std::to_string(i % 7)},
+                     {"accountId", "account"},
+                     {"model", i % 3 ? "opus" : "haiku"},
                      {"createdAt", first_time + i * 60},
+                     {"finishedAt", first_time + i * 60 + i % 900},
+                     {"usage",
+                      {{"schemaVersion", 1},
+                       {"source", "claude-code official CLI"},
+                       {"coverage", "complete"},
+                       {"inputTokens", 900 + i % 100},
+                       {"outputTokens", i % 2000},
+                       {"totalTokens", 900 + i % 100 + i % 2000}}},
                      {"requestMessages",
                       {{{"role", "user"}, {"content", writer.text(static_cast<std::size_t>(bytes))}}}}});
     }

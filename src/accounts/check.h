@@ -1,8 +1,10 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <optional>
+#include <stop_token>
 #include <string>
 
 #include "accounts/busy.h"
@@ -16,9 +18,21 @@ namespace accounts {
 // one saved.
 using Discover = std::function<Json(const Json& account, const std::optional<std::string>& key)>;
 
+// Asks what an account's program or service tells of it besides: plan, limits, balance, models. Asks no model
+// for it, and ends early when it is told to.
+struct Reporter {
+    std::function<Json(const Json& account, const std::optional<std::string>& key,
+                       const std::stop_token& stop)>
+        ask;
+    std::chrono::seconds time{35};  // at most
+    bool finds_expiry = false;      // it says so when the sign-in has come to its end
+};
+
 struct Accounts {
     BusyAccounts busy;
-    std::map<std::string, Discover> ways;  // by the account's `method`
+    std::map<std::string, Discover> ways;                // by the account's `method`
+    std::map<std::string, Reporter> reporters{};         // the same; some accounts tell nothing
+    std::map<std::string, std::int64_t> models_asked{};  // when, by account; for keep_accounts_up() alone
 };
 
 // Checks an account and notes the outcome on its record, which it returns. An account or key that is changed

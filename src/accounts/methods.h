@@ -17,16 +17,17 @@ struct Method {
     std::string provider;  // what such accounts must name as theirs; empty: there are several
     std::string program;   // the file that must be installed
 
-    bool agent = false;    // works with files and tools; the others only answer
-    bool service = false;  // somewhere on the internet, or at an address that the account tells
-    bool local = false;    // answers on this computer
-    bool login = false;    // knows the user of this computer; a further account gets a sign-in of its own
-    std::string signin;    // from here; "code" wants the code that its page shows, "page" shows one for it,
-                           // "window" asks in a window of its own
-    bool key = false;      // may need a key, which is kept sealed
-    bool reports = false;  // tells who is signed in, and what is left of the limits
-    std::string counts;    // how a run tells the tokens that it takes: "messages" each, then all together;
-                           // "turns", with what came from the cache in the input
+    bool agent = false;      // works with files and tools; the others only answer
+    bool service = false;    // somewhere on the internet, or at an address that the account tells
+    bool local = false;      // answers on this computer
+    bool login = false;      // knows the user of this computer; a further account gets a sign-in of its own
+    std::string signin;      // from here; "code" wants the code that its page shows, "page" shows one for it,
+                             // "window" asks in a window of its own
+    bool key = false;        // may need a key, which is kept sealed
+    bool reports = false;    // tells who is signed in, and what is left of the limits
+    bool forewarns = false;  // its runs tell how near a limit is; else that has to be asked
+    std::string counts;      // how a run tells the tokens that it takes: "messages" each, then all together;
+                             // "turns", with what came from the cache in the input
 
     bool models = false;             // a check of the account lists its models
     std::vector<std::string> names;  // of models that it always has

@@ -29,6 +29,24 @@ Json percentage(const Json& value) {
     return std::isfinite(percent) && percent >= 0 && percent <= 100 ? Json(percent) : Json{};
 }
 
+// A run tells how much of a window is used from 0 to 1.
+Json window_in(const Json& told, const char* name, std::int64_t minutes) {
+    const Json& window = base::member(base::member(told, "unifiedWindows"), name);
+    const Json& used = base::member(window, "utilization");
+    if (!used.is_number()) return nullptr;
+    return normalize_limit_window({{"usedPercent", std::min(used.get<double>(), 1.0) * 100},
+                                   {"windowDurationMins", minutes},
+                                   {"resetsAt", base::member(window, "resetsAt")}});
+}
+
+// In the form of an observation, which may be older.
+Json limits_in(const Json& told) {
+    Json session = window_in(told, "five_hour", 300);
+    Json week = window_in(told, "seven_day", 10080);
+    if (session.is_null() && week.is_null()) return nullptr;
+    return Json::array({{{"id", "session"}, {"name", "5 h"}, {"primary", session}, {"secondary", week}}});
+}
+
 }  // namespace
 
 Json normalize_limit_window(const Json& window) {
@@ -97,6 +115,7 @@ Json limit_record(const Json& account, const Json& told) {
             {"type", short_text(base::member(told, "rateLimitType"))},
             {"resetsAt", finite_number(base::member(told, "resetsAt"))},
             {"utilization", finite_number(base::member(told, "utilization"))},
+            {"limits", limits_in(told)},
             {"at", base::now_seconds()},
             {"configuration",
              {{"method", base::member(account, "method")},

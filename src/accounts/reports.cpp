@@ -8,6 +8,12 @@
 
 namespace accounts {
 
+Json short_text(const Json& told, const char* member) {
+    constexpr std::size_t longest = 180;
+    const Json& text = base::member(told, member);
+    return text.is_string() && text.get_ref<const std::string&>().size() <= longest ? text : Json{};
+}
+
 std::vector<std::uint32_t> parse_version_numbers(std::string_view version) {
     std::vector<std::uint32_t> numbers;
     for (std::string_view part : base::split(version, '.')) {
@@ -47,13 +53,11 @@ Json read_usage_limit_windows(const Json& buckets, std::string_view name) {
 
 Json read_quota_group_limits(const Json& groups) {
     constexpr std::size_t most = 8;
-    constexpr std::size_t longest_name = 180;
     Json limits = Json::array();
     if (!groups.is_array()) return limits;
     for (const Json& group : groups) {
         if (limits.size() == most) break;
-        const auto name = base::optional_text(group, "name");
-        const Json shown = name && name->size() <= longest_name ? Json(*name) : Json{};
+        const Json shown = short_text(group, "name");
         const Json& buckets = base::array(group, "buckets");
         limits.push_back({{"id", shown},
                           {"name", shown},

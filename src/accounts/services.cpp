@@ -16,17 +16,13 @@ bool is_unreadable(const HttpFailure& failure) {
     return failure.reason == HttpFailure::too_large || failure.reason == HttpFailure::broken;
 }
 
-// Redirects are not followed: whoever answers for a service must be the one that was given the key.
 net::Response ask(const net::Url& address, net::Headers headers, std::chrono::milliseconds time,
                   const char* unreachable, const char* unreadable) {
-    try {
-        return net::send({.url = address.text(),
-                          .headers = std::move(headers),
-                          .time = time,
-                          .most_bytes = longest_model_list});
-    } catch (const HttpFailure& failure) {
-        throw Failure{is_unreadable(failure) ? unreadable : unreachable};
-    }
+    return ask_service({.url = address.text(),
+                        .headers = std::move(headers),
+                        .time = time,
+                        .most_bytes = longest_model_list},
+                       unreachable, unreadable);
 }
 
 Json connected(const Json& models, const char* diagnostics = "Connected. Answers in chat only.") {
@@ -52,6 +48,14 @@ Json read_service_answer(const net::Response& response, std::string_view provide
 }
 
 }  // namespace
+
+net::Response ask_service(const net::Request& request, const char* unreachable, const char* unreadable) {
+    try {
+        return net::send(request);
+    } catch (const HttpFailure& failure) {
+        throw Failure{is_unreadable(failure) ? unreadable : unreachable};
+    }
+}
 
 net::Headers provider_auth_headers(std::string_view provider, const std::string& key) {
     net::Headers headers{{"Authorization", "Bearer " + key}};

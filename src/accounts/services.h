@@ -13,6 +13,13 @@ namespace accounts {
 // What proves the key to a service.
 net::Headers provider_auth_headers(std::string_view provider, const std::string& key);
 
+// One exchange with a model service; fails with one of the sentences. Redirects are not followed: whoever
+// answers must be the one that was given the key.
+net::Response ask_service(const net::Request& request, const char* unreachable, const char* unreadable);
+
+// What a paid service tells of a key: what is left of its limit or balance.
+Json observe_service(const Json& account, const std::optional<std::string>& key, const std::stop_token& stop);
+
 Json discover_service(const Json& account, const std::optional<std::string>& key,
                       std::chrono::milliseconds time = std::chrono::seconds{10});
 Json discover_ollama(const Json& account, std::chrono::milliseconds time = std::chrono::seconds{5});

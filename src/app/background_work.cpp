@@ -1,6 +1,7 @@
 // All that goes on by itself while the app runs.
 #include "app/background_work.h"
 
+#include "accounts/refresh.h"
 #include "agents/requests.h"
 #include "app/services.h"
 #include "app/sweep.h"
@@ -18,6 +19,10 @@ void start_background_work(Services& services) {
     base::Background& background = services.background;
     const std::filesystem::path& folder = services.profile.folder;
 
+    background.every(1min, [&services, is_start = true](const std::stop_token& stop) mutable {
+        if (std::exchange(is_start, false)) return;  // that has enough to do, and the last figures are there
+        accounts::keep_accounts_up(*services.workspace, services.accounts, stop);
+    });
     background.every(10min, providers::job_sweep(folder));
     background.once(agents::requests_left(services.profile, services.queue));
     background.once(sweep(services.profile));

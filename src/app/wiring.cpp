@@ -7,6 +7,7 @@
 #include "automation/workflow_run.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
+#include "providers/antigravity.h"
 #include "providers/sign_in_status.h"
 #include "runs/approval_check.h"
 #include "runs/carry_out.h"
@@ -51,12 +52,24 @@ Services::Services(Session& session)
          [this](const Json& account, const auto&) { return providers::discover_acp(profile, account); }},
         {"zozeva", [](const Json&, const auto&) { return accounts::discover_zozeva(); }},
     };
+    accounts.reporters["api"] = {accounts::observe_service};
+    accounts.reporters["antigravity"] = {
+        [folder = session.folder()](const Json&, const auto&, const std::stop_token& stop) {
+            return providers::observe_antigravity(folder, stop);
+        }};
     for (const providers::AgentProgram& program : providers::agent_programs()) {
         accounts.ways.emplace(program.method.name,
                               [folder = session.folder(), &program](const Json& account, const auto& key) {
                                   return program.discover ? program.discover(folder, account, key)
                                                           : providers::discover_sign_in(folder, account);
                               });
+        if (!program.observe) continue;
+        accounts.reporters[program.method.name] = {
+            [folder = session.folder(), &program](const Json& account, const auto&,
+                                                  const std::stop_token& stop) {
+                return program.observe(folder, account, stop);
+            },
+            program.observing, program.finds_expiry};
     }
     start_background_work(*this);
 }

@@ -1,6 +1,7 @@
 // Starts one program and lets nothing of it survive: neither its own end, nor the app's word, nor the app's
-// death. It is started as "tavrel-keeper CONTROL PROGRAM ARGUMENT…" and ends with the program's exit code.
-// Descriptors from CONTROL on are its own: the program gets none of them.
+// death. It is started as "tavrel-keeper CONTROL PATIENCE PROGRAM ARGUMENT…" and ends with the program's exit
+// code. Descriptors from CONTROL on are its own: the program gets none of them. PATIENCE is how many
+// milliseconds the program gets to finish when nobody is left who could say it.
 //
 // Every orphan below it becomes its child (child subreaper). It signals only children that it has not waited
 // for yet, so a process id can never have passed on to a stranger.
@@ -112,7 +113,7 @@ void end_strays() {
 }
 
 // Until the program has ended, by itself or because it had to.
-void watch(pid_t program, int control, int signals) {
+void watch(pid_t program, int control, int signals, std::uint32_t usual_patience) {
     enum { running, asked, killed } state = running;
     std::int64_t deadline = 0;
     const auto stop = [&](std::uint32_t patience) {
@@ -153,7 +154,7 @@ int exit_code(int status) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count < 3) {
+    if (count < 4) {
         std::fputs("tavrel-keeper is started by Tavrel\n", stderr);
         return 2;
     }
@@ -171,13 +172,13 @@ int main(int count, char** arguments) {
         ::fcntl(::signalfd(-1, &watched, SFD_CLOEXEC | SFD_NONBLOCK), F_DUPFD_CLOEXEC, control);
 
     volatile int error = 0;
-    const pid_t program = start(arguments + 2, usual, error);
+    const pid_t program = start(arguments + 3, usual, error);
     const Started report{error, program};
     ::send(control, &report, sizeof report, MSG_NOSIGNAL);
     if (error) return 127;
 
     ::close_range(0, control - 1, 0);
-    watch(program, control, signals);
+    watch(program, control, signals, static_cast<std::uint32_t>(std::atoi(arguments[2])));
     ::kill(-program, SIGKILL);
     int status = SIGKILL;
     ::waitpid(program, &status, WNOHANG);

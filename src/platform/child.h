@@ -22,6 +22,8 @@ struct Program {
     std::filesystem::path folder;            // where it works; empty: where the app does
     std::optional<Environment> environment;  // none: the app's own
     std::map<int, int> descriptors;          // beyond the standard three: its number -> ours
+    // What it gets to finish when it is asked to end, also because the app has died. Then it is killed.
+    std::chrono::milliseconds patience{500};
 };
 
 // A child program with everything that it starts. All of it ends when the program ends, when it is stopped,
@@ -54,7 +56,8 @@ class Child {
 
     // Ends the whole tree: asked to first, then killed. Returns when nothing of it is left. May be called
     // while other threads read, write or wait.
-    void stop(std::chrono::milliseconds patience = std::chrono::milliseconds{500});
+    void stop();
+    void stop(std::chrono::milliseconds patience);
 
     int id() const;  // the program's process id
 

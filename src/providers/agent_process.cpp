@@ -107,6 +107,12 @@ platform::Environment agent_environment(const std::filesystem::path& program) {
     return environment;
 }
 
+std::filesystem::path metadata_folder(const std::filesystem::path& profile_folder) {
+    const auto folder = profile_folder / "metadata-runs";
+    base::or_say("Cannot create metadata workspace", [&] { base::make_private_folder(folder); });
+    return folder;
+}
+
 bool knows_option(const std::filesystem::path& program, std::string_view option) {
     // Programs are updated in their place while the app runs.
     std::error_code error;

@@ -25,6 +25,9 @@ platform::Program prepare_program(store::Profile& profile, const Json& account);
 // The app's own, with what all agents get.
 platform::Environment agent_environment(const std::filesystem::path& program);
 
+// Where programs work that only tell about an account.
+std::filesystem::path metadata_folder(const std::filesystem::path& profile_folder);
+
 // Whether this program takes the option. An older one would refuse it, and with it the whole run.
 bool knows_option(const std::filesystem::path& program, std::string_view option);
 

@@ -35,6 +35,12 @@ struct AgentProgram {
     // Where no such arguments tell it: as accounts::Discover.
     Json (*discover)(const std::filesystem::path& profile_folder, const Json& account,
                      const std::optional<std::string>& key) = nullptr;
+    // What it tells of an account besides; see accounts::Reporter.
+    Json (*observe)(const std::filesystem::path& profile_folder, const Json& account,
+                    const std::stop_token& stop) = nullptr;
+    std::chrono::seconds observing{35};
+    bool finds_expiry = false;
+
     std::array<std::string_view, 6> efforts;  // its words for low, medium, high, xhigh, max and ultra
 
     // How it keeps a chat for the next turn: the folder in its home, and how the files there are named.

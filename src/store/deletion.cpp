@@ -205,8 +205,8 @@ std::vector<std::string> delete_conversation(Connection& db, std::string_view id
     db.run("DELETE FROM conversations WHERE id=?1", id);
     forget_conversation_text(db, id);
     for (const std::string& task : tasks) {
-        delete_record(db, Table::tasks, task);
-        delete_record(db, Table::approvals, task);
+        for (const Table table : {Table::tasks, Table::approvals, Table::agent_runs})
+            delete_record(db, table, task);
     }
     savepoint.release();
     db.payloads.forget("conversations", id);

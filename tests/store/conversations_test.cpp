@@ -301,6 +301,7 @@ TEST_F(Conversations, GoWithTheirMessagesAndTasksOnceNothingRuns) {
                 {{"id", "reader"}, {"contextConversationId", id}, {"status", "cancelling"}});
     save_record(db, Table::tasks, {{"id", "other"}, {"conversationId", chat()}, {"status", "running"}});
     save_record(db, Table::approvals, {{"id", "own"}});
+    save_record(db, Table::agent_runs, {{"id", "own"}, {"prompt", "unmistakable"}});
     EXPECT_EQ(failure_of([&] { delete_conversation(db, id); }),
               "Stop or decide this chat's running work before deleting it");
     EXPECT_EQ(load_messages(db, id)["messages"].size(), 1);
@@ -309,6 +310,7 @@ TEST_F(Conversations, GoWithTheirMessagesAndTasksOnceNothingRuns) {
     EXPECT_THAT(delete_conversation(db, id), ElementsAre("own", "reader"));
     EXPECT_FALSE(conversation_exists(db, id));
     EXPECT_EQ(load_record(db, Table::approvals, "own"), nullptr);
+    EXPECT_EQ(load_record(db, Table::agent_runs, "own"), nullptr);
     EXPECT_EQ(load_records(db, Table::tasks).size(), 1);
     EXPECT_THAT(*find_text(db, "unmistakable"), IsEmpty());
     EXPECT_EQ(found(Json::object()).size(), 1);

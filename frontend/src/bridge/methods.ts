@@ -9,8 +9,11 @@ interface Method {
   agent?: boolean;
   service?: boolean;
   local?: boolean;
+  login?: boolean;
   signin?: string;
   key?: boolean;
+  reports?: boolean;
+  forewarns?: boolean;
   names?: string[];
   model?: string;
   decides?: string;

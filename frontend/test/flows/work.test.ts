@@ -21,3 +21,26 @@ test("among thousands of finished runs a failed one is found, looked at and put 
   await listed(124);
   expect(faults).toEqual([]);
 });
+
+test("statistics can be read without seeing them, and a year is shown in weeks", async () => {
+  await open(sample(1000));
+  await page.evaluate(() => (location.hash = "#/work/statistics"));
+  await page.getByRole("list", { name: "Agents" }).getByText("Cleo").waitFor();
+  const columns = page.getByRole("list", { name: "Runs", exact: true }).getByRole("listitem");
+  expect(await columns.count()).toBe(30);
+  expect(await columns.last().textContent()).toMatch(/: \d+ done/);
+  await page.getByRole("radio", { name: "A year" }).press("Space");
+  await page.getByRole("heading", { name: "By week" }).waitFor();
+  expect(await columns.count()).toBe(53);
+  expect(faults).toEqual([]);
+});
+
+test("an account shows its limits, and one that is nearly used up is told where the person writes", async () => {
+  await open(sample(10));
+  await page.evaluate(() => (location.hash = "#/connections"));
+  const limit = page.getByRole("meter", { name: "5 hours" }).first();
+  expect(await limit.getAttribute("aria-valuenow")).toBe("93");
+  await page.evaluate(() => (location.hash = "#/chat/chat-0"));
+  await page.getByRole("status").getByText("93 % of what Claude may do is used").waitFor();
+  expect(faults).toEqual([]);
+});

@@ -1,6 +1,7 @@
 #include "accounts/api_key.h"
 #include "accounts/check.h"
 #include "accounts/import_account.h"
+#include "accounts/refresh.h"
 #include "app/commands/areas.h"
 #include "app/services.h"
 
@@ -15,6 +16,11 @@ Json save_api_key(Services& services, const Arguments& arguments) {
 
 Json check_account(Services& services, const Arguments& arguments) {
     return accounts::check_account(*services.workspace, services.accounts, arguments.text("id"));
+}
+
+Json refresh_account(Services& services, const Arguments& arguments) {
+    return accounts::refresh_account(*services.workspace, services.accounts, arguments.text("id"),
+                                     arguments.optional_yes_no("force").value_or(false));
 }
 
 Json import_account(Services& services, const Arguments& arguments) {
@@ -57,6 +63,7 @@ std::vector<Command> account_commands() {
     return {
         {"save_api_key", {{"id", Kind::text}, {"key", Kind::text}}, save_api_key},
         {"check_account", {{"id", Kind::text}}, check_account},
+        {"refresh_account_metadata", {{"id", Kind::text}, {"force", Kind::optional_yes_no}}, refresh_account},
         {"login_action",
          {{"action", Kind::text}, {"id", Kind::text}, {"code", Kind::optional_text}},
          Actions{"Unknown sign-in action",

@@ -20,4 +20,10 @@ AgentEvent read_claude_event(const Json& event, const Json& plan);
 std::string claude_setup_note(const AgentRun& agent);
 Json choose_claude_plugins(const std::vector<std::string>& names);
 
+// Who is signed in, on what plan, and what is left of its limits; renews the sign-in when it has to.
+Json observe_claude(const std::filesystem::path& profile_folder, const Json& account,
+                    const std::stop_token& stop);
+// The account with a program that can tell that; fails when there is none.
+Json with_recent_claude(Json account, const std::stop_token& stop);
+
 }  // namespace providers

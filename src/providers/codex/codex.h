@@ -25,4 +25,8 @@ void count_codex_turn(Json& event, Session& session);
 std::string codex_note(const AgentRun& agent);
 Json choose_codex_plugins(const std::vector<std::string>& names);
 
+// Who is signed in, on what plan, what is left of its limits, and which models there are.
+Json observe_codex(const std::filesystem::path& profile_folder, const Json& account,
+                   const std::stop_token& stop);
+
 }  // namespace providers

@@ -50,6 +50,8 @@ AgentProgram codex_program() {
             .status = {"login", "status"},
             .sign_in = {"login", "--device-auth"},
             .tells_identity = false,
+            .observe = observe_codex,
+            .finds_expiry = true,
             .efforts = {"low", "medium", "high", "xhigh", "xhigh", "xhigh"},
             .session_folder = "sessions",
             .session_files = store::SessionKind::codex,

@@ -1,5 +1,6 @@
 import { MoreHorizontal, Pencil, Plus, RefreshCw, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { refreshAccount, tellsMore, useObservation } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
@@ -17,6 +18,7 @@ import { explain } from "../../texts/problems";
 import { Connect } from "./Connect";
 import { EditAccount } from "./EditAccount";
 import { ProgramDialog } from "./ProgramDialog";
+import { Figures } from "./Figures";
 import { SignIn } from "./SignIn";
 import { programName } from "./agentPrograms";
 import { check, programs, serviceNames } from "./connecting";
@@ -29,7 +31,8 @@ const kindOfProvider = ({ method, provider }: Account) =>
 
 const listsNothing = (account: Account) => methodOf(account).service && takesAnyModel(account);
 
-function State({ account }: { account: Account }) {
+function State({ account, expired }: { account: Account; expired: boolean }) {
+  if (expired) return <Badge tone="warn">{t("sign-in ended", "přihlášení skončilo")}</Badge>;
   if (account.status === "connected" && listsNothing(account))
     return <Badge tone="warn">{t("lists no models", "neuvádí modely")}</Badge>;
   if (account.status === "connected") return <Badge tone="good">{t("connected", "připojeno")}</Badge>;
@@ -39,6 +42,8 @@ function State({ account }: { account: Account }) {
 function detail(account: Account): string {
   const models = account.models?.length ?? 0;
   const parts = [account.identityEmail, kindOf(account)];
+  if (methodOf(account).login && account.profile === "isolated")
+    parts.push(t("with a sign-in of its own", "s vlastním přihlášením"));
   if (account.status === "connected") {
     if (listsNothing(account))
       parts.push(
@@ -60,32 +65,50 @@ type Open = { what: "edit" | "remove" | "sign-in"; id: string };
 function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => void }) {
   useMinute();
   const { id, alias, method, status } = account;
+  const observed = useObservation(account);
+  const expired = observed?.authStatus === "expired";
   const verify = async () => {
+    // Only this finds out that a sign-in has come to its end. What it could not find out, the check tells.
+    if (tellsMore(account)) await refreshAccount(id, true).catch(() => undefined);
     const checked = await check(id);
     if (checked.status === "connected") notify(t("{0} answers", "{0} odpovídá", alias));
     else if (methodOf({ method }).signin) onOpen({ what: "sign-in", id });
     else throw new Error(checked.diagnostics ?? t("{0} did not answer.", "{0} neodpovídá.", alias));
   };
   return (
-    <Entry leading={<Initial name={alias} />} title={alias} detail={detail(account)}>
-      <State account={account} />
-      {status !== "connected" && (
-        <Button size="small" tone="main" onPress={verify}>
-          {t("Connect", "Připojit")}
-        </Button>
-      )}
-      <Menu
-        placement="bottom-end"
-        items={[
-          { label: t("Check the connection", "Ověřit připojení"), icon: RefreshCw, onChoose: verify },
-          { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => onOpen({ what: "edit", id }) },
-          null,
-          { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: () => onOpen({ what: "remove", id }) },
-        ]}
-      >
-        <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", alias)} />
-      </Menu>
-    </Entry>
+    <div>
+      <Entry leading={<Initial name={alias} />} title={alias} detail={detail(account)}>
+        {observed?.plan && <Badge>{observed.plan[0]!.toUpperCase() + observed.plan.slice(1)}</Badge>}
+        <State account={account} expired={expired} />
+        {expired && status === "connected" && (
+          <Button size="small" tone="main" onPress={() => onOpen({ what: "sign-in", id })}>
+            {t("Sign in", "Přihlásit")}
+          </Button>
+        )}
+        {status !== "connected" && (
+          <Button size="small" tone="main" onPress={verify}>
+            {t("Connect", "Připojit")}
+          </Button>
+        )}
+        <Menu
+          placement="bottom-end"
+          items={[
+            { label: t("Check the connection", "Ověřit připojení"), icon: RefreshCw, onChoose: verify },
+            { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => onOpen({ what: "edit", id }) },
+            null,
+            {
+              label: t("Remove", "Odebrat"),
+              icon: Trash2,
+              danger: true,
+              onChoose: () => onOpen({ what: "remove", id }),
+            },
+          ]}
+        >
+          <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", alias)} />
+        </Menu>
+      </Entry>
+      <Figures account={account} />
+    </div>
   );
 }
 

@@ -16,6 +16,7 @@ import { Members, TeamButton } from "../team/Members";
 import { Preview } from "../team/Preview";
 import { type Place as TeamPlace, useTeam } from "../team/useTeam";
 import { Choice } from "./Choice";
+import { LimitHint } from "./LimitHint";
 import css from "./chat.module.css";
 import { pastedPictures, useFiles } from "./files";
 import type { ChatChoice } from "./sending";
@@ -88,6 +89,7 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
       ) : (
         team.on && <Members team={team} lead={teamPlace!.lead} />
       )}
+      <LimitHint choice={choice} agent={agent} />
       <Composer
         label={placeholder}
         placeholder={over ? t("Drop the files here", "Pusťte soubory sem") : placeholder}

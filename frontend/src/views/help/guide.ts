@@ -72,6 +72,7 @@ const names: Record<string, () => string> = {
   startTeam: () => t("Start the team", "Spustit tým"),
   skills: () => `${t("Agents", "Agenti")} › ${t("Skills", "Dovednosti")}`,
   start: () => t("Start", "Spustit"),
+  statistics: () => `${t("Work", "Práce")} › ${t("Statistics", "Statistiky")}`,
   stop: () => t("Stop", "Zastavit"),
   stopTeam: () => t("Stop the team", "Zastavit tým"),
   summarise: () => t("Summarise now", "Shrnout teď"),
@@ -106,6 +107,7 @@ const places: Record<string, Parameters<typeof address>> = {
   tasks: ["plan", "tasks"],
   skills: ["agents", "skills"],
   toolServers: ["connections", "servers"],
+  statistics: ["work", "statistics"],
   work: ["work"],
 };
 

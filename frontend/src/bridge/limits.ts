@@ -1,0 +1,116 @@
+import { useEffect } from "react";
+import { formatNumber } from "../texts";
+import { call } from "./call";
+import { methodOf } from "./methods";
+import type { Account, Setting } from "./records";
+import { refreshWorkspace, useWorkspace } from "./workspace";
+
+declare module "./commands" {
+  interface Results {
+    refresh_account_metadata: Observation;
+  }
+}
+
+interface Window {
+  usedPercent: number | null;
+  windowDurationMins: number | null;
+  resetsAt: number | null;
+}
+
+interface Limit {
+  id?: string | null;
+  name?: string | null;
+  primary?: Window | null;
+  secondary?: Window | null;
+}
+
+/** What an account's program or service told about it last. */
+export interface Observation extends Setting {
+  status?: "reported" | "unavailable";
+  authStatus?: "expired" | "reported" | "unknown";
+  error?: string;
+  plan?: string | null;
+  limits?: Limit[] | null;
+  limitsObservedAt?: number | null;
+  observedAt?: number;
+  lastAttemptAt?: number;
+  balance?: string | null;
+  /** When the sign-in comes to its end. */
+  loginExpiresAt?: number | null;
+}
+
+/** How much of what an account may do is used. */
+export interface Gauge {
+  label: string;
+  percent: number;
+  /** When it begins anew. */
+  resetsAt?: number;
+}
+
+const connection = ["method", "profile", "executable"] as const;
+
+/** What was told of an account before it was set up otherwise says nothing any more. */
+function rowOf<Row extends Setting>(settings: Setting[], kind: string, account: Account): Row | undefined {
+  const row = settings.find(({ id }) => id === `${kind}:${account.id}`);
+  const then = row?.configuration as Record<string, unknown> | undefined;
+  const now = account as unknown as Record<string, unknown>;
+  return then && connection.every((name) => (then[name] ?? null) === (now[name] ?? null)) ? (row as Row) : undefined;
+}
+
+export const useObservation = (account: Account) =>
+  useWorkspace(({ settings }) => rowOf<Observation>(settings, "account-observation", account));
+
+/** "5 hours", "7 days"; a limit without a time is an amount of money. */
+function lengthOf(minutes: number): string {
+  const unit = minutes % 1440 === 0 ? "day" : "hour";
+  return formatNumber(minutes / (unit === "day" ? 1440 : 60), { style: "unit", unit, unitDisplay: "long" });
+}
+
+export function gaugesOf(limits: Limit[], now: number): Gauge[] {
+  return limits.flatMap(({ name, primary, secondary }) =>
+    [primary, secondary].flatMap((window) => {
+      if (typeof window?.usedPercent !== "number") return [];
+      const { usedPercent, windowDurationMins: minutes, resetsAt } = window;
+      const label = [limits.length > 1 && name, minutes && lengthOf(minutes)].filter(Boolean).join(" · ");
+      // Once its time has passed, it is free again, whether or not anybody has told so.
+      const isOver = resetsAt !== null && resetsAt <= now;
+      return [{ label, percent: isOver ? 0 : usedPercent, resetsAt: isOver ? undefined : (resetsAt ?? undefined) }];
+    }),
+  );
+}
+
+/** What a run told last counts as much as what a check found: the newer one holds. */
+export function useGauges(account: Account): Gauge[] {
+  const observed = useObservation(account);
+  const told = useWorkspace(({ settings }) =>
+    rowOf<Setting & { at?: number; limits?: Limit[] | null }>(settings, "account-limit", account),
+  );
+  const isToldLater = told?.limits && (told.at ?? 0) > (observed?.limitsObservedAt ?? 0);
+  return gaugesOf((isToldLater ? told.limits : observed?.limits) ?? [], Date.now() / 1000);
+}
+
+/** The services that tell what is left of the money. */
+const withBalance = ["deepseek", "moonshot", "openrouter"];
+
+export const tellsMore = (account: Account) =>
+  Boolean(methodOf(account).reports) || (methodOf(account).service && withBalance.includes(account.provider));
+
+/** Asks the account's program or service anew. That it told nothing stands in the answer and is no failure. */
+export async function refreshAccount(id: string, force?: boolean): Promise<Observation> {
+  const observation = await call("refresh_account_metadata", { id, force });
+  await refreshWorkspace();
+  return observation;
+}
+
+/** Brings figures that are shown up to date when they are older than ten minutes. */
+export function useFreshFigures(account: Account | undefined, wanted = true) {
+  const id = account?.status === "connected" && wanted && tellsMore(account) ? account.id : undefined;
+  const isOld = useWorkspace(({ settings }) => {
+    const row = settings.find((row) => row.id === `account-observation:${id}`) as Observation | undefined;
+    return Date.now() / 1000 - (row?.lastAttemptAt ?? 0) > 600;
+  });
+  useEffect(() => {
+    // A person who wants to know why nothing came presses "Check the connection".
+    if (id && isOld) refreshAccount(id).catch(() => undefined);
+  }, [id]);
+}

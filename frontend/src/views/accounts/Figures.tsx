@@ -1,0 +1,38 @@
+import { useFreshFigures, useGauges, useObservation } from "../../bridge/limits";
+import type { Account } from "../../bridge/records";
+import { Gauge } from "../../parts/Charts";
+import { formatAgo, formatComing, t, useMinute } from "../../texts";
+import css from "./accounts.module.css";
+
+const week = 7 * 86_400;
+
+/** What is left of an account: its limits with their times, its balance, and the day on which its sign-in ends. */
+export function Figures({ account }: { account: Account }) {
+  useMinute();
+  useFreshFigures(account);
+  const observed = useObservation(account);
+  const gauges = useGauges(account);
+  if (account.status !== "connected" || !observed) return null;
+  const { balance, loginExpiresAt: end, limitsObservedAt: at } = observed;
+  const notes = [
+    balance && t("Balance: {0}", "Zůstatek: {0}", balance),
+    end && t("Signed in until {0}", "Přihlášeno do {0}", formatComing(end)),
+    gauges.length > 0 && at && t("As of {0}", "Stav: {0}", formatAgo(at)),
+  ].filter(Boolean);
+  if (gauges.length === 0 && notes.length === 0) return null;
+  return (
+    <div className={css.figures}>
+      {gauges.map(({ label, percent, resetsAt }, index) => (
+        <Gauge
+          key={index}
+          label={label || t("Spent", "Utraceno")}
+          percent={percent}
+          detail={resetsAt && t("Starts over: {0}", "Obnoví se: {0}", formatComing(resetsAt))}
+        />
+      ))}
+      {notes.length > 0 && (
+        <p data-warn={(end && end - Date.now() / 1000 < week / 2) || undefined}>{notes.join(" · ")}</p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,39 @@
+import { useFreshFigures, useGauges } from "../../bridge/limits";
+import { methodOf } from "../../bridge/methods";
+import type { Account, Agent } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { formatComing, t, useMinute } from "../../texts";
+import css from "./chat.module.css";
+import type { ChatChoice } from "./sending";
+
+const worthAWord = 90;
+
+function Hint({ account }: { account: Account }) {
+  useMinute();
+  // Some tell it while they work; the others have to be asked.
+  useFreshFigures(account, !methodOf(account).forewarns);
+  const [fullest] = useGauges(account).sort((a, b) => b.percent - a.percent);
+  if (!fullest?.resetsAt || fullest.percent < worthAWord) return null;
+  return (
+    <p className={css.hint} role="status">
+      {t(
+        "{0}: {1} % of what {2} may do is used. It starts over: {3}",
+        "{0}: z toho, co smí {2}, je využito {1} %. Obnoví se: {3}",
+        fullest.label,
+        Math.round(fullest.percent),
+        account.alias,
+        formatComing(fullest.resetsAt),
+      )}
+    </p>
+  );
+}
+
+/** A limit that is nearly used up is worth a word before the person writes a long request. */
+export function LimitHint({ choice, agent }: { choice: ChatChoice; agent: Agent | undefined }) {
+  const account = useWorkspace(({ accounts }) => {
+    const chosen = choice.accountId || agent?.accountId;
+    const usable = accounts.filter(({ status }) => status === "connected");
+    return chosen ? accounts.find(({ id }) => id === chosen) : usable.length === 1 ? usable[0] : undefined;
+  });
+  return account ? <Hint key={account.id} account={account} /> : null;
+}

@@ -1,0 +1,208 @@
+#include "accounts/refresh.h"
+
+#include "accounts/api_key.h"
+#include "accounts/identity.h"
+#include "accounts/methods.h"
+#include "accounts/models.h"
+#include "accounts/observation.h"
+#include "accounts/profile.h"
+#include "accounts/record.h"
+#include "accounts/services.h"
+#include "base/background.h"
+#include "base/failure.h"
+#include "base/time.h"
+#include "store/records.h"
+
+namespace accounts {
+
+using store::Table;
+
+namespace {
+
+constexpr std::int64_t hour = 3600;
+
+struct Known {
+    Json account;
+    std::optional<std::string> key;
+    Json observation;  // null when there is none of the account as it is now
+};
+
+Known read(store::Connection& db, const std::string& id) {
+    const store::Record account = load_record(db, Table::accounts, id);
+    if (!account) throw Failure{"Account not found"};
+    const store::Record observation = load_record(db, Table::settings, observation_id(*account));
+    return {*account, method_of(*account).key ? load_api_key(db, id) : std::nullopt,
+            observation ? keep_current_observation(*observation, *account) : Json{}};
+}
+
+std::int64_t seconds_since(const Json& observation, const char* time) {
+    return std::max<std::int64_t>(base::now_seconds() - base::integer(observation, time), 0);
+}
+
+// Antigravity speaks the protocol of many agents, and tells its limits in its own way.
+const Reporter* find_reporter(const Accounts& accounts, const Json& account) {
+    const auto found = accounts.reporters.find(
+        is_antigravity_account(account) ? "antigravity" : std::string{base::text(account, "method")});
+    return found == accounts.reporters.end() ? nullptr : &found->second;
+}
+
+// What the program or service told, or why it told nothing.
+struct Told {
+    Json answer;
+    std::string failure;
+    bool has_expired = false;  // the sign-in
+};
+
+Told ask(const Reporter* reporter, const Known& known, const std::stop_token& stop) {
+    if (!reporter) return {nullptr, "Metadata refresh currently supports Codex and Claude Code only"};
+    std::stop_source ending;
+    std::atomic<bool> is_late = false;
+    try {
+        const std::stop_callback with_the_app{stop, [&] { ending.request_stop(); }};
+        const std::jthread clock{[&](const std::stop_token& answered) {
+            if (!base::wait(reporter->time, answered)) return;
+            is_late = true;
+            ending.request_stop();
+        }};
+        return {reporter->ask(known.account, known.key, ending.get_token()), ""};
+    } catch (const Failure& failure) {
+        if (stop.stop_requested()) throw;
+        return {nullptr, is_late ? "Official metadata request timed out" : failure.what()};
+    }
+}
+
+bool has_expired(const Told& told) {
+    return told.failure.find("not authenticated") != std::string::npos ||
+           base::text(told.answer, "limitsError").find("(HTTP 401)") != std::string_view::npos;
+}
+
+Json observation_of(const Known& known, const Told& told) {
+    const std::int64_t now = base::now_seconds();
+    const bool is_told = told.failure.empty();
+    Json observation = is_told ? told.answer : known.observation;
+    if (observation.is_null())
+        observation = {{"plan", nullptr}, {"limits", Json::array()}, {"models", Json::array()}};
+    if (is_told)
+        observation["observedAt"] = now;
+    else
+        observation["error"] = told.failure;
+    observation["status"] = is_told ? "reported" : "unavailable";
+    observation["authStatus"] = told.has_expired ? "expired" : is_told ? "reported" : "unknown";
+    carry_forward_usage_limits(observation, known.observation);
+
+    observation["id"] = observation_id(known.account);
+    observation["kind"] = "account-observation";
+    observation["accountId"] = base::member(known.account, "id");
+    observation["binding"] = connection_fingerprint(known.account);
+    observation["lastAttemptAt"] = now;
+    for (const char* const name : {"method", "profile", "executable"})
+        observation["configuration"][name] = base::member(known.account, name);
+    return observation;
+}
+
+// Half an identity would look like another person's.
+Json identity_in(const Json& observation, const Json& account) {
+    const bool is_verified =
+        base::is_text(account, "verifiedIdentityBinding", connection_fingerprint(account)) &&
+        base::optional_text(account, "verifiedIdentityGroup");
+    if (is_verified && base::flag(observation, "identityIsPartial")) return nullptr;
+    return base::member(observation, "identityGroup");
+}
+
+// The caller holds the account.
+Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const std::string& id, bool force,
+                  const std::stop_token& stop) {
+    constexpr std::int64_t fresh = 60;
+    constexpr std::int64_t fresh_when_forced = 5;
+    const Known known = read(*workspace.lock(), id);
+    validate_account_profile(known.account);
+    if (!known.observation.is_null() &&
+        seconds_since(known.observation, "lastAttemptAt") < (force ? fresh_when_forced : fresh))
+        return known.observation;
+    const Reporter* const reporter = find_reporter(accounts, known.account);
+    Told told = ask(reporter, known, stop);
+    told.has_expired = reporter && reporter->finds_expiry && has_expired(told);
+
+    const auto db = workspace.lock();
+    const store::Record now = load_record(*db, Table::accounts, id);
+    if (!now || *now != known.account) throw Failure{"Account configuration changed during refresh; retry"};
+    Json observation = observation_of(known, told);
+    save_record(*db, Table::settings, observation);
+    Json account = build_connected_account(known.account, observation);
+    if (account.is_null()) return observation;
+
+    save_observed_identity_email(account, base::member(observation, "identityEmail"));
+    refresh_account_identity(*db, account, identity_in(observation, account));
+    save_record(*db, Table::accounts, account);
+    observation["connectionStatus"] = base::member(account, "status");
+    observation["connectionDiagnostics"] = base::member(account, "diagnostics");
+    observation["duplicateOf"] = base::member(account, "duplicateOf");
+    return observation;
+}
+
+Names fetch_models(const Known& known) {
+    const Method& method = method_of(known.account);
+    const Json models = method.service ? base::member(discover_service(known.account, known.key), "models")
+                        : known.key    ? list_gemini_models(*known.key)
+                                       : Json{};
+    return models.is_array() ? models.get<Names>() : Names{};
+}
+
+// New models of a service are there without anybody asking for them.
+void refresh_models(store::Workspace& workspace, const std::string& id) {
+    const Known known = read(*workspace.lock(), id);
+    const Names fetched = fetch_models(known);
+    if (fetched.empty()) return;
+
+    const auto db = workspace.lock();
+    Known now = read(*db, id);
+    if (connection_fingerprint(now.account) != connection_fingerprint(known.account) || now.key != known.key)
+        return;
+    const Json models = order_models_by_saved_list(base::member(now.account, "models"), fetched);
+    if (now.account["models"] == models) return;
+    now.account["models"] = models;
+    save_record(*db, Table::accounts, now.account);
+}
+
+bool is_connected(const Json& account) {
+    return base::is_text(account, "status", "connected");
+}
+
+void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string& id,
+             const std::stop_token& stop) {
+    const BusyAccounts::Permit permit = accounts.busy.try_take(id);
+    if (!permit) return;
+    const Known known = read(*workspace.lock(), id);
+    if (!is_connected(known.account)) return;
+    const Method& method = method_of(known.account);
+    std::int64_t& models_at = accounts.models_asked[id];
+    if (method.key && method.models && base::now_seconds() - models_at >= hour) {
+        models_at = base::now_seconds();
+        refresh_models(workspace, id);
+    }
+    if (!method.service && find_reporter(accounts, known.account) &&
+        seconds_since(known.observation, "lastAttemptAt") >= hour)
+        refresh_held(workspace, accounts, id, false, stop);
+}
+
+}  // namespace
+
+Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std::string& id, bool force,
+                     const std::stop_token& stop) {
+    const BusyAccounts::Permit permit = accounts.busy.take(id);
+    return refresh_held(workspace, accounts, id, force, stop);
+}
+
+void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop) {
+    const std::vector<std::string> ids = find_ids(*workspace.lock(), Table::accounts, {});
+    for (const std::string& id : ids) {
+        if (stop.stop_requested()) return;
+        try {
+            keep_up(workspace, accounts, id, stop);
+        } catch (const Failure&) {
+            // The next round tries again; a person who asks for a check is told.
+        }
+    }
+}
+
+}  // namespace accounts

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "accounts/check.h"
+
+namespace accounts {
+
+// Asks the account's program or service anew and keeps the answer as the account's observation, which it
+// returns: {status, plan, limits, balance, models, authStatus, error …}. A program that does not answer is no
+// failure; its last figures stay. With `force` also when it was asked a minute ago.
+Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std::string& id,
+                     bool force = false, const std::stop_token& stop = {});
+
+// One round of what keeps all accounts right by itself: each is asked once an hour. One that is being checked
+// or signed in waits for the next round.
+void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop);
+
+}  // namespace accounts

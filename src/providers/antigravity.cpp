@@ -1,0 +1,77 @@
+#include "providers/antigravity.h"
+
+#include <atomic>
+
+#include "accounts/observation.h"
+#include "accounts/reports.h"
+#include "base/failure.h"
+#include "base/time.h"
+#include "platform/child.h"
+#include "platform/folders.h"
+#include "providers/agent_process.h"
+#include "providers/agent_programs.h"
+
+namespace providers {
+
+namespace {
+
+using platform::Outcome;
+using Path = std::filesystem::path;
+
+Path find_program() {
+    constexpr const char* name = "agy";
+    if (const auto found = platform::find_program(name)) return *found;
+    for (const Path& folder :
+         {platform::home_folder() / ".local/bin", platform::data_folder() / name / "bin"}) {
+        if (is_program(folder / name)) return folder / name;
+    }
+    throw Failure{"Antigravity CLI is not installed on this computer"};
+}
+
+// Only a program of today tells its limits, and nobody may have started this one for weeks.
+void update_once_a_day(platform::Program program) {
+    constexpr std::int64_t day = 86400;
+    static std::atomic<std::int64_t> last = 0;
+    const std::int64_t now = base::now_seconds();
+    std::int64_t before = last;
+    if (now - before < day || !last.compare_exchange_strong(before, now)) return;
+    program.arguments.push_back("update");
+    try {
+        platform::start_detached(program);
+    } catch (const Failure&) {
+        // The older one may do.
+    }
+}
+
+}  // namespace
+
+Json observe_antigravity(const Path& profile_folder, const std::stop_token& stop) {
+    constexpr const char* untold = "Antigravity CLI did not report its usage; update it and sign in again";
+    platform::Environment environment = platform::own_environment();
+    for (const char* const name : {"GEMINI_API_KEY", "GOOGLE_API_KEY"})
+        environment.erase(name);
+    environment["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";
+    platform::Program program{.arguments = {find_program().string()},
+                              .folder = metadata_folder(profile_folder),
+                              .environment = std::move(environment)};
+    update_once_a_day(program);
+
+    program.arguments.insert(program.arguments.end(), {"usage", "--output-format", "json"});
+    const Outcome outcome = base::or_say("Cannot start Antigravity CLI",
+                                         [&] { return platform::run_program(program, {}, {.stop = stop}); });
+    if (outcome.ending == Outcome::too_much) throw Failure{"CLI metadata exceeded size limit"};
+    const Json answer = base::read_json(outcome.output).value_or(Json{});
+    const Json& groups = base::member(base::member(base::member(answer, "command"), "data"), "groups");
+    Json limits = accounts::read_quota_group_limits(groups);
+    if (!accounts::has_usage_limits(limits)) throw Failure{untold};
+    return {{"plan", nullptr},
+            {"identityGroup", nullptr},
+            {"identityEmail", nullptr},
+            {"limits", std::move(limits)},
+            {"limitsStatus", "reported"},
+            {"models", Json::array()},
+            {"modelCatalogStatus", "not-reported"},
+            {"source", "Official Antigravity CLI usage command (no model request)"}};
+}
+
+}  // namespace providers

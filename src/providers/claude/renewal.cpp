@@ -1,0 +1,49 @@
+// The Claude Code that tells an account's limits and renews its sign-in: older ones cannot.
+#include <algorithm>
+
+#include "accounts/reports.h"
+#include "base/failure.h"
+#include "base/text.h"
+#include "providers/claude/claude.h"
+
+namespace providers {
+
+namespace {
+
+using Path = std::filesystem::path;
+
+constexpr std::string_view oldest_version = "2.1.318";
+
+std::vector<std::uint32_t> version_of(const Path& program, const std::stop_token& stop) {
+    platform::Environment environment = platform::own_environment();
+    environment["DISABLE_AUTOUPDATER"] = "1";
+    try {
+        const platform::Outcome outcome = platform::run_program(
+            {.arguments = {program.string(), "--version"}, .environment = std::move(environment)}, {},
+            {.time = std::chrono::seconds{15}, .stop = stop});
+        const std::vector<std::string_view> words = base::words(outcome.output);
+        if (outcome.ending != platform::Outcome::ended || outcome.status != 0 || words.empty()) return {};
+        return accounts::parse_version_numbers(words.front());
+    } catch (const Failure&) {
+        return {};  // as good as none
+    }
+}
+
+}  // namespace
+
+// The installed program is mostly newer than one that was selected long ago.
+Json with_recent_claude(Json account, const std::stop_token& stop) {
+    const std::vector<std::uint32_t> oldest = accounts::parse_version_numbers(oldest_version);
+    const auto installed = find_installed(agent_program_of(account));
+    if (installed && version_of(*installed, stop) >= oldest) {
+        account["executable"] = nullptr;
+        return account;
+    }
+    const Path selected = find_program_of(account);
+    if (selected != installed && version_of(selected, stop) >= oldest) return account;
+    throw Failure{
+        "This Claude Code is too old to tell its limits and to renew its sign-in. Update it to version " +
+        std::string{oldest_version} + " or newer."};
+}
+
+}  // namespace providers

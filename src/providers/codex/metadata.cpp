@@ -1,0 +1,232 @@
+// What Codex tells about an account, through the server that its editors use. No model is asked.
+#include "accounts/observation.h"
+#include "accounts/record.h"
+#include "accounts/reports.h"
+#include "base/failure.h"
+#include "base/text.h"
+#include "platform/line_reader.h"
+#include "platform/output_tail.h"
+#include "providers/agent_process.h"
+#include "providers/codex/codex.h"
+#include "tools/server.h"
+
+namespace providers {
+
+namespace {
+
+using accounts::short_text;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using Clock = std::chrono::steady_clock;
+
+constexpr const char* not_signed_in = "The selected Codex profile is not authenticated";
+constexpr std::size_t longest_line = 2 << 20;
+constexpr std::size_t most_output = 8 << 20;  // for one answer
+
+// One question at a time. What the program asks of its side is refused.
+class AppServer {
+  public:
+    AppServer(const platform::Program& program, const std::stop_token& stop)
+        : child_(base::or_say("Cannot launch official Codex metadata service",
+                              [&] { return platform::Child{program}; })),
+          lines_(child_.output(), longest_line),
+          errors_(child_.errors(), 1024),
+          stop_(stop) {}
+
+    Json call(int id, const char* method, const Json& parameters, milliseconds most = milliseconds::max()) {
+        send({{"id", id}, {"method", method}, {"params", parameters}});
+        const Clock::time_point begin = Clock::now();
+        std::size_t read = 0;
+        for (;;) {
+            const auto left = most == milliseconds::max()
+                                  ? most
+                                  : most - std::chrono::duration_cast<milliseconds>(Clock::now() - begin);
+            const std::string_view line = next_line(std::min<milliseconds>(left, seconds{8}));
+            read += line.size() + 1;
+            if (read > most_output) throw Failure{"CLI metadata exceeded size limit"};
+            const Json said = base::read_json(line).value_or(Json{});
+            const Json& said_id = base::member(said, "id");
+            if (said_id.is_number_unsigned() && said_id == id) return result_of(said);
+            if (said.contains("id") && said.contains("method")) refuse(said_id);
+        }
+    }
+
+    void send(const Json& message) {
+        if (!child_.write(base::write_json(message) + "\n")) throw Failure{"CLI metadata input unavailable"};
+    }
+
+  private:
+    static Json result_of(const Json& answer) {
+        const Json& error = base::member(answer, "error");
+        if (error.is_null()) return base::member(answer, "result");
+        // "… your refresh token has expired. Please log out and sign in again."
+        if (base::text(error, "message").find("sign in again") != std::string_view::npos)
+            throw Failure{not_signed_in};
+        throw Failure{"Official CLI did not provide this metadata method"};
+    }
+    void refuse(const Json& id) {
+        send({{"error", {{"code", -32601}, {"message", "Metadata-only client; actions disabled"}}},
+              {"id", id}});
+    }
+    std::string_view next_line(milliseconds wait) {
+        using Result = platform::LineReader::Result;
+        std::string_view line;
+        switch (lines_.next(line, std::max(wait, milliseconds{0}), stop_)) {
+            case Result::line:
+                if (!base::is_utf8(line)) throw Failure{"CLI metadata stream failed"};
+                return line;
+            case Result::end:
+                throw Failure{"CLI metadata stream closed"};
+            case Result::too_long:
+                throw Failure{"CLI metadata exceeded size limit"};
+            case Result::timed_out:
+            case Result::stopped:
+                break;
+        }
+        throw Failure{"CLI metadata method timed out"};
+    }
+
+    platform::Child child_;
+    platform::LineReader lines_;
+    platform::OutputTail errors_;  // read, so that the program never waits for that
+    std::stop_token stop_;
+};
+
+// Nothing when the program does not tell it, or not in time.
+template <class Work>
+std::optional<Json> if_told(Work&& work) {
+    try {
+        return work();
+    } catch (const Failure&) {
+        return std::nullopt;
+    }
+}
+
+Json efforts_of(const Json& model) {
+    constexpr std::string_view known[] = {"low", "medium", "high", "xhigh", "max", "ultra"};
+    Json efforts = Json::array();
+    for (const Json& effort : base::array(model, "supportedReasoningEfforts")) {
+        const std::string_view word = base::text(effort, "reasoningEffort");
+        if (std::ranges::count(known, word) > 0) efforts.push_back(word);
+    }
+    return efforts;
+}
+
+bool is_model_id(std::string_view id) {
+    constexpr std::size_t longest = 179;
+    if (id.empty() || id.size() > longest) return false;
+    while (!id.empty()) {
+        if (base::is_control(base::next_character(id))) return false;
+    }
+    return true;
+}
+
+void add_models(Json& models, const Json& page) {
+    constexpr std::size_t most = 100;
+    const Json& told = base::array(page, "data");
+    for (std::size_t i = 0; i < std::min(told.size(), most); ++i) {
+        const std::string_view id = base::text(told[i], "model", base::text(told[i], "id"));
+        const bool is_known =
+            std::ranges::any_of(models, [&](const Json& model) { return base::is_text(model, "id", id); });
+        if (!is_model_id(id) || is_known || base::flag(told[i], "hidden")) continue;
+        models.push_back({{"id", id},
+                          {"name", short_text(told[i], "displayName")},
+                          {"isDefault", base::flag(told[i], "isDefault")},
+                          {"efforts", efforts_of(told[i])},
+                          {"defaultEffort", short_text(told[i], "defaultReasoningEffort")}});
+    }
+}
+
+// Null when not even the first page came.
+Json read_models(AppServer& server) {
+    constexpr int most_pages = 5;
+    Json models;
+    Json cursor;
+    for (int page = 0; page < most_pages; ++page) {
+        const auto told = if_told([&] {
+            return server.call(10 + page, "model/list",
+                               {{"cursor", cursor}, {"includeHidden", false}, {"limit", 100}});
+        });
+        if (!told) break;
+        if (models.is_null()) models = Json::array();
+        add_models(models, *told);
+        cursor = base::member(*told, "nextCursor");
+        if (cursor.is_null()) break;
+    }
+    return models;
+}
+
+Json limits_in(const Json& told) {
+    Json limits = Json::array();
+    const Json& by_id = base::member(told, "rateLimitsByLimitId");
+    const Json& single = base::member(told, "rateLimits");
+    const Json buckets = by_id.is_object()    ? accounts::first_rate_limit_values(by_id)
+                         : single.is_object() ? Json::array({single})
+                                              : Json::array();
+    for (const Json& bucket : buckets) {
+        limits.push_back({{"id", short_text(bucket, "limitId")},
+                          {"name", short_text(bucket, "limitName")},
+                          {"plan", short_text(bucket, "planType")},
+                          {"primary", accounts::normalize_limit_window(base::member(bucket, "primary"))},
+                          {"secondary", accounts::normalize_limit_window(base::member(bucket, "secondary"))},
+                          {"reached", short_text(bucket, "rateLimitReachedType")}});
+    }
+    return limits;
+}
+
+Json activity_in(const Json& told) {
+    Json activity = Json::object();
+    for (const char* const name : {"lifetimeTokens", "peakDailyTokens"}) {
+        const Json& count = base::member(base::member(told, "summary"), name);
+        activity[name] = count.is_number_unsigned() ? count : Json{};
+    }
+    return activity;
+}
+
+platform::Program app_server(const std::filesystem::path& profile_folder, const Json& account) {
+    platform::Program program = prepare_agent(profile_folder, account);
+    program.folder = metadata_folder(profile_folder);
+    std::vector<std::string>& arguments = program.arguments;
+    arguments.insert(arguments.end(), {"app-server", "--listen", "stdio://"});
+    for (const char* const feature : {"hooks", "plugins", "apps", "code_mode_host", "multi_agent"})
+        arguments.insert(arguments.end(), {"--disable", feature});
+    arguments.insert(arguments.end(), {"-c", "mcp_servers={}"});
+    return program;
+}
+
+}  // namespace
+
+Json observe_codex(const std::filesystem::path& profile_folder, const Json& account,
+                   const std::stop_token& stop) {
+    constexpr seconds patience{3};  // the limits come from far
+    AppServer server{app_server(profile_folder, account), stop};
+    server.call(1, "initialize", {{"clientInfo", {{"name", "tavrel"}, {"version", tools::app_version}}}});
+    base::or_say("CLI metadata handshake failed", [&] { server.send({{"method", "initialized"}}); });
+    const Json told = server.call(2, "account/read", {{"refreshToken", false}});
+    const Json& person = base::member(told, "account");
+    if (person.is_null()) throw Failure{not_signed_in};
+
+    const Json models = read_models(server);
+    const auto limits =
+        if_told([&] { return server.call(3, "account/rateLimits/read", Json::object(), patience); });
+    const auto activity =
+        if_told([&] { return server.call(30, "account/usage/read", Json::object(), patience); });
+
+    const Json& email = base::member(person, "email");
+    Json organisation = base::member(base::member(told, "workspaceRouting"), "chatgptAccountId");
+    if (organisation.is_null()) organisation = base::member(limits.value_or(Json{}), "accountId");
+    return {{"plan", short_text(person, "planType")},
+            {"identityGroup", accounts::identity_group("codex", {email, organisation})},
+            {"identityIsPartial", organisation.is_null() && !limits},
+            {"identityEmail", short_text(person, "email")},
+            {"limits", limits_in(limits.value_or(Json{}))},
+            {"limitsStatus", limits ? "reported" : "not-reported"},
+            {"models", models.is_null() ? Json::array() : models},
+            {"modelCatalogStatus", models.is_null() ? "not-reported" : "catalog-only-access-not-verified"},
+            {"activity", activity ? activity_in(*activity) : Json{}},
+            {"source",
+             "Official Codex app-server account/read, account/rateLimits/read, model/list and "
+             "account/usage/read"}};
+}
+
+}  // namespace providers

@@ -1,0 +1,217 @@
+#include "accounts/refresh.h"
+
+#include <gtest/gtest.h>
+
+#include "accounts/api_key.h"
+#include "accounts/services.h"
+#include "base/failure.h"
+#include "base/time.h"
+#include "net/hosts.h"
+#include "standins/redirects.h"
+#include "standins/service.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+#include "store/test_workspace.h"
+
+using namespace accounts;
+using namespace std::chrono_literals;
+using standins::Service;
+using store::Table;
+
+namespace {
+
+constexpr std::int64_t now = 1'800'000'000;
+
+struct Refresh : testing::Test {
+    Refresh() {
+        for (const char* id : {"one", "two"})
+            save({{"id", id},
+                  {"alias", id},
+                  {"method", "claude-code"},
+                  {"provider", "anthropic"},
+                  {"profile", "isolated"},
+                  {"status", "connected"}});
+        accounts.reporters["claude-code"] = {[this](const Json& account, const auto&, const auto& stop) {
+                                                 ++asked;
+                                                 return answer(account, stop);
+                                             },
+                                             35s, true};
+    }
+    void save(const Json& account) { save_record(*test.lock(), Table::accounts, account); }
+    Json stored(Table table, const char* id) {
+        const store::Record record = load_record(*test.lock(), table, id);
+        return record ? *record : Json{};
+    }
+    Json refresh(const char* id = "one", bool force = false) {
+        return refresh_account(*test.workspace, accounts, id, force);
+    }
+    static Json told(const char* group = "ann") {
+        const Json window{{"usedPercent", 45.0}, {"resetsAt", now + 60}, {"windowDurationMins", 300}};
+        return {{"plan", "max"},
+                {"identityGroup", group},
+                {"identityEmail", std::string{group} + "@example.org"},
+                {"limits", {{{"primary", window}}}},
+                {"limitsStatus", "reported"}};
+    }
+
+    TestWorkspace test;
+    Accounts accounts;
+    base::TestClock clock{now};
+    std::function<Json(const Json&, const std::stop_token&)> answer = [](const auto&, const auto&) {
+        return told();
+    };
+    int asked = 0;
+};
+
+}  // namespace
+
+TEST_F(Refresh, KeepsWhatTheProgramTold) {
+    const Json observation = refresh();
+    EXPECT_EQ(observation["connectionStatus"], "connected");
+    EXPECT_EQ(observation["limitsObservedAt"], now);
+    EXPECT_EQ(stored(Table::settings, "account-observation:one")["plan"], "max");
+    EXPECT_EQ(stored(Table::accounts, "one")["identityEmail"], "ann@example.org");
+
+    clock.advance(59);
+    refresh();
+    EXPECT_EQ(asked, 1);
+    refresh("one", true);
+    EXPECT_EQ(asked, 2);
+    refresh("one", true);
+    EXPECT_EQ(asked, 2);
+}
+
+TEST_F(Refresh, ThatFailsLeavesTheLastFigures) {
+    refresh();
+    clock.advance(3600);
+    answer = [](const auto&, const auto&) -> Json {
+        throw Failure{"The selected Claude profile is not authenticated"};
+    };
+    Json observation = refresh();
+    EXPECT_EQ(observation["status"], "unavailable");
+    EXPECT_EQ(observation["authStatus"], "expired");
+    EXPECT_EQ(observation["plan"], "max");
+    EXPECT_EQ(observation["observedAt"], now);
+    EXPECT_EQ(observation["limits"][0]["primary"]["usedPercent"], 45);
+
+    clock.advance(3600);
+    accounts.reporters["claude-code"].time = 0s;
+    answer = [](const auto&, const std::stop_token& stop) -> Json {
+        base::wait(1min, stop);
+        throw Failure{"stopped"};
+    };
+    observation = refresh();
+    EXPECT_EQ(observation["error"], "Official metadata request timed out");
+    EXPECT_EQ(observation["authStatus"], "unknown");
+
+    Json account = stored(Table::accounts, "one");
+    account["profile"] = "default";
+    save(account);
+    EXPECT_TRUE(refresh()["plan"].is_null());  // those figures were of another sign-in
+}
+
+TEST_F(Refresh, OfAnAccountThatIsChangedMeanwhileChangesNothing) {
+    answer = [this](const Json& asked, const auto&) {
+        Json account = asked;
+        account["alias"] = "Mine";
+        save(account);
+        return told();
+    };
+    EXPECT_EQ(failure_of([&] { refresh(); }), "Account configuration changed during refresh; retry");
+    EXPECT_TRUE(stored(Table::settings, "account-observation:one").is_null());
+    EXPECT_EQ(failure_of([&] { refresh("three"); }), "Account not found");
+}
+
+TEST_F(Refresh, TellsTheSamePersonFromAnother) {
+    refresh("one");
+    EXPECT_EQ(refresh("two")["duplicateOf"], "one");
+    EXPECT_EQ(stored(Table::accounts, "two")["status"], "not-configured");
+    clock.advance(3600);
+    EXPECT_TRUE(refresh("one")["duplicateOf"].is_null());
+    answer = [](const auto&, const auto&) { return told("ben"); };
+    EXPECT_EQ(refresh("two")["connectionStatus"], "connected");
+
+    // Half of what tells who it is says nothing about a change.
+    clock.advance(3600);
+    answer = [](const auto&, const auto&) {
+        Json half = told("half");
+        half["identityIsPartial"] = true;
+        return half;
+    };
+    refresh("two");
+    EXPECT_EQ(stored(Table::accounts, "two")["verifiedIdentityGroup"], "ben");
+}
+
+TEST_F(Refresh, ComesByItselfOnceAnHour) {
+    const auto keep_up = [&] { keep_accounts_up(*test.workspace, accounts, {}); };
+    const auto busy = accounts.busy.take("two");
+    keep_up();
+    EXPECT_EQ(asked, 1);  // the other one waits for the next round
+    clock.advance(3599);
+    keep_up();
+    EXPECT_EQ(asked, 1);
+    clock.advance(1);
+    keep_up();
+    EXPECT_EQ(asked, 2);
+    for (const char* id : {"one", "two"})
+        delete_record(*test.lock(), Table::accounts, id);
+
+    Service service;
+    standins::redirect(net::outside("mistral"), service.address());
+    const auto offer = [&](const Json& models) { service.on("/v1/models", {{"data", models}}); };
+    save({{"id", "key"},
+          {"alias", "Key"},
+          {"method", "api"},
+          {"provider", "mistral"},
+          {"status", "connected"},
+          {"models", {"b", "a", "z"}}});
+    save_api_key(*test.workspace, "key", "secret");
+    Json account = stored(Table::accounts, "key");
+    account["status"] = "connected";
+    save(account);
+    offer({{{"id", "a"}}, {{"id", "b"}}, {{"id", "c"}}});
+    keep_up();
+    EXPECT_EQ(stored(Table::accounts, "key")["models"], Json::array({"b", "a", "c"}));
+    keep_up();
+    EXPECT_EQ(service.requests().size(), 1);
+}
+
+TEST(Balance, IsWhatTheServiceSays) {
+    struct Case {
+        const char* provider;
+        Json answer;
+        const char* balance;  // null: none
+        double percent;       // -1: no limit
+        const char* error;
+    };
+    const Json credits{{"data", {{"total_credits", 20}, {"total_usage", 5}}}};
+    const Case cases[] = {
+        {"deepseek",
+         {{"balance_infos", {{{"total_balance", "110.5"}, {"currency", "CNY"}}}}},
+         "110.50 CNY",
+         -1,
+         nullptr},
+        {"deepseek", {{"balance_infos", Json::array()}}, nullptr, -1, nullptr},
+        {"moonshot", {{"data", {{"available_balance", 7.2}}}}, "7.20 USD", -1, nullptr},
+        {"openrouter", {{"data", {{"limit", 10}, {"usage", 2.5}}}}, "7.50 USD", 25, nullptr},
+        {"openrouter", {{"data", {{"limit", 10}, {"usage", 12}}}}, "0.00 USD", 100, nullptr},
+        {"openrouter", {{"data", {{"limit", nullptr}}}}, "15.00 USD", 25, nullptr},
+        {"openrouter", nullptr, nullptr, -1, "Balance not available (HTTP 401)"},
+        {"mistral", {}, nullptr, -1, "This service does not report a balance or limit"},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(std::string{one.provider} + one.answer.dump());
+        Service service;
+        standins::redirect(net::outside(one.provider), service.address());
+        service.on("/api/v1/credits", credits);
+        for (const char* path : {"/user/balance", "/v1/users/me/balance", "/api/v1/key"})
+            service.on(path, {Service::json(one.answer, one.error ? 401 : 200)});
+        const Json told = observe_service({{"provider", one.provider}}, "key", {});
+        EXPECT_EQ(told.value("balance", Json{}), one.balance ? Json(one.balance) : Json{});
+        EXPECT_EQ(told.value("limitsError", Json{}), one.error ? Json(one.error) : Json{});
+        EXPECT_EQ(told["limitsStatus"], one.percent < 0 ? "not-reported" : "reported");
+        if (one.percent >= 0) EXPECT_EQ(told["limits"][0]["primary"]["usedPercent"], one.percent);
+    }
+    EXPECT_EQ(observe_service({{"provider", "deepseek"}}, std::nullopt, {})["limitsError"],
+              "No API key saved");
+}

@@ -1,0 +1,102 @@
+#include "base/failure.h"
+#include "home.h"
+#include "platform/folders.h"
+#include "providers/agent_programs.h"
+#include "standins/agent.h"
+
+namespace {
+
+struct Metadata : Home {
+    Json observe(const char* method) {
+        const Json account{{"id", "a"}, {"method", method}, {"profile", "isolated"}};
+        return providers::find_agent_program(method)->observe(home_, account, {});
+    }
+    std::string reason(const char* method) {
+        try {
+            return observe(method).dump();
+        } catch (const Failure& failure) {
+            return failure.what();
+        }
+    }
+    AgentStandIn claude{home_ / "bin", "claude"};
+    AgentStandIn codex{home_ / "bin", "codex"};
+};
+
+const std::string status = R"(
+[auth status]
+print {"loggedIn": true, "email": "ann@example.org", "orgId": "o", "subscriptionType": "max", "loginExpiresAt": "2027-01-21T03:56:19.000Z"}
+)";
+const std::string usage_begin = R"(
+[/usage]
+print {"is_error":false,"num_turns":0,"total_cost_usd":0,"local_command":"usage","result":")";
+
+TEST_F(Metadata, OfClaudeComesFromItsOwnUsageCommandBeforeTheStatus) {
+    claude.play("print 2.1.318 (Claude Code)\n" + usage_begin +
+                R"(Your usage\n\nCurrent session: 45% used\nCurrent week (all models): 12% used"})" + status);
+    const Json told = observe("claude-code");
+    EXPECT_EQ(told["plan"], "max");
+    EXPECT_EQ(told["identityEmail"], "ann@example.org");
+    EXPECT_EQ(told["loginExpiresAt"], 1800503779);
+    EXPECT_EQ(told["limitsStatus"], "reported");
+    EXPECT_EQ(told["limits"][0]["primary"]["usedPercent"], 45);
+    EXPECT_EQ(told["limits"][0]["secondary"]["windowDurationMins"], 10080);
+    const std::vector<Json> calls = claude.calls();
+    ASSERT_EQ(calls.size(), 3);
+    EXPECT_EQ(calls[1]["arguments"][1], "/usage");
+    EXPECT_EQ(calls[1]["environment"]["TZ"], "UTC");
+    EXPECT_EQ(calls[2]["arguments"], Json::array({"auth", "status"}));
+}
+
+TEST_F(Metadata, OfClaudeSaysWhatIsMissing) {
+    claude.play("print 2.2.0\n" + usage_begin + R"(You use an API key"})" + status);
+    Json told = observe("claude-code");
+    EXPECT_EQ(told["limitsError"], "Claude returned no valid usage windows");
+    EXPECT_EQ(told["plan"], "max");
+
+    claude.play("print 2.2.0\n[/usage]\nprint {\"num_turns\": 1}" + status);
+    told = observe("claude-code");
+    EXPECT_EQ(told["limitsError"], "Official Claude renewal did not complete as a local usage check");
+
+    claude.play("print 2.2.0\n[auth status]\nprint {\"loggedIn\": false}\nexit 1");
+    EXPECT_EQ(reason("claude-code"), "The selected Claude profile is not authenticated");
+    claude.play("print 2.1.99 (Claude Code)");
+    EXPECT_EQ(reason("claude-code").substr(0, 30), "This Claude Code is too old to");
+}
+
+TEST_F(Metadata, OfCodexComesFromTheServerOfItsEditors) {
+    const auto answers = platform::own_program().parent_path() / "standins/codex/app-server.jsonl";
+    codex.play("print Loading\nprint {\"id\":\"x\",\"method\":\"approve\"}\nplay " + answers.string() +
+               "\nread all");
+    const Json told = observe("codex");
+    EXPECT_EQ(told["plan"], "plus");
+    EXPECT_EQ(told["identityEmail"], "ann@example.org");
+    EXPECT_TRUE(told["identityGroup"].is_string());
+    EXPECT_EQ(told["limits"].size(), 1);
+    EXPECT_EQ(told["limits"][0]["primary"]["usedPercent"], 37);
+    ASSERT_EQ(told["models"].size(), 2);
+    EXPECT_EQ(told["models"][0]["efforts"], Json::array({"low", "medium", "high", "xhigh", "max", "ultra"}));
+    EXPECT_EQ(told["activity"]["lifetimeTokens"], 1234567);
+    const std::vector<Json> calls = codex.calls();
+    EXPECT_EQ(calls[0]["arguments"][0], "app-server");
+    EXPECT_THAT(
+        calls,
+        testing::Contains(Json{
+            {"input",
+             R"({"error":{"code":-32601,"message":"Metadata-only client; actions disabled"},"id":"x"})"}}));
+
+    codex.play(R"(print {"id":1,"result":{}})"
+               "\n"
+               R"(print {"id":2,"result":{"account":null}})"
+               "\nread all");
+    EXPECT_EQ(reason("codex"), "The selected Codex profile is not authenticated");
+    codex.play(R"(print {"id":1,"result":{}})"
+               "\n"
+               R"(print {"id":2,"error":{"message":"Your refresh token has expired. Please sign in again."}})"
+               "\nread all");
+    EXPECT_EQ(reason("codex"), "The selected Codex profile is not authenticated");
+    codex.play("exit 1");
+    EXPECT_THAT(reason("codex"),
+                testing::AnyOf("CLI metadata stream closed", "CLI metadata input unavailable"));
+}
+
+}  // namespace
