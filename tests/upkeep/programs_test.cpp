@@ -1,7 +1,7 @@
 #include "base/failure.h"
-#include "home.h"
 #include "platform/folders.h"
 #include "providers/agent_programs.h"
+#include "providers/home.h"
 #include "standins/agent.h"
 
 namespace {

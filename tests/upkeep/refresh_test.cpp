@@ -210,7 +210,8 @@ TEST(Balance, IsWhatTheServiceSays) {
         EXPECT_EQ(told.value("balance", Json{}), one.balance ? Json(one.balance) : Json{});
         EXPECT_EQ(told.value("limitsError", Json{}), one.error ? Json(one.error) : Json{});
         EXPECT_EQ(told["limitsStatus"], one.percent < 0 ? "not-reported" : "reported");
-        if (one.percent >= 0) EXPECT_EQ(told["limits"][0]["primary"]["usedPercent"], one.percent);
+        if (one.percent < 0) continue;
+        EXPECT_EQ(told["limits"][0]["primary"]["usedPercent"], one.percent);
     }
     EXPECT_EQ(observe_service({{"provider", "deepseek"}}, std::nullopt, {})["limitsError"],
               "No API key saved");
