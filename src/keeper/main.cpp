@@ -1,11 +1,12 @@
 // Starts one program and lets nothing of it survive: neither its own end, nor the app's word, nor the app's
-// death. It is started as "tavrel-keeper CONTROL PATIENCE PROGRAM ARGUMENT…" and ends with the program's exit
-// code. Descriptors from CONTROL on are its own: the program gets none of them. PATIENCE is how many
-// milliseconds the program gets to finish when nobody is left who could say it.
+// death. It is started as "tavrel-keeper CONTROL FINISHING PROGRAM ARGUMENT…" and ends with the program's
+// exit code. Descriptors from CONTROL on are its own: the program gets none of them. FINISHING is how many
+// milliseconds it gets to end by itself before it is made to.
 //
 // Every orphan below it becomes its child (child subreaper). It signals only children that it has not waited
 // for yet, so a process id can never have passed on to a stranger.
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdint>
@@ -113,18 +114,30 @@ void end_strays() {
 }
 
 // Until the program has ended, by itself or because it had to.
-void watch(pid_t program, int control, int signals, std::uint32_t usual_patience) {
-    enum { running, asked, killed } state = running;
+void watch(pid_t program, int control, int signals, std::int64_t finishing) {
+    enum { running, left_alone, asked, killed } state = running;
     std::int64_t deadline = 0;
-    const auto stop = [&](std::uint32_t patience) {
-        if (state == killed) return;
-        if (state == running || now() + patience < deadline) deadline = now() + patience;
-        if (state == running && patience > 0) ::kill(-program, SIGTERM);
+    std::int64_t patience = 0;
+    const auto ask = [&] {
+        if (patience > 0) ::kill(-program, SIGTERM);
+        deadline = now() + patience;
         state = asked;
+    };
+    const auto stop = [&](std::int64_t given) {
+        patience = state == running ? given : std::min(patience, given);
+        if (state == asked) deadline = std::min(deadline, now() + given);
+        if (state != running) return;
+        deadline = now() + finishing;
+        state = left_alone;
+        if (finishing == 0) ask();
     };
     while (!has_ended(program)) {
         const std::int64_t left = deadline - now();
         if (state == killed && left <= 0) return;
+        if (state == left_alone && left <= 0) {
+            ask();
+            continue;
+        }
         if (state == asked && left <= 0) {
             ::kill(-program, SIGKILL);
             state = killed;
@@ -178,7 +191,7 @@ int main(int count, char** arguments) {
     if (error) return 127;
 
     ::close_range(0, control - 1, 0);
-    watch(program, control, signals, static_cast<std::uint32_t>(std::atoi(arguments[2])));
+    watch(program, control, signals, std::atoi(arguments[2]));
     ::kill(-program, SIGKILL);
     int status = SIGKILL;
     ::waitpid(program, &status, WNOHANG);

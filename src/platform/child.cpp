@@ -62,7 +62,6 @@ void share_with_keepers(int descriptor) {
 struct Child::State {
     pid_t keeper = 0;
     int program = 0;
-    std::chrono::milliseconds patience{};
     base::Descriptor control;  // ends when the keeper does
     base::Descriptor input;
     base::Descriptor output;
@@ -106,9 +105,8 @@ Child::Child(const Program& program) : state_(std::make_unique<State>()) {
 
     auto arguments = resolved_arguments(program);
     const auto keeper = own_program().parent_path() / "tavrel-keeper";
-    state_->patience = program.patience;
     arguments.insert(arguments.begin(),
-                     {keeper.string(), std::to_string(control), std::to_string(program.patience.count())});
+                     {keeper.string(), std::to_string(control), std::to_string(program.finishing.count())});
     state_->keeper = spawn(arguments, descriptors, program);
     keepers_end.reset();
 
@@ -183,10 +181,6 @@ std::optional<int> Child::wait_for(std::chrono::milliseconds most) {
 
 int Child::wait() {
     return state_->collect();
-}
-
-void Child::stop() {
-    stop(state_->patience);
 }
 
 void Child::stop(std::chrono::milliseconds patience) {

@@ -22,8 +22,8 @@ struct Program {
     std::filesystem::path folder;            // where it works; empty: where the app does
     std::optional<Environment> environment;  // none: the app's own
     std::map<int, int> descriptors;          // beyond the standard three: its number -> ours
-    // What it gets to finish when it is asked to end, also because the app has died. Then it is killed.
-    std::chrono::milliseconds patience{500};
+    // What it gets to end by itself before it is made to, also when the app has died.
+    std::chrono::milliseconds finishing{0};
 };
 
 // A child program with everything that it starts. All of it ends when the program ends, when it is stopped,
@@ -56,8 +56,7 @@ class Child {
 
     // Ends the whole tree: asked to first, then killed. Returns when nothing of it is left. May be called
     // while other threads read, write or wait.
-    void stop();
-    void stop(std::chrono::milliseconds patience);
+    void stop(std::chrono::milliseconds patience = std::chrono::milliseconds{500});
 
     int id() const;  // the program's process id
 

@@ -17,6 +17,8 @@ struct Stop {
     std::uint32_t patience;
 };
 
+inline constexpr std::uint32_t usual_patience = 500;
+
 // In the environment of all that a keeper has started: its process id. So they are found when it died first.
 inline constexpr const char* mark = "TAVREL_KEEPER";
 

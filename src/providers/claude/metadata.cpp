@@ -59,7 +59,7 @@ class Claude {
         platform::Program program = prepare_agent(profile_folder_, account_);
         program.arguments.insert(program.arguments.end(), question.begin(), question.end());
         program.folder = folder_;
-        program.patience = patience;
+        program.finishing = finishing;
         platform::Environment& environment = *program.environment;
         environment.erase("CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC");  // it would keep the figures away
         for (const char* const name : {"DISABLE_AUTOUPDATER", "DISABLE_TELEMETRY", "DISABLE_ERROR_REPORTING"})
