@@ -27,12 +27,17 @@ std::string_view kept(std::string_view text) {
         std::mutex mutex;
         std::unordered_set<std::string, Hash, std::equal_to<>> texts;
     };
-    static std::array<Shelf, 64> shelves;  // so that the readers seldom wait for each other
+    static std::array<Shelf, 1024> shelves;                   // so that the readers seldom wait for each other
+    thread_local std::array<std::string_view, 512> latest;  // most texts come again at once
     if (text.empty()) return {};
-    Shelf& shelf = shelves[Hash{}(text) % shelves.size()];
+    const std::size_t hash = Hash{}(text);
+    std::string_view& known = latest[hash % latest.size()];
+    if (known == text) return known;
+    Shelf& shelf = shelves[hash % shelves.size()];
     const std::lock_guard held{shelf.mutex};
     const auto found = shelf.texts.find(text);
-    return found != shelf.texts.end() ? *found : *shelf.texts.emplace(text).first;
+    known = found != shelf.texts.end() ? *found : *shelf.texts.emplace(text).first;
+    return known;
 }
 
 std::string_view kept(const Json& object, const char* member) {
@@ -63,15 +68,15 @@ std::uint64_t all_tokens(const Json& usage) {
     return 0;
 }
 
-RunShare read_share(const Json& part, const Json& usage) {
+RunShare read_share(std::string_view account, std::string_view model, const Json& subscription,
+                    const Json& usage) {
     constexpr std::array<const char*, token_kinds> names{"inputTokens",     "outputTokens",
                                                          "cacheReadTokens", "cacheWriteTokens",
                                                          "reasoningTokens", "totalTokens"};
-    const Json& subscription = base::member(part, "subscriptionSnapshot");
     const Json& has_cache = base::member(usage, "cacheIncludedInInput");
     RunShare share{
-        .account = kept(part, "accountId"),
-        .model = kept(part, "model"),
+        .account = kept(account),
+        .model = kept(model),
         .answered_model = kept(usage, "actualModel"),
         .identity_group = kept(subscription, "identityGroup"),
         .plan = kept(subscription, "plan"),
@@ -91,25 +96,16 @@ std::vector<RunShare> read_earlier(const Json& attempts) {
         const auto method = base::optional_text(base::member(attempt, store::task::account), "method");
         const Json& usage = base::member(attempt, "usage");
         const bool is_known = method || base::integer(usage, "schemaVersion") == 1;
-        shares.push_back(read_share(attempt, is_known ? read_usage(usage, method.value_or("")) : Json{}));
+        shares.push_back(read_share(base::text(attempt, "accountId"), base::text(attempt, "model"),
+                                    base::member(attempt, "subscriptionSnapshot"),
+                                    is_known ? read_usage(usage, method.value_or("")) : Json{}));
     }
     return shares;
 }
 
-// Most records say so in their usage itself, and the account of the run need not be read for it.
-Json read_usage_of(const QuickRecord& task, const Json& usage) {
-    if (!base::member(usage, "input_tokens").is_number()) return read_usage(usage, "");
-    const Json account = task.value(store::task::account);
-    return read_usage(usage, base::text(account, "method", "codex"));
-}
-
 std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& task) {
-    Json part = Json::object();
-    for (const char* name : {"accountId", "model", "subscriptionSnapshot", "usage"})
-        part[name] = task.value(name);
-    const Json& usage = part["usage"];
-    return std::make_shared<const RunFigures>(
-        RunFigures{.row = row,
+    const Json usage = task.value("usage");
+    RunFigures run{.row = row,
                    .purpose = &store::read_purpose(task),
                    .status = kept(task.text("status")),
                    .conversation = kept(task.text("conversationId")),
@@ -117,10 +113,19 @@ std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& 
                    .created = time(task.value("createdAt")),
                    .finished = time(task.value("finishedAt")),
                    .usage_source = kept(usage, "source"),
-                   .tokens = all_tokens(usage),
-                   .share = read_share(part, read_usage_of(task, usage)),
-                   .earlier = task.has_items("attempts") ? read_earlier(task.value("attempts"))
-                                                         : std::vector<RunShare>{}});
+                   .tokens = all_tokens(usage)};
+    const auto share = [&](const Json& counted) {
+        return read_share(task.text("accountId"), task.text("model"), task.value("subscriptionSnapshot"),
+                          counted);
+    };
+    if (base::integer(usage, "schemaVersion") == 1) {
+        run.share = share(usage);
+    } else {
+        const Json account = task.value(store::task::account);
+        run.share = share(read_usage(usage, base::text(account, "method", "codex")));
+    }
+    if (task.has_items("attempts")) run.earlier = read_earlier(task.value("attempts"));
+    return std::make_shared<const RunFigures>(std::move(run));
 }
 
 Runs read_runs(Connection& db, std::int64_t first, std::int64_t last) {

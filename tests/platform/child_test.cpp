@@ -174,6 +174,23 @@ TEST(Child, StopsPolitelyFirst) {
     EXPECT_FALSE(child.write("anybody there?"));
 }
 
+TEST(Child, EndsByItselfWhereItMustNotLoseItsWork) {
+    Program program = shell("echo begins; sleep 0.3; echo saved");
+    program.finishing = 60s;
+    Child child{program};
+    LineReader reader{child.output(), 100};
+    next_line(reader);
+    child.stop();
+    EXPECT_EQ(next_line(reader), "saved");
+    EXPECT_EQ(child.wait(), 0);
+
+    program = shell("echo begins; exec sleep 1000");
+    program.finishing = 20ms;
+    Child endless{program};
+    endless.stop(60s);
+    EXPECT_EQ(endless.wait(), 128 + SIGTERM);
+}
+
 TEST(Child, GetsOnlyWhatWasNamed) {
     const int leaked = ::open("/dev/zero", O_RDONLY);
     const int null = ::open("/dev/null", O_RDONLY | O_CLOEXEC);

@@ -51,9 +51,8 @@ class Claude {
     }
 
   private:
-    // Stopped in the middle of a renewal it would lose the new sign-in, and the old one is worth nothing
-    // then: it gets time to finish.
-    static constexpr std::chrono::seconds patience{10};
+    // Ended in the middle of a renewal it would lose the new sign-in, and the old one is worth nothing then.
+    static constexpr std::chrono::seconds finishing{10};
 
     Outcome ask_claude(const std::vector<std::string>& question, const char* failure) const {
         platform::Program program = prepare_agent(profile_folder_, account_);
