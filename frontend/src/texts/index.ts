@@ -195,16 +195,3 @@ export function formatDay(day: string, now = new Date()): string {
     ...(year === now.getFullYear() ? {} : { year: "numeric" }),
   }).format(then);
 }
-
-/** A time ahead: "14:05", "Sun 14:05", else the date. */
-export function formatComing(seconds: number, now = Date.now() / 1000): string {
-  const ahead = seconds - now;
-  const clock = { hour: "2-digit", minute: "2-digit" } as const;
-  const options: Intl.DateTimeFormatOptions =
-    ahead < 86_400 / 2
-      ? clock
-      : ahead < 6 * 86_400
-        ? { weekday: "short", ...clock }
-        : { day: "numeric", month: "short", year: "numeric" };
-  return formatOf(Intl.DateTimeFormat, options).format(seconds * 1000);
-}

@@ -22,7 +22,7 @@ function Hint({ account }: { account: Account }) {
         fullest.label,
         Math.round(fullest.percent),
         account.alias,
-        formatComing(fullest.resetsAt),
+        formatComing(new Date(fullest.resetsAt * 1000)),
       )}
     </p>
   );
