@@ -9,7 +9,6 @@
 #include "automation/proposals.h"
 #include "automation/reports.h"
 #include "automation/workflow_run.h"
-#include "import/passages.h"
 #include "providers/prompt_additions.h"
 #include "providers/tool_servers.h"
 #include "runs/after_run.h"
@@ -29,7 +28,7 @@ constexpr runs::PreparationStep preparation[] = {
     runs::add_project_instructions,
     runs::add_memory,
     // business: the user's profile
-    imports::add_imported_history,
+    runs::add_imported_history,
     runs::add_effort,
     runs::add_work_settings,
     runs::add_history_scope,

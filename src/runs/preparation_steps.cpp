@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "folders/work_folder.h"
+#include "memory/imported_history.h"
 #include "memory/shared_memory.h"
 #include "runs/summary.h"
 #include "store/organization.h"
@@ -36,6 +37,15 @@ void add_memory(Preparation& preparation) {
     preparation.add_context(
         memory::shared_memory(preparation.db, preparation.project(), preparation.request.prompt,
                               base::text(base::member(preparation.conversation, "header"), "id")));
+}
+
+void add_imported_history(Preparation& preparation) {
+    const Request& request = preparation.request;
+    if (!request.include_history) return;
+    const memory::Passages passages =
+        memory::imported_history(preparation.db, preparation.project(), request.prompt, request.conversation);
+    if (passages.count > 0) preparation.add_context(passages.section);
+    preparation.task["historyPassages"] = passages.count;
 }
 
 void add_effort(Preparation& preparation) {

@@ -32,6 +32,7 @@ void set_preparation_steps(std::span<const PreparationStep> steps);
 // What this room adds.
 void add_project_instructions(Preparation& preparation);
 void add_memory(Preparation& preparation);
+void add_imported_history(Preparation& preparation);  // where the request asks for it
 void add_effort(Preparation& preparation);
 void add_work_settings(Preparation& preparation);  // what the agent may do with files, programs and websites
 void add_history_scope(Preparation& preparation);

@@ -1,6 +1,5 @@
-#include "import/passages.h"
-
 #include "imports/someone.h"
+#include "memory/imported_history.h"
 #include "store/search_indexer.h"
 
 using namespace testing;
@@ -22,9 +21,9 @@ TEST(ImportedHistory, GivesPassagesOfTheProjectThatHaveToDoWithTheRequest) {
     wait_until([&] { return index_state(*ann.lock()) == store::IndexState::complete; }, "the index");
 
     const auto found = [&](const char* project, const char* request, const std::string& conversation = "") {
-        return imports::find_passages(*ann.lock(), project, request, conversation);
+        return memory::imported_history(*ann.lock(), project, request, conversation);
     };
-    const imports::Passages passages = found("shop", "What do TULIPS and the tulip cost?");
+    const memory::Passages passages = found("shop", "What do TULIPS and the tulip cost?");
     EXPECT_EQ(passages.count, 2);
     EXPECT_THAT(passages.section,
                 StartsWith("\nRelevant passages from this project's imported chat history"));

@@ -1,4 +1,4 @@
-#include "import/passages.h"
+#include "memory/imported_history.h"
 
 #include <algorithm>
 #include <map>
@@ -11,7 +11,7 @@
 #include "store/quick_record.h"
 #include "store/search.h"
 
-namespace imports {
+namespace memory {
 
 namespace {
 
@@ -21,7 +21,7 @@ constexpr std::size_t most_passages = 8;
 std::vector<std::string> words_of(std::string_view request) {
     constexpr std::size_t most = 8;
     std::vector<std::string> words;
-    memory::for_each_word(request, [&](std::string_view word) {
+    for_each_word(request, [&](std::string_view word) {
         if (std::ranges::count(words, word) == 0) words.emplace_back(word);
     });
     std::ranges::stable_sort(words, std::greater{},
@@ -82,8 +82,8 @@ class Search {
 
 }  // namespace
 
-Passages find_passages(store::Connection& db, std::string_view project, std::string_view request,
-                       std::string_view conversation) {
+Passages imported_history(store::Connection& db, std::string_view project, std::string_view request,
+                          std::string_view conversation) {
     if (project.empty()) return {};
     std::vector<std::string> words = words_of(request);
     // To rank what nearly every message holds takes half a second, and it says little.
@@ -102,13 +102,4 @@ Passages find_passages(store::Connection& db, std::string_view project, std::str
         search.lines().size()};
 }
 
-void add_imported_history(runs::Preparation& preparation) {
-    const runs::Request& request = preparation.request;
-    if (!request.include_history) return;
-    const Passages found =
-        find_passages(preparation.db, preparation.project(), request.prompt, request.conversation);
-    if (found.count > 0) preparation.add_context(found.section);
-    preparation.task["historyPassages"] = found.count;
-}
-
-}  // namespace imports
+}  // namespace memory
