@@ -6,6 +6,7 @@
 #include "store/import_steps.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
+#include "store/task_members.h"
 #include "store/task_states.h"
 #include "store/titles.h"
 
@@ -117,6 +118,12 @@ std::vector<Unfinished> unfinished_work() {
     };
 }
 
+// What an agent says on the way becomes part of its answer only at the end, which never came.
+void keep_last_words(Json& run) {
+    const std::string_view said = base::text(run, task::last_answer);
+    if (!said.empty() && base::text(run, task::partial_answer).empty()) run[task::partial_answer] = said;
+}
+
 void mark_interrupted_work(Connection& db) {
     for (const auto& [table, choice, also] : unfinished_work()) {
         const std::vector<Record> records = find_records(db, table, choice);
@@ -126,6 +133,7 @@ void mark_interrupted_work(Connection& db) {
             Json changed = *record;
             changed["status"] = "interrupted";
             changed.update(also);
+            if (table == Table::tasks) keep_last_words(changed);
             save_record(db, table, changed);
         }
         savepoint.release();

@@ -23,6 +23,8 @@ interface Options<Value> {
   create: string;
   /** Says that a new one is there. */
   created?: (record: Value) => string;
+  /** A new one has more to it than this form: its own page opens next. */
+  opens?: boolean;
   /** Puts what was written into the form in which it is stored. */
   tidy?: (record: Value) => Value;
 }
@@ -32,7 +34,7 @@ interface Options<Value> {
  * person comes back from another page. Only the changes are kept: what an agent or another page saves meanwhile stays.
  */
 export function useRecordForm<Value extends { id: string; name: string }>(options: Options<Value>) {
-  const { kind, record, isNew, create, created, tidy = (draft) => draft } = options;
+  const { kind, record, isNew, create, created, opens, tidy = (draft) => draft } = options;
   const place = `${kind}/${isNew ? "new" : record.id}`;
   const [changes, setChanges] = useState(() => (kept.get(place) ?? {}) as Partial<Value>);
   const [problem, setProblem] = useState<unknown>();
@@ -44,16 +46,16 @@ export function useRecordForm<Value extends { id: string; name: string }>(option
     kept.set(place, next);
     setChanges(next);
   };
-  const leave = () => {
+  const leave = (to: string[] = []) => {
     kept.delete(place);
-    go(kind);
+    go(kind, ...to);
   };
   const save = async () => {
     setProblem(undefined);
     try {
       await saveRecord(kind, tidy({ ...draft, name }));
       notify(isNew && created ? created(draft) : t("Saved", "Uloženo"));
-      leave();
+      leave(isNew && opens ? [draft.id] : []);
     } catch (failure) {
       setProblem(failure);
     }
@@ -65,7 +67,7 @@ export function useRecordForm<Value extends { id: string; name: string }>(option
     problem: problem !== undefined && <Problem problem={problem} />,
     actions: (
       <>
-        <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
+        <Button onPress={() => leave()}>{t("Cancel", "Zrušit")}</Button>
         <Button tone="main" disabled={!name} onPress={save}>
           {isNew ? create : t("Save", "Uložit")}
         </Button>

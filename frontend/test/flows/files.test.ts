@@ -12,7 +12,6 @@ walk(
     await open("projects/new");
     await page.getByRole("textbox", { name: "Name" }).fill("Garden");
     await press("Create the project");
-    await page.getByRole("link", { name: /^Garden/ }).press("Enter");
 
     writeFileSync(join(home, "Lease.txt"), "The rent is 840 crowns.");
     choose(join(home, "Lease.txt"));

@@ -21,6 +21,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
     record: project,
     isNew,
     create: t("Create the project", "Vytvořit projekt"),
+    opens: true,
     tidy: (draft) => ({ ...draft, folder: draft.folder?.trim() ?? "" }),
   });
 
