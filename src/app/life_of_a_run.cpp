@@ -48,9 +48,11 @@ constexpr runs::PreparationStep shared_by_team[] = {
     runs::add_project_instructions, runs::add_memory,
     // business: the user's profile
 };
-constexpr std::array<runs::PreparationStep, 0> of_each_member = {
-    // tools: environments, connections
-    // skills: reviewed packages
+constexpr runs::PreparationStep of_each_member[] = {
+    skills::add_reviewed_texts,
+    // mail: connections
+    skills::add_packages,
+    skills::add_built_ins,
 };
 
 // The tool servers that its agent gets.

@@ -126,7 +126,10 @@ Json Members::context_of(const Record& agent, const Json& account, const std::st
         .route = {.account = std::make_shared<const Json>(account), .model = model, .reason = {}},
         .conversation = {{"header", Json::object()}, {"organization", {{"projectId", project_}}}},
         .agent = agent,
-        .task = {{"agentId", request.agent}, {"model", model}, {store::task::account, account}}};
+        .task = {{"agentId", request.agent},
+                 {"model", model},
+                 {store::task::account, account},
+                 {store::task::mode, rank_of(base::text(*agent, "permission")) > 0 ? "work" : "chat"}}};
     if (!shared_) {
         for (const runs::PreparationStep step : shared_steps)
             step(preparation);
@@ -155,7 +158,7 @@ Json Members::entry(const std::string& id, const Json& lead) {
     const std::vector<std::string> programs =
         is_work ? programs::read_names(base::member(*agent, store::task::allowed_programs))
                 : std::vector<std::string>{};
-    const Json& skills = base::array(context, "nativeSkills");
+    const Json& skills = base::array(context, store::task::packages);
     return {{"agent", *agent},
             {"account", account},
             {"model", model},
@@ -168,7 +171,8 @@ Json Members::entry(const std::string& id, const Json& lead) {
             {"projectContext", base::member(context, "projectContext")},
             {"environmentBindings", base::array(context, "environmentBindings")},
             {"connectionBindings", base::array(context, "connectionBindings")},
-            {"nativeSkills", skills}};
+            {"tavrelSkills", base::array(context, "tavrelSkills")},
+            {store::task::packages, skills}};
 }
 
 Json narrowed(Json member, const Json& agent) {

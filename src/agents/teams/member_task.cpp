@@ -82,7 +82,7 @@ Json new_task(Connection& db, const Json& run, const Turn& turn) {
         {"teamBackups", base::member(member, "backups")},
         {"originConversation", base::member(run, "originConversation")},
         {store::task::tools_off, runs::switched_off_tools(base::member(member, "agent"))}};
-    for (const char* const key : {"model", "projectContext", "nativeSkills", "environmentBindings",
+    for (const char* const key : {"model", "projectContext", store::task::packages, "environmentBindings",
                                   "connectionBindings", "workingFolder"})
         task[key] = base::member(member, key);
     const Json& effort = base::member(base::member(member, "agent"), "effort");
@@ -161,7 +161,8 @@ void add_tools(Connection& db, Json& task, const Json& run, const Turn& turn, co
     task[store::task::history] = history == "off"   ? Json()
                                  : history == "all" ? Json("*")
                                                     : Json(base::text(task, "projectId"));
-    // skills: built-in skills
+    if (const Json& chosen = base::array(turn.member, "tavrelSkills"); !chosen.empty())
+        task["tavrelSkills"] = chosen;
     // promotion: marketing kit, media
 }
 
