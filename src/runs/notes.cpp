@@ -10,7 +10,7 @@ namespace runs {
 
 void post_note(store::Connection& db, const Json& task, const std::string& text, const Json& more) {
     const Json& chat = store::chat_of(task);
-    const std::string_view conversation = chat.is_string() ? chat.get_ref<const std::string&>() : "";
+    const std::string conversation = chat.is_string() ? chat.get<std::string>() : "";
     if (!store::purpose_of(task).answers_in_chat || !store::conversation_exists(db, conversation)) return;
     Json metadata = {
         {"taskId", base::member(task, "id")}, {"model", base::member(task, "model")}, {"tavrelNote", true}};

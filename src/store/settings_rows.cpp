@@ -135,6 +135,12 @@ void shorten_workflow_run(Json& run) {
     }
 }
 
+void cut_off_workflow(Json& run) {
+    run["error"] =
+        "The app was closed during this step. Look at the results so far before starting the workflow again.";
+    run["activeTaskId"] = nullptr;
+}
+
 void leave_out_texts(Json& binding) {
     binding.erase("files");
     binding.erase("content");
@@ -278,12 +284,12 @@ constexpr Entry entries[] = {
      .kind = "workflow-run",
      .refusal = "Use the Workflows screen",
      .kept = rewritten<shorten_workflow_run>,
-     .interrupted =
+     .interrupted = cut_off_workflow,
+     .restored =
          [](Json& row) {
-             row["error"] =
-                 "The app was closed during this step. Look at the results so far before starting the "
-                 "workflow again.";
-             row["activeTaskId"] = nullptr;
+             if (!base::is_text(row, "status", "running")) return;
+             row["status"] = "interrupted";
+             cut_off_workflow(row);
          }},
     {.id = "workflow-rights:",
      .kind = "workflow-rights",

@@ -23,26 +23,28 @@ class Proposals : public WorkspaceWithAgent {
         base::make_private_folder(folder);
         for (const Json& request : requests)
             agent_tools::note_request(folder, {{"kind", "schedule"}, {"request", request}});
-        Json task{{"id", "t"},           {"agentId", "ada"},   {"conversationId", chat},
-                        {"accountId", "other"}, {"prompt", "Watch"}, {"status", "completed"}};
+        Json task{
+            {"id", "t"},         {"agentId", "ada"},     {"conversationId", chat}, {"accountId", "other"},
+            {"prompt", "Watch"}, {"status", "completed"}};
         save_record(Table::tasks, task);
         runs::Finished run{test.profile, queue, task};
         agents::carry_out_requests(run);
         return record(Table::tasks, "t");
     }
-    std::string propose() {
-        return carry_out({watch})["scheduleProposals"][0];
-    }
-    const Json watch{{"name", "Flats"},     {"task", "Is there a balcony?"}, {"kind", "watch"},
-                     {"days", {1, 2}},      {"time", "08:00"},               {"until", "20:00"},
+    std::string propose() { return carry_out({watch})["scheduleProposals"][0]; }
+    const Json watch{{"name", "Flats"},    {"task", "Is there a balcony?"},
+                     {"kind", "watch"},    {"days", {1, 2}},
+                     {"time", "08:00"},    {"until", "20:00"},
                      {"everyMinutes", 60}, {"urls", {"example.org/flats"}}};
-    const Json daily{{"name", "Mail"}, {"task", "Read"},     {"kind", "daily"},
-                     {"days", {1}},    {"time", "08:00"},    {"moreTimes", Json::array({"12:00"})}};
+    const Json daily{{"name", "Mail"}, {"task", "Read"},  {"kind", "daily"},
+                     {"days", {1}},    {"time", "08:00"}, {"moreTimes", Json::array({"12:00"})}};
 };
 
 TEST_F(Proposals, BecomeASchedule) {
     const std::string id = propose();
-    EXPECT_EQ(failure_of([&] { confirm_proposal(*test.lock(), {{"id", id}}); }),
+    EXPECT_EQ(failure_of([&] {
+                  confirm_proposal(*test.lock(), {{"id", id}});
+              }),
               "Confirm the schedule, including whether its runs start without asking");
     const Json schedule =
         confirm_proposal(*test.lock(), {{"id", id}, {"confirmed", true}, {"autoApprove", true}});
@@ -51,7 +53,9 @@ TEST_F(Proposals, BecomeASchedule) {
     EXPECT_EQ(schedule["prompt"], "Is there a balcony?");
     EXPECT_EQ(schedule["autoApprove"], true);
     EXPECT_EQ(record(Table::settings, id)["scheduleId"], schedule["id"]);
-    EXPECT_EQ(failure_of([&] { dismiss_proposal(*test.lock(), {{"id", id}}); }),
+    EXPECT_EQ(failure_of([&] {
+                  dismiss_proposal(*test.lock(), {{"id", id}});
+              }),
               "This suggestion was already answered");
 }
 

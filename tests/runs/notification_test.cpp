@@ -50,6 +50,10 @@ TEST(Notifications, AnswersAreShownAsPlainWords) {
                  {{"status", "completed"},
                   {"output", "See [the **plan**](https://a.b/c) and `x`.\n\n[[tavrel:tools]]"}});
     EXPECT_THAT(test.desktop.notifications(), ElementsAre("Tavrel finished the task: See the plan and x."));
+    announce_end(test.profile,
+                 {{"status", "completed"},
+                  {"output", "```tavrel-news\n{\"summary\": \"A wet day.\", \"sections\": []}\n```"}});
+    EXPECT_EQ(test.desktop.notifications().back(), "Tavrel finished the task: A wet day.");
     announce_end(test.profile, {{"status", "completed"}, {"quiet", true}});
     announce_end(test.profile, {{"status", "cancelled"}});
     {
@@ -57,7 +61,7 @@ TEST(Notifications, AnswersAreShownAsPlainWords) {
         store::save_record(*db, Table::settings, {{"id", "run-notifications"}, {"enabled", false}});
     }
     announce_end(test.profile, {{"status", "completed"}});
-    EXPECT_EQ(test.desktop.notifications().size(), 1);
+    EXPECT_EQ(test.desktop.notifications().size(), 2);
 }
 
 TEST(ApprovalReminders, ComeOnceForEachWait) {
