@@ -32,17 +32,6 @@ bool exist(Connection& db, const Place& place) {
            (place.project.empty() || store::load_record(db, Table::projects, place.project));
 }
 
-std::string binding_id(Connection& db, std::string_view account, const Json& path, const Place& place) {
-    for (const Record& row :
-         store::find_records(db, Table::settings,
-                             {.kind = "environment-binding", .agent = place.agent, .account = account})) {
-        if (base::is_text(*row, "mode", mode) && base::member(*row, "sourcePath") == path &&
-            base::is_text(*row, "projectId", place.project))
-            return std::string{base::text(*row, "id")};
-    }
-    return std::string{environments::binding_prefix} + base::new_uuid();
-}
-
 void check_room(Connection& db, std::string_view account, std::string_view id, const Place& place) {
     std::vector<Record> others = environments::other_active(db, account, id);
     std::erase_if(others, [](const Record& row) { return !base::is_text(*row, "mode", mode); });
@@ -60,7 +49,7 @@ Json save(Connection& db, const Json& account, const Package& package, const Pla
     const auto account_id = base::optional_text(account, "id");
     if (!account_id) throw Failure{"Invalid account"};
     if (!exist(db, place)) throw Failure{"Choose an existing agent and project"};
-    const std::string id = binding_id(db, *account_id, package.path, place);
+    const std::string id = environments::binding_id(db, *account_id, package.path, place, mode);
     check_room(db, *account_id, id, place);
     Json binding = {{"id", id},
                     {"kind", "environment-binding"},

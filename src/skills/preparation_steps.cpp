@@ -30,7 +30,7 @@ void add_packages(runs::Preparation& preparation) {
          packages_for(preparation.db, *preparation.route.account, place_of(preparation)))
         packages.push_back(*package);
     if (packages.empty()) return;
-    if (preparation.is_work()) {
+    if (base::text(*preparation.agent, "permission", "read-only") != "read-only") {
         throw Failure{
             "Reviewed skill packages are not available in work mode yet. Put the instructions in the agent's "
             "personality, or use a read-only agent."};

@@ -13,21 +13,24 @@ using testing::IsEmpty;
 using PersonalPlugins = Home;
 
 TEST_F(PersonalPlugins, OfClaudeCodeAreInstalledAndSwitchedOn) {
-    std::filesystem::create_directories(home_ / "pdf");
+    put("pdf/.claude-plugin/plugin.json");
+    std::filesystem::create_directories(home_ / "shared");
     std::filesystem::create_directories(home_ / "off");
     put(".claude/settings.json", 0600,
-        R"({"enabledPlugins":{"pdf@market":true,"off@market":false,"gone@market":true,"never":true}})");
+        R"({"enabledPlugins":{"pdf@market":true,"one-of-many@market":true,"off@market":false,"gone@market":true,"never":true}})");
     const auto at = [&](const char* name) { return Json{{"installPath", (home_ / name).string()}}; };
     put(".claude/plugins/installed_plugins.json", 0600,
         base::write_json({{"plugins",
                            {{"pdf@market", {at("missing"), at("pdf")}},
+                            {"one-of-many@market", {at("shared")}},
                             {"off@market", {at("off")}},
                             {"gone@market", {at("missing")}}}}}));
 
     const providers::ClaudePlugins all = providers::read_claude_plugins();
-    EXPECT_THAT(all.names, ElementsAre("pdf@market"));
+    EXPECT_THAT(all.names, ElementsAre("one-of-many@market", "pdf@market"));
     EXPECT_THAT(all.folders, ElementsAre(home_ / "pdf"));
-    EXPECT_EQ(all.settings, Json({{"enabledPlugins", {{"pdf@market", true}}}, {"disableAllHooks", true}}));
+    EXPECT_EQ(all.settings, Json({{"enabledPlugins", {{"one-of-many@market", true}, {"pdf@market", true}}},
+                                  {"disableAllHooks", true}}));
 
     const auto none = providers::read_claude_plugins(std::vector<std::string>{});
     EXPECT_EQ(none.settings, Json({{"enabledPlugins", Json::object()}, {"disableAllHooks", true}}));

@@ -118,8 +118,9 @@ class Arguments {
     void with_reviewed_skills() {
         add({"--tools", "Skill", "--strict-mcp-config"});
         use_bare_settings();
-        add({"--restricted", "--permission-prompts", "none", "--plugin-dir",
-             (agent_.skills->folder / "plugin").string()});
+        constexpr const char* restricted = "--restricted";
+        if (knows_option(agent_.file, restricted)) add({restricted});
+        add({"--permission-prompts", "none", "--plugin-dir", (agent_.skills->folder / "plugin").string()});
         give_tool_servers(agent_.servers);
         Names allowed = list_tools(agent_.servers, true);
         for (const std::string& name : agent_.skills->names)
@@ -224,6 +225,11 @@ class Arguments {
 }  // namespace
 
 void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input) {
+    // An account with a sign-in of its own would look for the person's plugins in its own folder.
+    if (agent.is_work && base::flag(agent.task(), store::task::own_setup)) {
+        (*start.environment)["CLAUDE_CODE_PLUGIN_CACHE_DIR"] =
+            (platform::home_folder() / ".claude" / "plugins").string();
+    }
     append(start.arguments, Arguments{agent}.build(input));
 }
 

@@ -54,7 +54,8 @@ ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>&
         if (!folder) continue;
         plugins.settings["enabledPlugins"][name] = true;
         plugins.names.push_back(name);
-        plugins.folders.push_back(*folder);
+        std::error_code error;
+        if (fs::exists(*folder / ".claude-plugin" / "plugin.json", error)) plugins.folders.push_back(*folder);
     }
     return plugins;
 }

@@ -13,7 +13,9 @@ namespace providers {
 struct ClaudePlugins {
     Json settings;  // switch on these plugins and no hooks
     std::vector<std::string> names;
-    std::vector<std::filesystem::path> folders;  // one for each name
+    // Those that can be named at its start. Several plugins may share one folder without a manifest: those
+    // come from the program's own cache, or each would bring the others along.
+    std::vector<std::filesystem::path> folders;
 };
 
 // Only the chosen ones, when there is a choice. Never fails.

@@ -28,15 +28,6 @@ void check_place(Connection& db, const Place& place) {
         throw Failure{"Choose an existing project"};
 }
 
-std::string binding_id(Connection& db, std::string_view account, const Json& path, const Place& place) {
-    for (const Record& row :
-         store::find_records(db, Table::settings, {.kind = kind, .agent = place.agent, .account = account})) {
-        if (base::member(*row, "sourcePath") == path && base::text(*row, "projectId") == place.project)
-            return std::string{base::text(*row, "id")};
-    }
-    return std::string{binding_prefix} + base::new_uuid();
-}
-
 }  // namespace
 
 Json identity_of(const Json& account) {
@@ -67,6 +58,17 @@ std::vector<Record> bindings_for(Connection& db, const Json& account, const Plac
                base::member(*row, "identity") != identity || (!project.empty() && project != place.project);
     });
     return rows;
+}
+
+std::string binding_id(Connection& db, std::string_view account, const Json& path, const Place& place,
+                       std::string_view mode) {
+    for (const Record& row :
+         store::find_records(db, Table::settings, {.kind = kind, .agent = place.agent, .account = account})) {
+        if (base::member(*row, "sourcePath") == path && base::text(*row, "projectId") == place.project &&
+            (mode.empty() || base::is_text(*row, "mode", mode)))
+            return std::string{base::text(*row, "id")};
+    }
+    return std::string{binding_prefix} + base::new_uuid();
 }
 
 std::vector<Record> other_active(Connection& db, std::string_view account, std::string_view left_out) {

@@ -27,6 +27,10 @@ Json official_account(store::Connection& db, std::string_view id);
 std::vector<store::Record> bindings_for(store::Connection& db, const Json& account, const Place& place,
                                         std::string_view mode);
 
+// The id under which this is given there already, else a new one. Without a mode, whatever it was given as.
+std::string binding_id(store::Connection& db, std::string_view account, const Json& path, const Place& place,
+                       std::string_view mode = {});
+
 // The account's bindings that are switched on, without the one of that id.
 std::vector<store::Record> other_active(store::Connection& db, std::string_view account,
                                         std::string_view left_out);

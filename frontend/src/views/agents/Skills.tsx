@@ -1,11 +1,12 @@
 import { BookOpen } from "lucide-react";
 import type { Agent } from "../../bridge/records";
-import { useWorkspace } from "../../bridge/workspace";
+import { saveRecord, useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Card, Entry, Section } from "../../parts/Page";
 import { t } from "../../texts";
 import { type Binding, isBinding, takeAway, useTexts } from "../skills/setup";
+import { type SkillProposal, isSkillProposal } from "../together/Proposals";
 
 interface Props {
   agent: Agent;
@@ -20,6 +21,9 @@ export function Skills({ agent, onChange }: Props) {
   const works = (agent.permission ?? "read-only") !== "read-only";
   const builtIn = agent.tavrelSkills ?? [];
   // One for each account with which it may work.
+  const learned = settings.filter(
+    (row): row is SkillProposal => isSkillProposal(row) && row.agentId === agent.id && row.status === "approved",
+  );
   const names = [...new Set(bindings.map(({ name }) => name))];
   return (
     <Section
@@ -48,7 +52,7 @@ export function Skills({ agent, onChange }: Props) {
           </Entry>
         </Card>
       )}
-      {names.length + builtIn.length > 0 ? (
+      {names.length + builtIn.length + learned.length > 0 ? (
         <Card>
           {builtIn.map((name) => (
             <Entry key={name} title={name} detail={t("From Tavrel", "Od Tavrelu")}>
@@ -56,6 +60,17 @@ export function Skills({ agent, onChange }: Props) {
                 size="small"
                 aria-label={t("Take away: {0}", "Odebrat: {0}", name)}
                 onPress={() => onChange({ tavrelSkills: builtIn.filter((one) => one !== name) })}
+              >
+                {t("Take away", "Odebrat")}
+              </Button>
+            </Entry>
+          ))}
+          {learned.map((skill) => (
+            <Entry key={skill.id} title={skill.name} detail={t("It has learned this", "Tohle se naučil")}>
+              <Button
+                size="small"
+                aria-label={t("Take away: {0}", "Odebrat: {0}", skill.name)}
+                onPress={() => saveRecord("settings", { ...skill, status: "rejected" })}
               >
                 {t("Take away", "Odebrat")}
               </Button>

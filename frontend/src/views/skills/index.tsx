@@ -14,11 +14,12 @@ import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { Row } from "../../parts/Row";
 import { SplitPanes } from "../../parts/SplitPanes";
+import { VirtualList } from "../../parts/VirtualList";
 import { counted, t } from "../../texts";
 import { AddPlugin } from "./AddPlugin";
 import { BuiltIn } from "./BuiltIn";
 import { Own } from "./Own";
-import { type Binding, type BuiltInSkill, type Catalog, type Skill, isBinding, takesSkills } from "./setup";
+import { type BuiltInSkill, type Catalog, type Skill, isBinding, takesSkills } from "./setup";
 import css from "./skills.module.css";
 
 interface Found {
@@ -85,8 +86,11 @@ async function load(accounts: { id: string; method: string }[]) {
       }
     }),
   );
-  return { catalog, found: list(builtIn, catalog, texts.flat()) };
+  return (latest = { catalog, found: list(builtIn, catalog, texts.flat()) });
 }
+
+/** What was there when the person looked last: shown at once, while it is looked up again. */
+let latest: { catalog: Catalog; found: Found[] } | undefined;
 
 /** What agents can bring along: the library, and what the person has set up for their agent programs. */
 export default function Skills({ rest: [kind, ...path] }: ViewProps) {
@@ -96,7 +100,7 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
   const [search, setSearch] = useState("");
   const [adding, setAdding] = useState(false);
   const official = accounts.filter(takesSkills);
-  const { value, problem, reload } = useAnswer(() => load(official), [official.map(({ id }) => id).join()]);
+  const { value = latest, problem, reload } = useAnswer(() => load(official), [official.map(({ id }) => id).join()]);
   if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
   if (!value) return <Working label={t("Looking for your skills", "Hledají se vaše dovednosti")} />;
 
@@ -104,13 +108,14 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
   const chosen = value.found.find((one) => one.place.join() === place);
   const wanted = search.trim().toLowerCase();
   const shown = value.found.filter(({ title, detail }) => `${title} ${detail}`.toLowerCase().includes(wanted));
-  const holdersOf = ({ place: [kind, id] }: Found) =>
-    agents.filter((agent) =>
-      kind === "tavrel"
-        ? agent.tavrelSkills?.includes(id!)
-        : settings.some((row) => isBinding(row) && row.agentId === agent.id && (row as Binding).sourcePath === id),
-    );
-  const groups = [...new Set(shown.map(({ group }) => group))];
+  const bindings = settings.filter(isBinding);
+  const holdersOf = ({ place: [kind, id] }: Found) => {
+    if (kind === "tavrel") return agents.filter(({ tavrelSkills }) => tavrelSkills?.includes(id!));
+    const given = bindings.filter(({ sourcePath }) => sourcePath === id);
+    return given.length === 0 ? [] : agents.filter((agent) => given.some(({ agentId }) => agentId === agent.id));
+  };
+  /** Each group under its name. */
+  const rows = shown.flatMap((one, at) => (one.group === shown[at - 1]?.group ? [one] : [one.group, one]));
 
   return (
     <SplitPanes
@@ -120,42 +125,44 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
       side={
         <ListPane
           label={t("Skills", "Dovednosti")}
+          above={!chosen && <h1 className="only-spoken">{t("Skills", "Dovednosti")}</h1>}
           head={
             <>
-              {!chosen && <h1 className="only-spoken">{t("Skills", "Dovednosti")}</h1>}
               <SearchField label={t("Find a skill", "Najít dovednost")} value={search} onChange={setSearch} />
               <IconButton icon={RefreshCw} label={t("Look again", "Podívat se znovu")} onPress={reload} />
               <IconButton icon={Plug} label={t("Add a plugin", "Přidat plugin")} onPress={() => setAdding(true)} />
             </>
           }
         >
-          {groups.map((group) => (
-            <section key={group} aria-label={group} className={css.group}>
-              <h2>{group}</h2>
-              {shown
-                .filter((one) => one.group === group)
-                .map((one) => {
-                  const holders = holdersOf(one);
-                  return (
-                    <Row
-                      key={one.place.join()}
-                      leading={<one.icon aria-hidden />}
-                      title={one.title}
-                      detail={one.detail}
-                      chosen={one === chosen}
-                      trailing={
-                        holders.length > 0 ? (
-                          <Badge tone="agent">{holders.length === 1 ? holders[0]!.name : holders.length}</Badge>
-                        ) : one.off ? (
-                          <Badge>{t("off", "vypnuto")}</Badge>
-                        ) : undefined
-                      }
-                      onPress={() => go("agents", "skills", ...one.place)}
-                    />
-                  );
-                })}
-            </section>
-          ))}
+          {rows.length > 0 && (
+            <VirtualList
+              rows
+              label={t("Skills", "Dovednosti")}
+              items={rows}
+              identify={(row) => (typeof row === "string" ? row : row.place.join())}
+              estimate={57}
+              render={(row) => {
+                if (typeof row === "string") return <h2 className={css.group}>{row}</h2>;
+                const holders = holdersOf(row);
+                return (
+                  <Row
+                    leading={<row.icon aria-hidden />}
+                    title={row.title}
+                    detail={row.detail}
+                    chosen={row === chosen}
+                    trailing={
+                      holders.length > 0 ? (
+                        <Badge tone="agent">{holders.length === 1 ? holders[0]!.name : holders.length}</Badge>
+                      ) : row.off ? (
+                        <Badge>{t("off", "vypnuto")}</Badge>
+                      ) : undefined
+                    }
+                    onPress={() => go("agents", "skills", ...row.place)}
+                  />
+                );
+              }}
+            />
+          )}
           {shown.length === 0 && (
             <Nothing all={t("Show all", "Zobrazit vše")} onAll={() => setSearch("")}>
               {t("No skill has these words.", "Tato slova nemá žádná dovednost.")}

@@ -1,0 +1,61 @@
+#include "chat/drafts.h"
+
+#include <gmock/gmock.h>
+
+#include "runs/test_profile.h"
+#include "standins/agent.h"
+#include "store/failure_of.h"
+#include "store/records.h"
+
+using namespace testing;
+
+namespace {
+
+class Drafts : public Test {
+  protected:
+    Drafts() {
+        store::save_record(*test.lock(), store::Table::accounts,
+                           {{"id", "c"},
+                            {"method", "claude-code"},
+                            {"status", "connected"},
+                            {"profile", "own"},
+                            {"executable", claude.program().string()}});
+    }
+    Json draft(const char* kind, const std::string& answer, const std::string& input = "a helper") {
+        claude.play("read all\nprint " + base::write_json({{"result", answer}}));
+        return chat::write_draft(test.profile, {.kind = kind, .input = input, .language = "cs"});
+    }
+    std::string refusal(const char* kind, const std::string& answer, const std::string& input = "a helper") {
+        return failure_of([&] { draft(kind, answer, input); });
+    }
+    TestProfile test;
+    AgentStandIn claude{test.folder.path / "bin", "claude"};
+};
+
+TEST_F(Drafts, AreReadFromTheAnswer) {
+    const Json agent = draft("agent",
+                             "Sure:\n```json\n{\"name\":\" Max \",\"instructions\":\"Help.\","
+                             "\"permission\":\"full\",\"browser\":\"yes\"}\n```");
+    EXPECT_EQ(agent, (Json{{"name", "Max"},
+                           {"role", ""},
+                           {"personality", "Help."},
+                           {"permission", "ask"},
+                           {"browser", false}}));
+    EXPECT_EQ(draft("voice", R"({"tone":"Calm","formality":"Formal"})")["formality"], "");
+    std::string asked;
+    for (const Json& call : claude.calls())
+        asked += base::text(call, "input");
+    EXPECT_THAT(asked, HasSubstr("Write name, role and instructions in Czech."));
+}
+
+TEST_F(Drafts, SayWhatIsMissing) {
+    EXPECT_EQ(refusal("poem", "", " a "), "Write a few words first");
+    EXPECT_EQ(refusal("poem", ""), "Unknown draft");
+    EXPECT_EQ(refusal("agent", "} no {"), "The model gave no usable answer; try again");
+    EXPECT_EQ(refusal("agent", R"({"name":"Max"})"),
+              "The model gave no usable agent; try a longer description");
+    store::delete_record(*test.lock(), store::Table::accounts, "c");
+    EXPECT_EQ(refusal("agent", "{}"), "Connect a Claude or Codex account first");
+}
+
+}  // namespace

@@ -1,0 +1,52 @@
+// Programs that a package manager brings, with one that tells what it was asked for.
+#include "tools/local_programs/installation.h"
+
+#include <gmock/gmock.h>
+
+#include "base/time.h"
+#include "providers/home.h"
+#include "store/failure_of.h"
+#include "store/test_workspace.h"
+
+using namespace testing;
+
+namespace {
+
+class Installations : public Home {
+  protected:
+    Installations() {
+        set("PATH", (home_ / "bin").string() + ":/usr/bin:/bin");
+        put("bin/winget.exe", 0700, R"(#!/bin/sh
+case "$*" in
+  *--versions*) printf 'Found Blender\nVersion\n-----\nv9.9\n4.2.1\n4.2.0\n' ;;
+  show*) echo "Blender 4.2.1" ;;
+  install*) printf '#!/bin/sh\n' > "$(dirname "$0")/blender"; chmod +x "$(dirname "$0")/blender" ;;
+esac)");
+    }
+    Json plan() { return local_programs::preview_installation(*test.workspace, wish); }
+    std::string refusal() {
+        return failure_of([&] { local_programs::install(*test.workspace, wish); });
+    }
+    TestWorkspace test;
+    Json wish{{"toolId", "blender"}, {"confirmed", true}};
+};
+
+TEST_F(Installations, DoWhatWasShownOnce) {
+    EXPECT_EQ(refusal(), "Review a specific installation preview first");
+    const Json shown = plan();
+    EXPECT_EQ(shown["version"], "4.2.1");
+    EXPECT_EQ(shown["details"], "Blender 4.2.1\n");
+    wish["planId"] = shown["id"];
+    {
+        base::TestClock later{base::now_seconds() + 901};
+        EXPECT_EQ(refusal(),
+                  "Installation preview expired, was already used, or belongs to a different program");
+    }
+    const Json done = local_programs::install(*test.workspace, wish);
+    EXPECT_EQ(done["status"], "installer-complete");
+    EXPECT_EQ(done["detectedPath"], (home_ / "bin" / "blender").string());
+    std::filesystem::remove(home_ / "bin" / "blender");
+    EXPECT_EQ(refusal(), "Installation preview expired, was already used, or belongs to a different program");
+}
+
+}  // namespace

@@ -1,0 +1,69 @@
+#include "skills/packs.h"
+
+#include <gmock/gmock.h>
+
+#include "store/failure_of.h"
+#include "store/records.h"
+#include "store/test_workspace.h"
+
+using namespace testing;
+using store::Table;
+
+namespace {
+
+class RolePacks : public Test {
+  protected:
+    RolePacks() { store::save_record(*test.lock(), Table::agents, {{"id", "ada"}, {"name", "Ada"}}); }
+    static Json pack(int first, int count, const std::string& agent = "ada") {
+        Json skills = Json::array();
+        for (int i = first; i < first + count; ++i) {
+            const std::string number = std::to_string(i);
+            skills.push_back({{"id", "skill-proposal:" + number},
+                              {"name", "Skill " + number},
+                              {"description", ""},
+                              {"instructions", "Do it."},
+                              {"source", "pack:office"},
+                              {"agentId", agent},
+                              {"status", "approved"}});
+        }
+        return {{"operationId", "00000000-0000-4000-8000-00000000000" + std::to_string(first)},
+                {"agentId", agent},
+                {"skills", skills}};
+    }
+    Json apply(const Json& request) { return skills::apply_role_pack(*test.lock(), request); }
+    std::string refusal(const Json& request) {
+        return failure_of([&] { apply(request); });
+    }
+    std::size_t learned() {
+        return store::find_ids(*test.lock(), Table::settings, {.id_prefix = "skill-proposal:"}).size();
+    }
+    TestWorkspace test;
+};
+
+TEST_F(RolePacks, AreLearnedOnce) {
+    const Json first = apply(pack(0, 3));
+    EXPECT_EQ(first, (Json{{"added", 3}, {"agentName", "Ada"}}));
+    EXPECT_EQ(apply(pack(0, 3)), first);
+    EXPECT_EQ(refusal(pack(0, 2)), "This pack operation belongs to a different request");
+    Json again = pack(0, 3);
+    again["operationId"] = "{00000000000040008000000000000009}";
+    EXPECT_EQ(apply(again)["added"], 0);
+    EXPECT_EQ(learned(), 3);
+}
+
+TEST_F(RolePacks, AreLearnedWholeOrNotAtAll) {
+    apply(pack(0, 6));
+    Json more = pack(6, 3, "new");
+    more["agent"] = {{"id", "new"}, {"name", "New"}};
+    more["skills"][2]["instructions"] = " ";
+    EXPECT_EQ(refusal(more), "Invalid pack skill instructions");
+    EXPECT_EQ(store::load_record(*test.lock(), Table::agents, "new"), nullptr);
+    more["skills"][2]["instructions"] = "Do it.";
+    EXPECT_EQ(apply(more)["agentName"], "New");
+    EXPECT_EQ(refusal(pack(9, 3)),
+              "The agent has no room for the whole pack. Remove some skills in Settings and try again.");
+    EXPECT_EQ(refusal({{"operationId", "abc"}}), "Invalid pack operation");
+    EXPECT_EQ(learned(), 9);
+}
+
+}  // namespace
