@@ -1,4 +1,5 @@
 import { BookOpen } from "lucide-react";
+import { useSkillProposals } from "../../bridge/proposals";
 import type { Agent } from "../../bridge/records";
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
@@ -6,7 +7,6 @@ import { Button } from "../../parts/Button";
 import { Card, Entry, Section } from "../../parts/Page";
 import { t } from "../../texts";
 import { type Binding, isBinding, takeAway, useTexts } from "../skills/setup";
-import { type SkillProposal, isSkillProposal } from "../together/Proposals";
 
 interface Props {
   agent: Agent;
@@ -21,9 +21,7 @@ export function Skills({ agent, onChange }: Props) {
   const works = (agent.permission ?? "read-only") !== "read-only";
   const builtIn = agent.tavrelSkills ?? [];
   // One for each account with which it may work.
-  const learned = settings.filter(
-    (row): row is SkillProposal => isSkillProposal(row) && row.agentId === agent.id && row.status === "approved",
-  );
+  const learned = useSkillProposals("approved").filter(({ agentId }) => agentId === agent.id);
   const names = [...new Set(bindings.map(({ name }) => name))];
   return (
     <Section
