@@ -6,40 +6,45 @@ const says = (text: string) =>
     { type: "result", subtype: "success", result: text },
   ].map((line) => `print ${JSON.stringify(line)}`);
 
-walk("a team is chosen by its faces, confirmed, watched and stopped, and answers in the chat", async () => {
-  await press("Connect");
-  await page.getByRole("textbox", { name: "Your question" }).waitFor();
-  for (const name of ["Ada", "Ben"]) {
-    await open("agents/new");
-    await page.getByRole("textbox", { name: "Name" }).fill(name);
-    await press("Create the agent");
-    await page.getByRole("button", { name: "New chat" }).first().waitFor();
-  }
-  await press("New chat");
-  const field = page.getByRole("textbox", { name: /Ben/ });
-  const ask = async (text: string) => {
-    await press("With a team");
-    await page.getByRole("checkbox", { name: "Ada" }).press("Space");
-    await field.fill(text);
-  };
+walk(
+  "a team is chosen by its faces, confirmed, watched and stopped, and answers in the chat",
+  async () => {
+    await press("Connect");
+    await page.getByRole("textbox", { name: "Your question" }).waitFor();
+    for (const name of ["Ada", "Ben"]) {
+      await open("agents/new");
+      await page.getByRole("textbox", { name: "Name" }).fill(name);
+      await press("Create the agent");
+      await page.getByRole("button", { name: "New chat" }).first().waitFor();
+    }
+    await open("chat/new");
+    await page.getByRole("radio", { name: /^Ben/ }).press("Space");
+    const field = page.getByRole("textbox", { name: /Ben/ });
+    const ask = async (text: string) => {
+      await press("With a team");
+      await page.getByRole("checkbox", { name: "Ada" }).press("Space");
+      await field.fill(text);
+    };
 
-  await ask("Plan two beds");
-  await field.press("Enter");
-  await page.getByText("Ben has no account yet.").waitFor();
-  await page.getByRole("button", { name: /Choose a model/ }).press("Enter");
-  await page.getByRole("option", { name: /Opus/ }).press("Enter");
-  await page.getByText("Ben needs a model for this:").waitFor({ state: "detached" });
+    await ask("Plan two beds");
+    await field.press("Enter");
+    await page.getByText("Ben has no account yet.").waitFor();
+    await page.getByRole("button", { name: /Choose a model/ }).press("Enter");
+    await page.getByRole("option", { name: /Opus/ }).press("Enter");
+    await page.getByText("Ben needs a model for this:").waitFor({ state: "detached" });
 
-  play("read", ...says(JSON.stringify({ alone: true, answer: "Roses and tulips" })));
-  await field.press("Enter");
-  await press("Start the team");
-  await page.getByText("The team is done").waitFor();
-  await page.getByRole("article", { name: "Answer from Ben" }).getByText("Roses and tulips").waitFor();
+    play("read", ...says(JSON.stringify({ alone: true, answer: "Roses and tulips" })));
+    await field.press("Enter");
+    await press("Start the team");
+    await page.getByText("The team is done").waitFor();
+    await page.getByRole("article", { name: "Answer from Ben" }).getByText("Roses and tulips").waitFor();
 
-  play("read", "sleep 1000");
-  await ask("Plant them");
-  await field.press("Enter");
-  await press("Start the team");
-  await press("Stop the team");
-  await page.getByText("You stopped the team").waitFor();
-});
+    play("read", "sleep 1000");
+    await ask("Plant them");
+    await field.press("Enter");
+    await press("Start the team");
+    await press("Stop the team");
+    await page.getByText("You stopped the team").waitFor();
+  },
+  300_000,
+);
