@@ -6,6 +6,7 @@
 #include "app/services.h"
 #include "app/sweep.h"
 #include "memory/document_index.h"
+#include "providers/acp/earlier_accounts.h"
 #include "providers/agent_jobs.h"
 #include "runs/changes.h"
 #include "runs/kept_runs.h"
@@ -21,6 +22,7 @@ void start_background_work(Services& services) {
 
     background.every(1min, [&services, is_start = true](const std::stop_token& stop) mutable {
         if (std::exchange(is_start, false)) return;  // that has enough to do, and the last figures are there
+        providers::acp::tell_efforts_apart(*services.workspace);
         accounts::keep_accounts_up(*services.workspace, services.accounts, stop);
     });
     background.every(10min, providers::job_sweep(folder));
