@@ -28,6 +28,7 @@ class NoDesktop : public platform::Desktop {
 
 void fill(store::Connection& db) {
     store::Savepoint savepoint{db, "fill"};
+    store::save_record(db, Table::accounts, {{"id", "a"}, {"method", "api"}, {"status", "connected"}});
     store::save_record(db, Table::agents, {{"id", "ada"}, {"name", "Ada"}, {"projects", {"p"}}});
     store::save_record(db, Table::projects, {{"id", "p"}, {"name", "Project"}});
     for (int i = 0; i < 5000; ++i)
