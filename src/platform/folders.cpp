@@ -17,7 +17,8 @@ namespace {
 
 // The desktop's own list of the user's folders: XDG_DOCUMENTS_DIR="$HOME/Dokumenty"
 std::optional<std::string> listed_folder(const std::filesystem::path& list, std::string_view name) {
-    const std::string start = std::string{name} + "=\"";
+    std::string start{name};
+    start += "=\"";
     std::ifstream file{list};
     for (std::string line; std::getline(file, line);) {
         const std::size_t end = line.rfind('"');
