@@ -4,7 +4,13 @@ import { readCommand, readVariables, writeCommand, writeVariables } from "./serv
 test("a command and its variables are read as they are written", () => {
   const command = { command: "npx", args: ["-y", "server", "/home/ann/My files", ""] };
   expect(readCommand(writeCommand(command))).toEqual(command);
-  expect(readCommand("  ")).toEqual({ command: "", args: [] });
+  expect(readCommand('npx server --folder="/home/ann/My files"').args).toEqual([
+    "server",
+    "--folder=/home/ann/My files",
+  ]);
+  const none = { command: "", args: [] };
+  expect(readCommand("  ")).toEqual(none);
+  expect(writeCommand(none)).toBe("");
   const variables = { TOKEN: "a=b", EMPTY: "" };
   expect(readVariables(writeVariables(variables))).toEqual(variables);
 });

@@ -48,12 +48,12 @@ export const test = (server: ToolServer) => call("mcp_test", { server });
 
 /** A command as people write it; quotes hold words together. */
 export function readCommand(text: string): { command: string; args: string[] } {
-  const words = [...text.matchAll(/"([^"]*)"|(\S+)/g)].map(([, quoted, plain]) => quoted ?? plain!);
+  const words = [...text.matchAll(/(?:"[^"]*"|\S)+/g)].map(([word]) => word.replace(/"([^"]*)"/g, "$1"));
   return { command: words[0] ?? "", args: words.slice(1) };
 }
 
 export const writeCommand = ({ command, args = [] }: Pick<ToolServer, "command" | "args">) =>
-  [command, ...args].map((word) => (/\s/.test(word) || !word ? `"${word}"` : word)).join(" ");
+  command && [command, ...args].map((word) => (/\s/.test(word) || !word ? `"${word}"` : word)).join(" ");
 
 /** One variable a line: NAME=value. */
 export const readVariables = (text: string) =>
