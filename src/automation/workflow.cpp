@@ -36,11 +36,19 @@ Json plain_step(const Json& step) {
     return {{"kind", "agent"}, {"agentId", base::text(step, "agentId")}, {"prompt", trimmed(step, "prompt")}};
 }
 
+// Where an agent leaves its account open, each of its runs takes a connected one.
+bool has_account(Connection& db, const Json& agent) {
+    const std::string_view own = base::text(agent, "accountId");
+    if (!own.empty() && own != "auto") return store::load_record(db, Table::accounts, own) != nullptr;
+    return std::ranges::any_of(store::load_records(db, Table::accounts), [](const Record& account) {
+        return base::is_text(*account, "status", "connected");
+    });
+}
+
 void check_agent_step(Connection& db, const Json& step, std::size_t number) {
     const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
     if (!agent) throw Failure{fmt::format("Step {}: choose an agent", number)};
-    const std::string_view account = base::text(*agent, "accountId");
-    if (account.empty() || !store::load_record(db, Table::accounts, account)) {
+    if (!has_account(db, *agent)) {
         throw Failure{fmt::format("Step {}: the agent {} has no connected account", number,
                                   base::text(*agent, "name"))};
     }

@@ -14,6 +14,7 @@
 #include "runs/new_status.h"
 #include "runs/notification.h"
 #include "runs/preparation.h"
+#include "runs/routing.h"
 #include "store/conversations.h"
 #include "store/records.h"
 #include "store/settings.h"
@@ -107,14 +108,16 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
     const std::size_t number = place_of(run) + 1;
     const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
     if (!agent) throw Failure{fmt::format("The agent of step {} no longer exists", number)};
-    const std::string account{base::text(*agent, "accountId")};
-    if (account.empty()) throw Failure{fmt::format("The agent of step {} has no account", number)};
+    const std::string_view own = base::text(*agent, "accountId");
+    const runs::Route route =
+        runs::route_account(db, "planning", own.empty() ? "auto" : own, base::text(*agent, "model"));
+    const std::string account{base::text(*route.account, "id")};
     const std::string_view id = base::text(*agent, "id");
     runs::Request request{
         .conversation = store::create_conversation(db, account, first_project(*agent), id),
         .account = account,
         .agent = std::string{id},
-        .model = std::string{base::text(*agent, "model")},
+        .model = route.model,
         .prompt = message_of(db, run, step),
         .chat_prompt = std::string{base::text(step, "prompt")},
         .purpose = {{"workflowRunId", base::member(run, "id")}, {"workflowStep", place_of(run)}}};
@@ -291,9 +294,9 @@ News follow(Connection& db, const fs::path& profile, const Json& task, Json run)
     if (base::is_text(task, "status", "completed")) return go_on(db, profile, task, std::move(run));
     const std::string error{base::text(task, "error")};
     return note_failed_step(db, run,
-                        error.empty() ? fmt::format("Step {} did not finish ({})", place_of(run) + 1,
-                                                    base::text(task, "status"))
-                                      : error);
+                            error.empty() ? fmt::format("Step {} did not finish ({})", place_of(run) + 1,
+                                                        base::text(task, "status"))
+                                          : error);
 }
 
 }  // namespace

@@ -85,12 +85,14 @@ TEST_F(Workflows, AreCheckedBeforeTheyAreSaved) {
 }
 
 TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
+    change_agent({{"accountId", ""}});  // it works with any that is connected
     const Json workflow = save({{"input", {{"label", "To whom?"}}}});
     EXPECT_EQ(failure_of([&] { start(workflow); }), "Fill in what the workflow needs: To whom?");
     start(workflow, {{"text", " Ann "}});
     EXPECT_EQ(active_task(workflow)["prompt"],
               "Write\n\nWhat the user gave for this start (To whom?):\n<<<\nAnn\n>>>");
     EXPECT_EQ(active_task(workflow)["status"], "running");
+    EXPECT_EQ(active_task(workflow)["accountId"], "claude");
     EXPECT_EQ(active_task(workflow)["chatPrompt"], "Write");
     EXPECT_EQ(failure_of([&] {
                   start(workflow, {{"text", "Bob"}});

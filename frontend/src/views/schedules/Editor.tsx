@@ -24,6 +24,7 @@ import {
   readyMade,
   saveSchedule,
   startNow,
+  withAccount,
 } from "./schedules";
 
 /** What was changed and not saved, by the schedule: it is still there when the person comes back. */
@@ -110,7 +111,7 @@ function Sentence({ schedule, change }: PieceProps) {
         label={t("Agent", "Agent")}
         value={schedule.agentId}
         options={agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role }))}
-        onChange={(agentId) => change({ agentId })}
+        onChange={(agentId) => change({ agentId, accountId: "", model: "" })}
       />
       <span>{schedule.watch ? t("looks at this:", "se podívá na tohle:") : t("does this:", "udělá tohle:")}</span>
     </div>
@@ -221,8 +222,9 @@ export function Editor({ schedule, isNew }: { schedule: Schedule; isNew: boolean
   const [changes, setChanges] = useState(() => kept.get(place) ?? {});
   const [problem, setProblem] = useState<unknown>();
   const accounts = useWorkspace(({ accounts }) => accounts);
-  const draft: Schedule = { ...schedule, ...changes };
-  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === draft.agentId));
+  const chosen: Schedule = { ...schedule, ...changes };
+  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === chosen.agentId));
+  const draft = withAccount(chosen, agent, accounts);
 
   const change = (more: Partial<Schedule>) => {
     const next = { ...kept.get(place), ...more };
@@ -339,7 +341,7 @@ export function Editor({ schedule, isNew }: { schedule: Schedule; isNew: boolean
           value={draft.name}
           onChange={(name) => change({ name })}
         />
-        {(advanced || schedule.model || schedule.effort) && (
+        {(advanced || draft.model || draft.effort || (draft.accountId && accounts.length > 1)) && (
           <div className={css.choices}>
             <ModelChoice
               accounts={accounts}

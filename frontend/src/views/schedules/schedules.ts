@@ -1,5 +1,6 @@
 import { call } from "../../bridge/call";
-import type { Agent, Setting, Task } from "../../bridge/records";
+import { methodOf } from "../../bridge/methods";
+import type { Account, Agent, Setting, Task } from "../../bridge/records";
 import { refreshWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { currentLanguage, formatDays, formatList, formatNumber, t } from "../../texts";
@@ -50,6 +51,15 @@ export interface Schedule {
   conversationId?: string | null;
   /** Set while it gathers what its agent will need. */
   dispatchId?: string | null;
+}
+
+/** Nobody is there to choose when it starts: where its agent leaves the account open, the schedule names one. */
+export function withAccount(schedule: Schedule, agent: Agent | undefined, accounts: readonly Account[]): Schedule {
+  const own = agent?.accountId;
+  if (schedule.accountId || !agent || (own && own !== "auto")) return schedule;
+  const connected = accounts.filter(({ status }) => status === "connected");
+  const account = connected.find((one) => methodOf(one).agent) ?? connected[0];
+  return { ...schedule, accountId: account?.id };
 }
 
 export const isSchedule = (row: Setting): row is Setting & Schedule => row.id.startsWith("schedule:");
