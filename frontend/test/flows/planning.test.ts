@@ -30,7 +30,7 @@ test("the plans of an agent stand above its chat, with what they said before", a
   await page.getByRole("button", { name: "Earlier texts" }).press("Enter");
   await page.getByText("28 March").waitFor();
   await page.getByRole("button", { name: "Bring this text back" }).press("Enter");
-  await page.getByRole("button", { name: "Edit" }).waitFor();
+  await page.getByLabel("Edit").waitFor();
   await page.getByText("28 March").waitFor();
   expect(faults).toEqual([]);
 });
