@@ -55,7 +55,10 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
     base::write_file(folder / "talk", long_talk());
     base::write_file(folder / "agent", "#!/bin/sh\nread -r _\ncat \"${0%agent}talk\"\nsleep 1\n", 0700);
-    base::write_file(folder / "silent", "#!/bin/sh\nread -r _\nhead -n 2 \"${0%silent}talk\"\nsleep 1000\n",
+    base::write_file(folder / "silent",
+                     "#!/bin/sh\nread -r _\nhead -n 2 \"${0%silent}talk\"\nwhile read -r line; do\n"
+                     "case $line in *session/cancel*) echo '{\"id\":3,\"result\":{\"stopReason\":"
+                     "\"cancelled\"}}';; esac\ndone\n",
                      0700);
 
     store::Workspace workspace{folder / "workspace.sqlite3"};

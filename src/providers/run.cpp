@@ -1,5 +1,7 @@
 #include "providers/run.h"
 
+#include <algorithm>
+
 #include "base/failure.h"
 #include "store/records.h"
 #include "store/task_members.h"
@@ -11,6 +13,7 @@ namespace {
 constexpr std::size_t most_activity = 300;
 constexpr std::size_t most_log_lines = 200;
 constexpr std::chrono::seconds between_saves{2};
+constexpr int share_of_saves = 50;  // so small a part of the time a long record keeps others waiting
 
 }  // namespace
 
@@ -57,12 +60,14 @@ void Run::emit(Json payload) const {
 void Run::save() {
     if (!answer_.empty()) task_[store::task::partial_answer] = answer_;
     const auto db = profile_.workspace.lock();
+    const auto began = std::chrono::steady_clock::now();
     store::save_record(*db, store::Table::tasks, task_);
     saved_ = std::chrono::steady_clock::now();
+    pause_ = std::max<std::chrono::steady_clock::duration>(between_saves, share_of_saves * (saved_ - began));
 }
 
 bool Run::is_save_due() const {
-    return std::chrono::steady_clock::now() - saved_ >= between_saves;
+    return std::chrono::steady_clock::now() - saved_ >= pause_;
 }
 
 void Run::save_soon() {

@@ -56,6 +56,7 @@ class Run {
     std::string answer_;
     std::vector<std::function<void()>> later_;
     std::chrono::steady_clock::time_point saved_{};
+    std::chrono::steady_clock::duration pause_{};  // until the next save is due
 };
 
 }  // namespace providers

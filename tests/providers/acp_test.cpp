@@ -103,6 +103,13 @@ TEST(AgentProtocol, EachProgramKeepsToItsRightInItsOwnWay) {
     }
 }
 
+TEST(AgentProtocol, NoProgramGetsFilesOrTerminalsFromTheApp) {
+    const std::vector<Json> sent = play("opencode", Right::full).sent;  // it asks to write a file
+    EXPECT_TRUE(std::ranges::any_of(sent, [](const Json& reply) {
+        return base::member(base::member(reply, "error"), "code") == -32601;
+    }));
+}
+
 TEST(AgentProtocol, StepsAreShownWithWhatTheyDo) {
     EXPECT_THAT(play("claude", Right::ask).steps,
                 ElementsAre("tool: tavrel_history · search_history", "terminal: id > shell-ran.txt",

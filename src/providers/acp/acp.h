@@ -16,6 +16,9 @@ std::optional<std::filesystem::path> find_acp_program(const Json& account);
 
 namespace acp {
 
+// The account whose sign-in this one borrows; null: none. Fails when that can't be.
+store::Record lender_of(store::Profile& profile, const Json& account);
+
 // The program, found and ready for its arguments, with the sign-in that the account borrows.
 platform::Program prepare(store::Profile& profile, const Json& account);
 

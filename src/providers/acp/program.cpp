@@ -20,20 +20,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The sign-in of another account, for programs that read the same folder.
-void lend_sign_in(platform::Environment& environment, store::Profile& profile, const Json& account) {
-    const std::string_view id = base::text(account, "homeAccount");
-    if (id.empty()) return;
-    const store::Record owner = store::load_record(*profile.workspace.lock(), store::Table::accounts, id);
-    if (!owner) throw Failure{"The account chosen for the agent's sign-in no longer exists"};
-    if (base::is_text(*owner, "profile", "default"))
-        throw Failure{"Choose an account with its own Tavrel profile for the agent's sign-in"};
-    const AgentProgram* const program = find_agent_program(base::text(*owner, "method"));
-    if (!program || std::string_view{program->home_variable}.empty())
-        throw Failure{"The agent's sign-in can come from a Codex, Claude or Gemini account"};
-    environment[program->home_variable] = agent_home(profile.folder, *owner).string();
-}
-
 // Gemini CLI starts what the settings of the project say, and sends its key where they tell. So it starts in
 // an empty folder, and in plan mode it may not leave that by itself.
 constexpr std::string_view gemini_rules = R"([[rule]]
@@ -104,6 +90,19 @@ std::optional<fs::path> find_acp_program(const Json& account) {
 
 namespace acp {
 
+store::Record lender_of(store::Profile& profile, const Json& account) {
+    const std::string_view id = base::text(account, "homeAccount");
+    if (id.empty()) return nullptr;
+    const store::Record owner = store::load_record(*profile.workspace.lock(), store::Table::accounts, id);
+    if (!owner) throw Failure{"The account chosen for the agent's sign-in no longer exists"};
+    if (base::is_text(*owner, "profile", "default"))
+        throw Failure{"Choose an account with its own Tavrel profile for the agent's sign-in"};
+    const AgentProgram* const program = find_agent_program(base::text(*owner, "method"));
+    if (!program || std::string_view{program->home_variable}.empty())
+        throw Failure{"The agent's sign-in can come from a Codex, Claude or Gemini account"};
+    return owner;
+}
+
 platform::Program prepare(store::Profile& profile, const Json& account) {
     const accounts::AgentCommand command = accounts::agent_command(account);
     const auto program = find_acp_program(account);
@@ -112,7 +111,9 @@ platform::Program prepare(store::Profile& profile, const Json& account) {
                                   command.install.empty() ? "" : " Install it first: " + command.install)};
     }
     platform::Environment environment = agent_environment(*program);
-    lend_sign_in(environment, profile, account);
+    // For programs that read the same folder.
+    if (const store::Record owner = lender_of(profile, account))
+        environment[agent_program_of(*owner).home_variable] = agent_home(profile.folder, *owner).string();
     return {.arguments = {program->string()}, .environment = std::move(environment)};
 }
 

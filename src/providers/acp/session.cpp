@@ -13,6 +13,8 @@ namespace providers::acp {
 namespace {
 
 constexpr int initialize = 1, new_session = 2, prompt = 3, set_mode = 4, set_model = 5;
+constexpr const char* not_offered =
+    R"({"jsonrpc":"2.0","error":{"code":-32601,"message":"Not offered by Tavrel"}})";
 constexpr std::size_t most_steps = 30;
 constexpr std::size_t longest_step = 160;
 
@@ -156,9 +158,9 @@ Heard Session::hear(const Json& message) {
         if (*method == "session/request_permission") {
             permit(heard, message);
         } else {
-            heard.replies.push_back({{"jsonrpc", "2.0"},
-                                     {"id", id},
-                                     {"error", {{"code", -32601}, {"message", "Not offered by Tavrel"}}}});
+            Json refusal = *base::read_json(not_offered);
+            refusal["id"] = id;
+            heard.replies.push_back(std::move(refusal));
         }
         return heard;
     }

@@ -51,6 +51,7 @@ class Session {
     bool has_unusual_lines() const {
         return manner_ != nullptr;
     }  // a program of the table may send long ones
+    const std::string& id() const { return id_; }
     const Json& usage() const { return usage_; }
     const std::string& last_words() const { return last_words_; }  // since it last used a tool
 

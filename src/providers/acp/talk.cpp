@@ -72,6 +72,11 @@ Json prompt_of(const std::string& text, const std::vector<std::string>& pictures
 Request request_of(const AgentRun& agent, const platform::Program& program, const AgentInput& input) {
     const Json& task = agent.task();
     std::string text = input.text;
+    if (agent.history_scope) {
+        text.insert(0,
+                    "You can search the user's earlier Tavrel chats with the tavrel_history tools "
+                    "(search_history, read_conversation) when the request refers to earlier work.\n\n");
+    }
     if (program.folder != agent.folder)
         text += "\n\nYou work in the folder " + agent.folder.string() +
                 ". Name its files by their full path, and run commands there.";
@@ -257,6 +262,7 @@ class Talk {
     void note() {
         show_text(true);
         if (!session_.usage().is_null()) run_.task()["usage"] = session_.usage();
+        agent_.session.id = session_.id();
         const std::string_view last = base::trim(session_.last_words());
         if (!last.empty()) run_.task()[store::task::last_answer] = last;
     }
