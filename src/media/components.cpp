@@ -1,0 +1,141 @@
+#include "media/components.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <fcntl.h>
+
+#include "archives/archives.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "net/http.h"
+#include "platform/file_lock.h"
+
+namespace media {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::chrono::seconds longest_download{600};
+constexpr int most_redirects = 5;  // release hosts lead to where their files lie
+constexpr std::uint64_t largest_file = 400 << 20;
+constexpr std::string_view download_prefix = "download-";
+
+bool is_digest(std::string_view text) {
+    return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+}
+
+bool is_pinned(const Component& component) {
+    return is_digest(component.sha256) && !component.files.empty() &&
+           std::ranges::all_of(component.files, is_digest, &Component::File::sha256);
+}
+
+std::string digest_of(int file) {
+    return base::or_say("Cannot verify media engine", [&] { return archives::module().sha256(file); });
+}
+
+fs::path verify(const fs::path& folder, const Component& component) {
+    for (const auto& [name, sha256] : component.files) {
+        const fs::path path = folder / name;
+        std::error_code error;
+        if (!fs::is_regular_file(path, error)) throw Failure{"Media engine file is missing"};
+        const base::Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+        if (!base::is_inside(path, folder) || digest_of(file.get()) != sha256)
+            throw Failure{"Media engine verification failed; repair its installation"};
+    }
+    return folder / component.files.front().path;
+}
+
+// What a killed app left there. The lock is held, so nobody is at work on it.
+void remove_leftovers(const fs::path& room) {
+    for (const fs::path& entry : base::entries_of(room)) {
+        const std::string name = entry.filename();
+        if (name.starts_with(download_prefix) || name.ends_with(base::removed_ending))
+            base::remove_whole(entry);
+    }
+}
+
+void download(const Component& component, int archive, const std::stop_token& stop) {
+    const auto save = [&](std::string_view piece) {
+        base::or_say("Cannot save media download", [&] { base::write_all(archive, piece); });
+        return true;
+    };
+    try {
+        const net::Response answer = net::send({.url = component.address,
+                                                .time = longest_download,
+                                                .most_bytes = component.size,
+                                                .redirects = most_redirects,
+                                                .stop = stop,
+                                                .on_data = save});
+        if (!answer.is_success()) throw Failure{"Media download failed"};
+    } catch (const net::HttpFailure& failure) {
+        if (failure.reason == net::HttpFailure::too_large)
+            throw Failure{"Media archive size does not match this release"};
+        throw Failure{failure.has_begun ? "Media download interrupted" : "Media download unavailable"};
+    }
+    if (digest_of(archive) != component.sha256) throw Failure{"Media download failed integrity verification"};
+}
+
+void unpack(int archive, const Component& component, const fs::path& folder, const std::stop_token& stop) {
+    const archives::Functions& zip = archives::module();
+    const auto members = base::or_say("Media archive invalid", [&] { return zip.list(archive); });
+    for (const Component::File& file : component.files) {
+        const auto member = std::ranges::find(members, file.path, &archives::Listed::name);
+        if (member == members.end()) throw Failure{"Media archive invalid"};
+        if (member->size > largest_file) throw Failure{"Media archive exceeds its extraction limit"};
+        const std::uint64_t size = base::or_say("Cannot unpack media file", [&] {
+            const fs::path path = folder / file.path;
+            base::make_private_folder(path.parent_path());
+            const base::Descriptor to{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0700)};
+            return zip.unpack(archive, static_cast<std::size_t>(member - members.begin()), to.get(),
+                              member->size, stop);
+        });
+        if (size != member->size) throw Failure{"Media archive is truncated"};
+    }
+}
+
+}  // namespace
+
+fs::path find_installed(const fs::path& profile, const Component& component) {
+    const fs::path folder = profile / component.folder;
+    std::error_code error;
+    if (!is_pinned(component) || !fs::exists(folder, error))
+        throw Failure{"Download the optional video engine in Promotion first"};
+    return verify(folder, component);
+}
+
+fs::path install(const fs::path& profile, const Component& component, const std::stop_token& stop) {
+    if (!is_pinned(component)) throw Failure{"Media download unavailable"};
+    const fs::path folder = profile / component.folder;
+    const fs::path room = folder.parent_path();
+    const auto alone = base::or_say("Cannot prepare media engine", [&] {
+        base::make_private_folder(room);
+        return platform::FileLock::take(room / "install.lock");
+    });
+    try {
+        return find_installed(profile, component);
+    } catch (const Failure&) {
+        // Missing or damaged: it is fetched anew.
+    }
+    remove_leftovers(room);
+
+    struct Staging {
+        fs::path path;
+        ~Staging() { base::remove_whole(path); }
+    } const staging{room / (std::string{download_prefix} + base::new_uuid())};
+    const fs::path unpacked = staging.path / "unpacked";
+    base::or_say("Cannot prepare media download", [&] { base::make_private_folder(unpacked); });
+    const base::Descriptor archive{
+        ::open((staging.path / "archive.zip").c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
+    if (!archive) throw Failure{"Cannot save media download"};
+    download(component, archive.get(), stop);
+    unpack(archive.get(), component, unpacked, stop);
+    verify(unpacked, component);
+
+    base::remove_whole(folder);  // nobody could use it any more
+    if (std::rename(unpacked.c_str(), folder.c_str()) != 0) throw Failure{"Cannot finish media installation"};
+    return folder / component.files.front().path;
+}
+
+}  // namespace media

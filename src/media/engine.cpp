@@ -1,0 +1,41 @@
+#include "media/engine.h"
+
+#include "base/failure.h"
+#include "platform/folders.h"
+#include "programs/isolation.h"
+
+namespace media {
+
+namespace fs = std::filesystem;
+
+const Component* engine_release() {
+    return nullptr;
+}
+
+fs::path find_engine(const fs::path& profile, const Component* release) {
+    if (release) return find_installed(profile, *release);
+    const auto found = platform::find_program("ffmpeg");
+    if (!found) throw Failure{"Media download unavailable"};
+    return *found;
+}
+
+Json engine_status(const fs::path& profile, const Component* release) {
+    const bool is_confined = base::flag(programs::isolation_status(profile), "available");
+    const bool is_there =
+        release ? fs::exists(profile / release->folder) : platform::find_program("ffmpeg").has_value();
+    const Component fetched = release ? *release : Component{};
+    return {{"downloadBytes", fetched.size}, {"installed", is_there && is_confined},
+            {"license", fetched.license},    {"sandboxAvailable", is_confined},
+            {"source", fetched.source},      {"version", fetched.version}};
+}
+
+Json install_engine(const fs::path& profile, const Component* release) {
+    programs::check_isolation(profile);
+    if (release)
+        install(profile, *release);
+    else
+        find_engine(profile, nullptr);
+    return engine_status(profile, release);
+}
+
+}  // namespace media

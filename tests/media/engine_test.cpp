@@ -1,0 +1,41 @@
+#include "media/engine.h"
+
+#include <cstdlib>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "platform/folders.h"
+#include "store/test_workspace.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+TEST(Engine, is_the_one_that_the_computer_has) {
+    const TestFolder top;
+    const fs::path programs = top.path / "bin";
+    base::make_private_folder(programs);
+    const auto confiner = platform::find_program("bwrap");
+    ASSERT_TRUE(confiner);
+    fs::create_symlink(*confiner, programs / "bwrap");
+    const std::string search_path = ::getenv("PATH");
+    ::setenv("PATH", programs.c_str(), 1);
+
+    EXPECT_FALSE(base::flag(media::engine_status(top.path), "installed"));
+    try {
+        media::install_engine(top.path);
+        ADD_FAILURE() << "there is none";
+    } catch (const Failure& failure) {
+        EXPECT_STREQ(failure.what(), "Media download unavailable");
+    }
+
+    base::write_file(programs / "ffmpeg", "#!/bin/sh\n", 0700);
+    const Json status = media::install_engine(top.path);
+    EXPECT_TRUE(base::flag(status, "installed"));
+    EXPECT_TRUE(base::flag(status, "sandboxAvailable"));
+    EXPECT_EQ(status["downloadBytes"], 0);
+    EXPECT_EQ(media::find_engine(top.path), programs / "ffmpeg");
+    ::setenv("PATH", search_path.c_str(), 1);
+}
+
+}  // namespace
