@@ -27,7 +27,7 @@ std::string_view kept(std::string_view text) {
         std::mutex mutex;
         std::unordered_set<std::string, Hash, std::equal_to<>> texts;
     };
-    static std::array<Shelf, 1024> shelves;                   // so that the readers seldom wait for each other
+    static std::array<Shelf, 1024> shelves;                 // so that the readers seldom wait for each other
     thread_local std::array<std::string_view, 512> latest;  // most texts come again at once
     if (text.empty()) return {};
     const std::size_t hash = Hash{}(text);

@@ -59,6 +59,7 @@ constexpr auto allowed = std::to_array<std::string_view>({
     "mcp_test",
     "merge_run",
     "mobile_action",
+    "news_action",
     "note_window_memory",
     "notification_target",
     "open_link",

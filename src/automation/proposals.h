@@ -3,8 +3,8 @@
 #include "agents/requests.h"
 #include "providers/agent_run.h"
 
-// An agent sets up no schedule by itself. What it suggests is a settings row until the person has answered the
-// card in the chat.
+// An agent sets up no schedule by itself. What it suggests is a settings row until the person has answered
+// the card in the chat.
 namespace automation {
 
 // What agents ask for with propose_schedule (agents/requests.h).

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "providers/put_away.h"
 #include "providers/sessions.h"
 #include "runs/routing.h"
 #include "store/conversations.h"
@@ -54,7 +55,9 @@ void delete_conversation(const store::Profile& profile, const std::string& id) {
         savepoint.release();
     }
     remove_files(profile.folder / "attachments", id, tasks);
-    if (session) providers::remove_session_files(profile.folder, *session);
+    if (!session) return;
+    providers::wait_until_put_away(std::string{base::text(*session, "sessionId")});
+    providers::remove_session_files(profile.folder, *session);
 }
 
 void hide_run(store::Connection& db, std::string_view id) {

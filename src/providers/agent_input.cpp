@@ -120,9 +120,8 @@ void add_what_came_since(Json& messages, const Json& task) {
 
 EncodedPicture encode_picture(const std::string& path) {
     const char* const type = media_type(path);
-    return {type, base::base64(base::or_say("Cannot read an attached image", [&] {
-                return base::read_file(path, largest_picture);
-            }))};
+    return {type, base::base64(base::or_say("Cannot read an attached image",
+                                            [&] { return base::read_file(path, largest_picture); }))};
 }
 
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures) {

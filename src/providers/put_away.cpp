@@ -173,11 +173,13 @@ void put_away(const KeptSession& session) {
     changed.notify_all();
 }
 
+void wait_until_put_away(const std::string& session) {
+    std::unique_lock held{mutex};
+    changed.wait(held, [&] { return !under_way.contains(session); });
+}
+
 bool bring_back(const KeptSession& session) {
-    {
-        std::unique_lock held{mutex};
-        changed.wait(held, [&] { return !under_way.contains(session.id); });
-    }
+    wait_until_put_away(session.id);
     bool is_readable = false;
     for (const fs::path& file : files_of(session)) {
         const fs::path plain = is_sealed(file) ? fs::path{file}.replace_extension() : file;

@@ -21,6 +21,9 @@ void begin_to_put_away(const KeptSession& session);
 // be sealed is removed. Never fails.
 void put_away(const KeptSession& session);
 
+// Whoever removes its files waits for that, too: else they would come back sealed.
+void wait_until_put_away(const std::string& session);
+
 // Opens the transcripts for the program again. False when none of them can be read.
 bool bring_back(const KeptSession& session);
 

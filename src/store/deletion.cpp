@@ -8,7 +8,6 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "store/conversations.h"
-#include "store/messages.h"
 #include "store/records.h"
 #include "store/search.h"
 #include "store/settings_rows.h"
@@ -120,13 +119,28 @@ class SignIn {
 
 constexpr const char* is_held_by_work = "Stop or decide this chat's running work before deleting it";
 
-// The members of a team that was started from the chat worked in chats of their own, which no list shows.
+// The teams that were started from the chat. A message that can't be read must not keep it from being
+// deleted.
+std::set<std::string> teams_of(Connection& db, std::string_view conversation) {
+    std::set<std::string> teams;
+    Rows rows = db.query("SELECT payload FROM messages WHERE conversation_id=?1", conversation);
+    while (rows.next()) {
+        try {
+            const Json message = open_payload(rows.text(0));
+            const std::string_view id = base::text(base::member(message, "metadata"), "teamRunId");
+            if (!id.empty()) teams.emplace(id);
+        } catch (const Failure&) {
+            continue;
+        }
+    }
+    return teams;
+}
+
+// Their members worked in chats of their own, which no list shows.
 std::set<std::string> delete_teams(Connection& db, std::string_view conversation) {
     std::set<std::string> deleted;
-    const Json chat = load_messages(db, conversation);
-    for (const Json& message : base::array(chat, "messages")) {
-        const std::string_view id = base::text(base::member(message, "metadata"), "teamRunId");
-        const Record team = id.empty() ? nullptr : load_record(db, Table::settings, id);
+    for (const std::string& id : teams_of(db, conversation)) {
+        const Record team = load_record(db, Table::settings, id);
         if (!team) continue;
         if (base::is_text(*team, "status", "running")) throw Failure{is_held_by_work};
         for (const std::string& task : base::texts(*team, "taskIds")) {

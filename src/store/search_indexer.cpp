@@ -41,8 +41,7 @@ Entry read_conversation(const Rows& row) {
 }
 
 Entry read_message(const Rows& row) {
-    return {"message", row.text_copy(1), std::string{QuickRecord{row.text(2)}.text("text")},
-            row.integer(0)};
+    return {"message", row.text_copy(1), std::string{QuickRecord{row.text(2)}.text("text")}, row.integer(0)};
 }
 
 template <Table table>

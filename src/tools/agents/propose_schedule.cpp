@@ -149,12 +149,11 @@ std::string describe_end(const std::optional<std::int64_t>& end) {
 std::string describe(const Json& proposal, const std::set<int>& days) {
     if (base::is_text(proposal, "kind", "watch")) {
         const std::vector<std::string> urls = base::texts(proposal, "urls");
-        return fmt::format("a check every {} minutes from {} to {}, {}; it {}",
-                           base::integer(proposal, "everyMinutes"), base::text(proposal, "time"),
-                           base::text(proposal, "until"), describe_days(days),
-                           urls.empty() ? "starts at every check"
-                                        : "starts only when one of these pages changed: " +
-                                              base::join(urls, ", "));
+        return fmt::format(
+            "a check every {} minutes from {} to {}, {}; it {}", base::integer(proposal, "everyMinutes"),
+            base::text(proposal, "time"), base::text(proposal, "until"), describe_days(days),
+            urls.empty() ? "starts at every check"
+                         : "starts only when one of these pages changed: " + base::join(urls, ", "));
     }
     std::vector<std::string> times = base::texts(proposal, "moreTimes");
     times.emplace(times.begin(), base::text(proposal, "time"));
@@ -184,9 +183,11 @@ std::string propose_schedule(const std::filesystem::path& folder, const Json& ar
     kind == "watch" ? read_watch(proposal, arguments) : read_daily(proposal, arguments);
     note_request(folder, {{"kind", "schedule"}, {"request", proposal}});
     return fmt::format(
-        "Proposed: {}{}. Nothing is saved or started yet: when you finish this answer the user sees a card in "
+        "Proposed: {}{}. Nothing is saved or started yet: when you finish this answer the user sees a card "
+        "in "
         "this chat with Confirm, Edit and Cancel, and the check starts only after they confirm. Tell them in "
-        "one or two sentences exactly this schedule (what, how often, which days) and that they confirm it on "
+        "one or two sentences exactly this schedule (what, how often, which days) and that they confirm it "
+        "on "
         "the card below your answer.",
         describe(proposal, days), describe_end(end));
 }
