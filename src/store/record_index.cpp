@@ -101,6 +101,14 @@ Found read_rows(Connection& db, Table table, std::int64_t first, std::int64_t la
     return found;
 }
 
+// It has no statistics, so SQLite would rather walk all records of a table.
+std::string_view index_for(const Choice& choice) {
+    if (!choice.conversation.empty()) return " INDEXED BY record_conversation";
+    const bool are_few = !choice.statuses.empty() && std::ranges::count(choice.statuses, "completed") == 0;
+    if (are_few) return " INDEXED BY record_status";
+    return choice.kind.empty() ? "" : " INDEXED BY record_kind";
+}
+
 }  // namespace
 
 void open_record_index(Connection& db) {
@@ -192,8 +200,9 @@ Selection select_records(Connection& db, Table table, const Choice& choice) {
     }
     fill_record_index(db, table);
     // CROSS JOIN keeps SQLite from walking the records themselves.
-    sql = " FROM temp.record_index r CROSS JOIN " + records + " ON t.rowid=r.row" + sql +
-          " AND r.place=" + std::to_string(static_cast<int>(table)) + " ORDER BY r.row";
+    sql = " FROM temp.record_index r" + std::string{index_for(choice)} + " CROSS JOIN " + records +
+          " ON t.rowid=r.row" + sql + " AND r.place=" + std::to_string(static_cast<int>(table)) +
+          " ORDER BY r.row";
     return selection;
 }
 
