@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "store/quick_record.h"
 #include "store/records.h"
+#include "store/search.h"
 
 namespace store {
 
@@ -82,7 +83,9 @@ std::int64_t number_of(Connection& db, const char* pragma) {
 void compact(Connection& db) {
     if (number_of(db, "freelist_count") * number_of(db, "page_size") <= worth_compacting) return;
     db.script("VACUUM");
-    db.forget_derived();  // rows may have other numbers now
+    // Rows may have other numbers now, and the word index knows texts by what is forgotten here.
+    db.forget_derived();
+    index_all_later(db);
 }
 
 }  // namespace

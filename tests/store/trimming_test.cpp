@@ -1,9 +1,10 @@
 #include "store/trimming.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "base/time.h"
 #include "store/records.h"
+#include "store/search.h"
 #include "test_workspace.h"
 
 using namespace store;
@@ -75,6 +76,8 @@ TEST_F(OldRuns, GiveTheirRoomBack) {
                      {"projectContext", std::string(1 << 20, 'x')}});
     }
     trim_old_runs(*test.workspace, {});
+    save_record(*test.lock(), Table::agents, {{"id", "ada"}, {"name", "Ada"}});
+    EXPECT_THAT(find_text(*test.lock(), "ada"), testing::Optional(testing::ElementsAre("agents:ada")));
     test.open_again();
     EXPECT_LT(std::filesystem::file_size(test.file()), 35u << 20);
 }
