@@ -1,0 +1,140 @@
+#include "programs/self_running_paths.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "programs/git_settings.h"
+
+namespace programs {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t longest_settings = 1 << 20;
+
+std::string content_of(const fs::path& file) {
+    try {
+        return base::read_file(file, longest_settings);
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
+fs::path without_tilde(std::string_view path) {
+    return path.starts_with("~/") ? platform::home_folder() / path.substr(2) : fs::path{path};
+}
+
+// What settings of git lead to.
+class NamedByGit {
+  public:
+    explicit NamedByGit(const fs::path& project) : project_(project) {
+        fs::path repository = project / ".git";
+        const std::string elsewhere = content_of(repository);  // of a submodule or a further working tree
+        if (elsewhere.starts_with("gitdir:")) repository = project / base::trim(elsewhere.substr(7));
+        read(repository / "config.worktree");
+        const std::string common = content_of(repository / "commondir");
+        read(repository / base::trim(common) / "config");
+        const fs::path home = platform::home_folder();
+        read(home / ".gitconfig");
+        read(fs::path{platform::environment("XDG_CONFIG_HOME").value_or(home / ".config")} / "git/config");
+    }
+    const std::vector<fs::path>& paths() const { return paths_; }
+
+  private:
+    void read(const fs::path& file) {
+        // Git is started for the few that name something.
+        const std::string text = content_of(file);
+        const std::string lower = base::ascii_lower(text);
+        if (lower.find("hookspath") == lower.npos && lower.find("include") == lower.npos) return;
+        for (const auto& [name, value] : read_git_settings(text).value_or(GitSettings{})) {
+            const fs::path path = without_tilde(value);
+            if (name == "core.hookspath") paths_.push_back(project_ / path);
+            if (!name.starts_with("include") || !name.ends_with(".path")) continue;
+            const fs::path included = (file.parent_path() / path).lexically_normal();
+            if (std::ranges::count(paths_, included) > 0) continue;
+            paths_.push_back(included);
+            read(included);
+        }
+    }
+
+    const fs::path project_;
+    std::vector<fs::path> paths_;
+};
+
+// Empty for what isn't below the folder.
+fs::path below(const fs::path& path, const fs::path& folder) {
+    fs::path inner = path.lexically_normal().lexically_relative(folder);
+    if (!inner.has_filename()) inner = inner.parent_path();
+    return inner.empty() || inner == "." || *inner.begin() == ".." ? fs::path{} : inner;
+}
+
+bool is_within(const fs::path& path, const fs::path& folder) {
+    return std::ranges::mismatch(path, folder).in2 == folder.end();
+}
+
+// Some disks don't tell small letters from capitals.
+bool has_name(const fs::path& inner) {
+    return std::ranges::any_of(inner, [](const fs::path& step) {
+        const std::string name = base::ascii_lower(step.string());
+        return name == "head" || std::ranges::count(self_running_names, name) > 0;
+    });
+}
+
+// Git takes a folder for a repository by what is in it, whatever it is called.
+bool is_in_bare_repository(const fs::path& project, const fs::path& inner) {
+    std::error_code error;
+    for (fs::path folder = inner.parent_path();; folder = folder.parent_path()) {
+        if (fs::exists(fs::symlink_status(project / folder / "HEAD", error)) &&
+            fs::exists(project / folder / "objects", error))
+            return true;
+        if (folder.empty()) return false;
+    }
+}
+
+}  // namespace
+
+std::vector<fs::path> further_self_running(const fs::path& project, const fs::path& folder) {
+    const fs::path top = folder.empty() ? project : project / folder;
+    std::error_code error;
+    std::vector<fs::path> found;
+    const auto add = [&](const fs::path& path) {
+        const fs::path inner = below(path, project);
+        if (!inner.empty() && !has_name(inner) && std::ranges::count(found, inner) == 0)
+            found.push_back(inner);
+    };
+    for (const std::string_view name : self_running_names) {
+        if (fs::is_symlink(fs::symlink_status(top / name, error)))
+            add(fs::weakly_canonical(top / name, error));
+    }
+    const NamedByGit named{top};
+    for (const fs::path& path : named.paths()) {
+        add(path);
+        add(fs::weakly_canonical(path, error));
+    }
+    return found;
+}
+
+bool runs_by_itself(const fs::path& project, const fs::path& path) {
+    std::error_code error;
+    const fs::path top = fs::weakly_canonical(project, error);
+    for (const fs::path& one : {top / path, fs::weakly_canonical(top / path, error)}) {
+        const fs::path inner = below(one, top);
+        if (inner.empty()) continue;
+        if (has_name(inner) || is_in_bare_repository(top, inner)) return true;
+        // A project may hold repositories of its own.
+        fs::path folder = inner;
+        while (!folder.empty()) {
+            folder = folder.parent_path();
+            if (!folder.empty() && !fs::exists(top / folder / ".git", error)) continue;
+            for (const fs::path& other : further_self_running(top, folder)) {
+                if (is_within(inner, other) || is_within(other, inner)) return true;
+            }
+        }
+    }
+    return false;
+}
+
+}  // namespace programs

@@ -1,0 +1,44 @@
+#include "programs/self_running_paths.h"
+
+#include "programs/work_folder.h"
+
+namespace programs {
+namespace {
+
+TEST(SelfRunningPaths, AreWhatOthersStartWhereverTheyLie) {
+    const WorkFolder place;
+    place.shell(
+        "git init -q; git config core.hooksPath tools/hooks; git config include.path ../settings/git; mkdir "
+        "settings texts .claude; printf '[include]\\npath = more' >settings/git; ln -s texts .gemini; ln -s "
+        ".claude link; "
+        "git init -q inner; git -C inner config core.hooksPath checks; git init -q --bare store");
+    const std::pair<const char*, bool> cases[] = {
+        {"src/main.c", false},
+        {"notes/claude", false},
+        {"tools", true},  // whoever may put another folder there puts hooks there
+        {"tools/build.sh", false},
+        {"tools/hooks/pre-commit", true},
+        {"src/../tools/hooks", true},
+        {"settings/git", true},
+        {"settings/more", true},
+        {"settings/other", false},
+        {".git", true},
+        {"inner/.git/config", true},
+        {"inner/checks/pre-commit", true},
+        {"checks/pre-commit", false},
+        {"store/config", true},
+        {"new/HEAD", true},
+        {"packages/one/.vscode/tasks.json", true},
+        {".Cursor/mcp.json", true},
+        {"opencode.json", true},
+        {"link/settings.json", true},
+        {"texts/settings.json", true},
+    };
+    for (const auto& [path, runs] : cases) {
+        EXPECT_EQ(runs_by_itself(place.project, path), runs) << path;
+        EXPECT_EQ(runs_by_itself(place.project, place.project / path), runs) << path;
+    }
+}
+
+}  // namespace
+}  // namespace programs
