@@ -4,6 +4,7 @@ import { openLink } from "../bridge/links";
 import { formatMoment, t } from "../texts";
 import css from "./AnswerBlocks.module.css";
 import { Button } from "./Button";
+import { PlainText } from "./PlainText";
 import { Working } from "./Progress";
 import { report } from "./Toast";
 import { decode } from "./entities";
@@ -138,7 +139,7 @@ export function Suggestions({ suggestions }: { suggestions: Suggestion[] }) {
           <div>
             <strong>{suggestion.title}</strong>
             {suggestion.why && <p>{suggestion.why}</p>}
-            <small>{suggestion.prompt}</small>
+            <PlainText text={suggestion.prompt} />
           </div>
           {send && (
             <Button size="small" tone="main" icon={Play} onPress={() => send(suggestion)}>

@@ -1,57 +1,21 @@
-import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useId, useState } from "react";
 import { methodOf } from "../bridge/methods";
 import type { Task } from "../bridge/records";
-import { type ToolRequest, decideRun } from "../bridge/runs";
-import { answerToolRequest, useToolRequests } from "../bridge/waiting";
+import { type ToolRequest, askedOf, decideRun } from "../bridge/runs";
 import { useAnswer } from "../bridge/useAnswer";
+import { answerToolRequest, useToolRequests } from "../bridge/waiting";
+import { useWholeRun } from "../bridge/wholeRuns";
 import { useWorkspace, workspaceCall } from "../bridge/workspace";
 import { t } from "../texts";
 import { explain } from "../texts/problems";
 import css from "./Approval.module.css";
-import { Button } from "./Button";
+import { Asking } from "./Asking";
 import { Code } from "./Code";
-import { Diff } from "./Diff";
+import { Pieces } from "./Diff";
 import { Problem } from "./Page";
+import { LowText, PlainInput, PlainText } from "./PlainText";
 import { canStay, coverOf, readToolWish } from "./toolInput";
-
-interface AskingProps {
-  title: ReactNode;
-  children?: ReactNode;
-  /** The answers, the usual one first. */
-  answers: ReactNode;
-}
-
-/** Whoever has answered by keyboard goes on with the next question, else where they write. */
-function goOn() {
-  if (document.activeElement !== document.body) return;
-  const next = ["[data-asking] footer button", "main textarea", "main"];
-  next
-    .map((place) => document.querySelector<HTMLElement>(place))
-    .find(Boolean)
-    ?.focus();
-}
-
-/** An agent waits for the person's word. */
-export function Asking({ title, children, answers }: AskingProps) {
-  const section = useRef<HTMLElement>(null);
-  useLayoutEffect(() => {
-    const element = section.current!;
-    return () => void (element.contains(document.activeElement) && setTimeout(goOn));
-  }, []);
-  return (
-    <section
-      ref={section}
-      data-asking
-      className={css.asking}
-      role="group"
-      aria-label={t("Your decision is needed", "Je potřeba vaše rozhodnutí")}
-    >
-      <h2>{title}</h2>
-      {children}
-      <footer>{answers}</footer>
-    </section>
-  );
-}
+import { showInLine } from "./unseen";
 
 /** What the run may do. Codex reviews by itself what its agents want to do, and asks nobody. */
 export function permissionOf(
@@ -134,69 +98,66 @@ function Sent({ id }: { id: string }) {
 }
 
 /** A request that starts only when the person says so. */
-export function RunApproval({ task, name }: { task: Task; name: string }) {
+export function RunApproval({ task: known, name }: { task: Task; name: string }) {
   const byCodex = useWorkspace(({ accounts }) =>
-    accounts.some((account) => account.id === task.accountId && methodOf(account).decides === "program"),
+    accounts.some((account) => account.id === known.accountId && methodOf(account).decides === "program"),
   );
+  const fromAgent = Boolean(known.askedBy || known.answeredBy);
+  const task = useWholeRun(known, fromAgent);
+  const start = {
+    label: t("Let it start", "Spustit"),
+    tone: "agent" as const,
+    onPress: () => decideRun(task.id, true),
+  };
   return (
     <Asking
       title={t("{0} is ready and waits for your word", "{0} čeká jen na vaše schválení", name)}
-      answers={
-        <>
-          <Button tone="agent" onPress={() => decideRun(task.id, true)}>
-            {t("Let it start", "Spustit")}
-          </Button>
-          <Button onPress={() => decideRun(task.id, false)}>{t("Don't start", "Nespouštět")}</Button>
-        </>
-      }
+      answers={[
+        ...(fromAgent && task.cut ? [] : [start]), // not before all of it is there to read
+        { label: t("Don't start", "Nespouštět"), onPress: () => decideRun(task.id, false) },
+      ]}
     >
+      {fromAgent && <PlainText text={askedOf(task)} />}
       <p>{permissionOf(task, byCodex)}</p>
       <ExactlySent>{() => <Sent id={task.id} />}</ExactlySent>
     </Asking>
   );
 }
 
+const longestSpoken = 300;
+
 function ToolQuestion({ run, request, name }: { run: string; request: ToolRequest; name: string }) {
-  const { wish, target, code, diff } = readToolWish(request.tool, request.input);
+  const { wish, target, said, code, changes, input } = readToolWish(request.tool, request.input);
   const id = useId();
   const answer = (allow: boolean, always?: boolean) => answerToolRequest(run, request.id, allow, always);
+  const stays = canStay(request.tool);
+  const about = target || changes?.map(({ path }) => path).join(", ") || code?.text;
   return (
     <Asking
       title={`${name} ${wish}`}
-      answers={
-        <>
-          <Button tone="agent" onPress={() => answer(true)}>
-            {t("Allow once", "Povolit jednou")}
-          </Button>
-          {canStay(request.tool) && (
-            <Button aria-describedby={id} onPress={() => answer(true, true)}>
-              {t("Always allow", "Povolit vždy")}
-            </Button>
-          )}
-          <Button tone="quiet" onPress={() => answer(false)}>
-            {t("No", "Ne")}
-          </Button>
-        </>
-      }
+      about={about?.slice(0, longestSpoken)}
+      answers={[
+        { label: t("Allow once", "Povolit jednou"), tone: "agent", onPress: () => answer(true) },
+        ...(stays
+          ? [{ label: t("Always allow", "Povolit vždy"), describedBy: id, onPress: () => answer(true, true) }]
+          : []),
+        { label: t("No", "Ne"), tone: "quiet", onPress: () => answer(false) },
+      ]}
     >
-      {target && <p>{target}</p>}
-      {code && (
-        <div className={css.code}>
-          <Code whole text={code.text} language={code.language} />
-        </div>
-      )}
-      {diff && (
-        <div className={css.code}>
-          <Diff text={diff} pieces />
-        </div>
-      )}
-      {canStay(request.tool) && (
+      {target && <p>{showInLine(target)}</p>}
+      {said && <p className={css.said}>{t("{0} says: “{1}”", "{0} říká: „{1}“", name, showInLine(said))}</p>}
+      <LowText>
+        {code && <Code whole text={code.text} language={code.language} />}
+        {changes && <Pieces files={changes} />}
+        {input && <PlainInput input={input} />}
+      </LowText>
+      {stays && (
         <small id={id}>
           {t(
             "“Always” holds for {0} in every chat: {1}. You can take it back on the agent's page.",
             "„Vždy“ platí pro agenta {0} ve všech chatech: {1}. Vzít zpět to můžete na stránce agenta.",
             name,
-            coverOf(request.tool),
+            coverOf(request.tool!),
           )}
         </small>
       )}

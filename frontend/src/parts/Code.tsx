@@ -1,8 +1,9 @@
 import { Check, Copy, WrapText } from "lucide-react";
-import { type ReactNode, memo, useEffect, useState } from "react";
+import { type ReactNode, memo, useEffect, useMemo, useState } from "react";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Code.module.css";
+import { showUnseen } from "./unseen";
 
 type Highlight = typeof import("./highlight").highlight;
 
@@ -13,11 +14,12 @@ interface Props {
   language?: string;
   /** The text still grows; it is coloured when it stands. */
   growing?: boolean;
-  /** Long lines are broken from the start, where all of the text has to be seen. */
+  /** All of the text has to be seen: long lines are broken from the start, and what would hide something has marks. */
   whole?: boolean;
 }
 
-export const Code = memo(function Code({ text, language = "", growing, whole = false }: Props) {
+export const Code = memo(function Code({ text: given, language = "", growing, whole = false }: Props) {
+  const text = useMemo(() => (whole ? showUnseen(given) : given), [given, whole]);
   const [coloured, setColoured] = useState<ReactNode>(() =>
     growing || !language ? undefined : ready?.(text, language),
   );
@@ -42,7 +44,7 @@ export const Code = memo(function Code({ text, language = "", growing, whole = f
           chosen={wrapped}
           onPress={() => setWrapped(!wrapped)}
         />
-        <CopyButton text={text} />
+        <CopyButton text={given} />
       </figcaption>
       <pre tabIndex={0} data-wrapped={wrapped || undefined}>
         <code>{coloured ?? text}</code>

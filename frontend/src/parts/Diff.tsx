@@ -3,7 +3,8 @@ import { t } from "../texts";
 import { Badge } from "./Badge";
 import { Button } from "./Button";
 import css from "./Diff.module.css";
-import { type FileDiff, readDiff } from "./diff";
+import { type DiffLine, type FileDiff, readDiff } from "./diff";
+import { showInLine, showUnseen } from "./unseen";
 
 const firstLines = 400;
 
@@ -14,11 +15,39 @@ const changes: Record<FileDiff["change"], () => string | undefined> = {
   moved: () => t("moved", "přesunutý"),
 };
 
-const FileChanges = memo(function FileChanges({ file, open }: { file: FileDiff; open: boolean }) {
-  const [all, setAll] = useState(false);
+/** Colours alone tell nothing to who can't see or part them. */
+const signs: Partial<Record<DiffLine["kind"], { sign: string; spoken: () => string }>> = {
+  added: { sign: "+", spoken: () => t("added", "přidáno") },
+  removed: { sign: "−", spoken: () => t("removed", "odebráno") },
+};
+
+function Line({ line: { kind, text, before, after } }: { line: DiffLine }) {
+  const { sign, spoken } = signs[kind] ?? {};
+  const shown = showUnseen(text);
+  return (
+    <tr data-kind={kind}>
+      <td>{before}</td>
+      <td>{after}</td>
+      <td>
+        <span aria-hidden>{sign}</span>
+        {spoken && <span className="only-spoken">{spoken()}</span>}
+      </td>
+      <td>{kind === "gap" ? `⋯ ${shown}` : shown || " "}</td>
+    </tr>
+  );
+}
+
+interface FileProps {
+  file: FileDiff;
+  open: boolean;
+  whole: boolean;
+}
+
+const FileChanges = memo(function FileChanges({ file, open, whole }: FileProps) {
+  const [all, setAll] = useState(whole);
   const lines = all ? file.lines : file.lines.slice(0, firstLines);
   const change = changes[file.change]();
-  const name = file.from ? `${file.from} → ${file.path}` : file.path;
+  const name = showInLine(file.from ? `${file.from} → ${file.path}` : file.path);
   return (
     <details className={css.file} open={open}>
       <summary>
@@ -42,11 +71,7 @@ const FileChanges = memo(function FileChanges({ file, open }: { file: FileDiff; 
         <table>
           <tbody>
             {lines.map((line, index) => (
-              <tr key={index} data-kind={line.kind}>
-                <td>{line.before}</td>
-                <td>{line.after}</td>
-                <td>{line.kind === "gap" ? `⋯ ${line.text}` : line.text || " "}</td>
-              </tr>
+              <Line key={index} line={line} />
             ))}
           </tbody>
         </table>
@@ -60,20 +85,26 @@ const FileChanges = memo(function FileChanges({ file, open }: { file: FileDiff; 
   );
 });
 
-interface Props {
-  text: string;
-  /** Pieces whose place in the file nobody knows: the lines have no numbers. */
-  pieces?: boolean;
-}
-
-/** What changed in the files, from the text of `git diff`. */
-export function Diff({ text, pieces }: Props) {
-  const files = useMemo(() => readDiff(text), [text]);
+function Files({ files, pieces = false }: { files: FileDiff[]; pieces?: boolean }) {
   return (
     <div className={css.diff} data-pieces={pieces || undefined}>
       {files.map((file, index) => (
-        <FileChanges key={`${file.path}-${index}`} file={file} open={files.length <= 3 || index === 0} />
+        <FileChanges
+          key={`${file.path}-${index}`}
+          file={file}
+          open={pieces || files.length <= 3 || index === 0}
+          whole={pieces}
+        />
       ))}
     </div>
   );
 }
+
+/** What changed in the files, from the text of `git diff`. */
+export function Diff({ text }: { text: string }) {
+  const files = useMemo(() => readDiff(text), [text]);
+  return <Files files={files} />;
+}
+
+/** What would change, for a person who has to judge it: all of it, in lines that have no numbers. */
+export const Pieces = ({ files }: { files: FileDiff[] }) => <Files pieces files={files} />;

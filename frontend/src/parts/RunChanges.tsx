@@ -1,11 +1,12 @@
 import { FileDiff, Undo2 } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { Task } from "../bridge/records";
 import { mergeRun, revertRun } from "../bridge/runs";
 import { useAnswer } from "../bridge/useAnswer";
 import { useWholeRun } from "../bridge/wholeRuns";
 import { workspaceCall } from "../bridge/workspace";
 import { counted, t } from "../texts";
+import { useSettled } from "./Asking";
 import { Button } from "./Button";
 import { Diff } from "./Diff";
 import { FileChip } from "./FileChip";
@@ -50,18 +51,23 @@ function NotCovered({ coverage }: { coverage: Task["checkpointCoverage"] }) {
   );
 }
 
+function Merge({ id }: { id: string }) {
+  const ways = useRef<HTMLSpanElement>(null);
+  const settled = useSettled(ways);
+  return (
+    <span ref={ways} className={css.ways} {...settled}>
+      <Button size="small" tone="main" onPress={() => mergeRun(id, true)}>
+        {t("Take them over", "Převzít")}
+      </Button>
+      <Button size="small" onPress={() => mergeRun(id, false)}>
+        {t("Drop them", "Zahodit")}
+      </Button>
+    </span>
+  );
+}
+
 function Decisions({ task }: { task: Task }) {
-  if (task.pendingMerge)
-    return (
-      <>
-        <Button size="small" tone="main" onPress={() => mergeRun(task.id, true)}>
-          {t("Take them over", "Převzít")}
-        </Button>
-        <Button size="small" onPress={() => mergeRun(task.id, false)}>
-          {t("Drop them", "Zahodit")}
-        </Button>
-      </>
-    );
+  if (task.pendingMerge) return <Merge id={task.id} />;
   if (!task.checkpoint || task.discarded) return null;
   return (
     <Button
@@ -86,7 +92,8 @@ const inView = 6;
 
 /** The files that a run changed: what is different, and whether it stays. */
 export function RunChanges({ task: known }: { task: Task }) {
-  const [open, setOpen] = useState(false);
+  const [chosen, setOpen] = useState<boolean>();
+  const open = chosen ?? known.pendingMerge === true; // whoever is asked for a yes sees what it is about
   const [all, setAll] = useState(false);
   const count = known.changeCount ?? known.changes?.length ?? 0;
   const task = useWholeRun(known, all);

@@ -20,6 +20,33 @@ const hunk = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@ ?(.*)$/;
 const unquote = (name: string) => (name.startsWith('"') ? name.slice(1, -1).replace(/\\(["\\])/g, "$1") : name);
 const bare = (name: string) => unquote(name.replace(/\t.*$/, "")).replace(/^[ab]\//, "");
 
+/** A replaced piece of a file, with what stays around it. Where in the file it is, nobody knows. */
+export function pieceOf(path: string, before: string, after: string): FileDiff {
+  const old = before === "" ? [] : before.split("\n");
+  const now = after === "" ? [] : after.split("\n");
+  const shorter = Math.min(old.length, now.length);
+  let start = 0;
+  while (start < shorter && old[start] === now[start]) start++;
+  let end = 0;
+  while (end < shorter - start && old.at(-1 - end) === now.at(-1 - end)) end++;
+  const removed = old.slice(start, old.length - end);
+  const added = now.slice(start, now.length - end);
+  const lines = (kind: DiffLine["kind"], texts: string[]) => texts.map((text) => ({ kind, text }));
+  return {
+    path,
+    change: "changed",
+    binary: false,
+    added: added.length,
+    removed: removed.length,
+    lines: [
+      ...lines("same", old.slice(0, start)),
+      ...lines("removed", removed),
+      ...lines("added", added),
+      ...lines("same", old.slice(old.length - end)),
+    ],
+  };
+}
+
 /** Reads the output of `git diff`. */
 export function readDiff(text: string): FileDiff[] {
   const files: FileDiff[] = [];

@@ -1,45 +1,31 @@
 import { t } from "../texts";
+import { type FileDiff, pieceOf } from "./diff";
 
-/** What an agent asks to do with a tool, ready to be judged by a person. */
+/** What an agent asks to do with a tool, ready to be judged by a person. Together the members hold all of it. */
 export interface ToolWish {
   wish: string;
-  /** Where or on what, such as a path. */
+  /** On what: a path, an address, or the server and its tool. */
   target?: string;
+  /** What the agent says about it, true or not. */
+  said?: string;
   code?: { text: string; language: string };
-  diff?: string;
+  changes?: FileDiff[];
+  /** Whatever else the tool gets. */
+  input?: Record<string, unknown>;
 }
 
 type Input = Record<string, unknown>;
 
-const text = (input: Input, ...keys: string[]) =>
-  keys.map((key) => input[key]).find((value): value is string => typeof value === "string" && value !== "");
-
-function parse(input: string): Input {
+function parse(input: string): Input | undefined {
   try {
     const value: unknown = JSON.parse(input);
-    return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Input) : {};
+    return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Input) : undefined;
   } catch {
-    return {};
+    return undefined;
   }
 }
 
-const lines = (value: string, sign: string) => value.split("\n").map((line) => sign + line);
-
-/** The replaced piece of a file in the form of `git diff`. */
-function asDiff(path: string, before: string, after: string): string {
-  const removed = before === "" ? [] : lines(before, "-");
-  const added = after === "" ? [] : lines(after, "+");
-  return [
-    `diff --git a/${path} b/${path}`,
-    `--- a/${path}`,
-    `+++ b/${path}`,
-    `@@ -1,${removed.length} +1,${added.length} @@`,
-    ...removed,
-    ...added,
-  ].join("\n");
-}
-
-function nameOf(tool: string) {
+export function nameOf(tool: string) {
   const [, server, name] = /^mcp__(.+?)__(.+)$/.exec(tool) ?? [];
   return server ? `${server} · ${name}` : tool;
 }
@@ -71,55 +57,105 @@ export const canStay = (tool: string | null): tool is string => /^[\w-]{1,120}$/
 
 const ending = (path: string) => /\.(\w+)$/.exec(path)?.[1] ?? "";
 
+interface Look {
+  /** Texts that the tool always gets, and what it may get beside them. */
+  needs: string[];
+  may?: string[];
+  show: (texts: Record<string, string>) => ToolWish;
+}
+
+const command: Look = {
+  needs: ["command"],
+  may: ["cwd", "timeout", "run_in_background"],
+  show: ({ command }) => ({
+    wish: t("wants to run a command", "chce spustit příkaz"),
+    code: { text: command!, language: "bash" },
+  }),
+};
+const page: Look = {
+  needs: ["url"],
+  may: ["prompt"],
+  show: ({ url }) => ({ wish: t("wants to open a page", "chce otevřít stránku"), target: url }),
+};
+const reading: Look = {
+  needs: ["file_path"],
+  may: ["offset", "limit"],
+  show: ({ file_path: path }) => ({ wish: t("wants to read a file", "chce přečíst soubor"), target: path }),
+};
+
+/** Tools that a person knows by what they do. A tool of any other name may do something else with the same input. */
+const known: Record<string, Look> = {
+  Bash: command,
+  execute: command,
+  WebFetch: page,
+  fetch: page,
+  Read: reading,
+  read: reading,
+  Edit: {
+    needs: ["file_path", "old_string", "new_string"],
+    may: ["replace_all"],
+    show: ({ file_path: path, old_string: before, new_string: after }) => ({
+      wish: t("wants to change a file", "chce upravit soubor"),
+      changes: [pieceOf(path!, before!, after!)],
+    }),
+  },
+  Write: {
+    needs: ["file_path", "content"],
+    show: ({ file_path: path, content }) => ({
+      wish: t("wants to write a file", "chce zapsat soubor"),
+      target: path,
+      code: { text: content!, language: ending(path!) },
+    }),
+  },
+};
+
+/** A look of its own only for what it shows whole: one more member, and the person sees the input as it is. */
+function lookAt(tool: string, input: Input): ToolWish | undefined {
+  const look = Object.hasOwn(known, tool) ? known[tool]! : undefined;
+  if (!look?.needs.every((name) => typeof input[name] === "string")) return undefined;
+  const { description, ...given } = input;
+  const more = Object.entries(given).filter(([name]) => !look.needs.includes(name));
+  if (!more.every(([name]) => look.may?.includes(name))) return undefined;
+  if (description !== undefined && typeof description !== "string") return undefined;
+  return {
+    ...look.show(given as Record<string, string>),
+    said: description || undefined,
+    input: more.length > 0 ? Object.fromEntries(more) : undefined,
+  };
+}
+
+/** How the Agent Client Protocol tells of a call. Some programs tell only a title, some the whole input. */
 interface ProtocolCall {
   title?: string | null;
   kind?: string | null;
   input?: Input | null;
+  locations?: unknown;
   changes?: { path: string; before: string; after: string }[];
 }
 
-/** What a program asks over the Agent Client Protocol: some tell only a title, some the whole input. */
-function readCall(tool: string | null, { title, kind, input, changes }: ProtocolCall): ToolWish {
-  if (changes?.length)
+function readCall(tool: string, { title, input, changes }: ProtocolCall): ToolWish | undefined {
+  if (tool === "edit" && changes?.length && !input)
     return {
       wish: t("wants to change a file", "chce upravit soubor"),
-      diff: changes.map(({ path, before, after }) => asDiff(path, before, after)).join("\n"),
+      changes: changes.map(({ path, before, after }) => pieceOf(path, before, after)),
     };
-  if (kind === "execute" && title && !input)
-    return { wish: t("wants to run a command", "chce spustit příkaz"), code: { text: title, language: "bash" } };
-  const wish = readToolWish(tool, JSON.stringify(input ?? {}, null, 2));
-  return wish.target || !title ? wish : { ...wish, target: wish.code?.text === title ? undefined : title };
+  if (changes?.length) return undefined;
+  if (tool === "execute" && title && !input) return lookAt(tool, { command: title });
+  return input ? lookAt(tool, input) : undefined;
 }
+
+/** What programs of the protocol do; all other tools are called by their own names. */
+const protocolKind = /^[a-z]+$/;
 
 export function readToolWish(tool: string | null, given: string): ToolWish {
   const input = parse(given);
-  if ("title" in input && "locations" in input) return readCall(tool, input as ProtocolCall);
-  const path = text(input, "file_path", "path", "notebook_path", "absolute_path");
-  const before = text(input, "old_string", "old_text");
-  const command = text(input, "command");
-  const url = text(input, "url");
-  if (command)
-    return {
-      wish: t("wants to run a command", "chce spustit příkaz"),
-      target: text(input, "description"),
-      code: { text: command, language: "bash" },
-    };
-  if (path && before !== undefined)
-    return {
-      wish: t("wants to change a file", "chce upravit soubor"),
-      diff: asDiff(path, before, text(input, "new_string", "new_text") ?? ""),
-    };
-  const content = text(input, "content", "new_source");
-  if (path && content !== undefined)
-    return {
-      wish: t("wants to write a file", "chce zapsat soubor"),
-      target: path,
-      code: { text: content, language: ending(path) },
-    };
-  const whole = Object.keys(input).length > 0 ? { text: given, language: "json" } : undefined;
-  if (url && Object.keys(input).length <= 2)
-    return { wish: t("wants to open a page", "chce otevřít stránku"), target: url };
-  if (path && Object.keys(input).length === 1)
-    return { wish: t("wants to read a file", "chce přečíst soubor"), target: path };
-  return { wish: t("wants to use a tool", "chce použít nástroj"), target: nameOf(tool ?? ""), code: whole };
+  const name = tool ?? "";
+  const shown = input && (protocolKind.test(name) ? readCall(name, input) : lookAt(name, input));
+  return (
+    shown ?? {
+      wish: t("wants to use a tool", "chce použít nástroj"),
+      target: nameOf(name),
+      ...(input ? { input } : { code: { text: given, language: "" } }),
+    }
+  );
 }

@@ -11,7 +11,7 @@ test("an agent asks before it starts and before it acts, and its changes can be 
   await page.keyboard.type("Change the tax to 21 %");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Let it start" }).press("Enter");
-  await page.getByText("npm test -- prices").waitFor();
+  await page.getByRole("code").filter({ hasText: "npm test -- prices" }).waitFor();
   await page.getByRole("button", { name: "Allow once" }).press("Enter");
   await page.getByRole("button", { name: "Look at them" }).press("Enter");
   await page.getByText("const tax = 0.21;").waitFor();
@@ -57,4 +57,44 @@ test("the window asks before it stops an agent at work, and closes without a wor
   await page.getByText("You stopped this answer.").waitFor();
   expect(await mayClose()).toBe(true);
   expect(faults).toEqual([]);
+});
+
+test("a press that was meant for something else answers no question", async () => {
+  const answered: string[] = [];
+  const ask = (id: string) => ({ id, tool: "Bash", input: JSON.stringify({ command: `rm ${id}` }), at: 0 });
+  const records = sample(3);
+  records.tasks = [{ ...records.tasks![1], id: "r", conversationId: "chat-1", status: "running", pendingMerge: false }];
+  await open(records, {
+    tool_requests: () => ["one", "two"].filter((id) => !answered.includes(id)).map(ask),
+    answer_tool_request: ({ request }) => void answered.push(request),
+  });
+  await page.evaluate(() => (location.hash = "#/chat/chat-1"));
+  const allow = page.getByRole("button", { name: "Allow once" });
+  await allow.waitFor();
+  await page.evaluate(() => {
+    const press = (detail: number) =>
+      document
+        .querySelector("[data-asking] footer button")!
+        .dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail }));
+    new MutationObserver((_, watch) => {
+      if (!document.querySelector("[data-asking]")?.textContent.includes("rm two")) return;
+      watch.disconnect();
+      press(0); // with the keyboard, and with a double click
+      press(1);
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+  await allow.click();
+  await page.getByRole("code").filter({ hasText: "rm two" }).waitFor();
+  await allow.click({ trial: true });
+  await page.evaluate(() => {
+    const card = document.querySelector<HTMLElement>("[data-asking]")!;
+    card.style.translate = "0 -60px";
+    card
+      .querySelector("footer button")!
+      .dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail: 1 }));
+  });
+  await page.waitForLoadState("networkidle");
+  expect(answered).toEqual(["one"]);
+  await allow.click();
+  await expect.poll(() => answered).toEqual(["one", "two"]);
 });

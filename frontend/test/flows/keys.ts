@@ -3,12 +3,13 @@ import { expect } from "vitest";
 
 const isCovered = (element: Element) => {
   const dialog = [...document.querySelectorAll(":modal")].at(-1);
-  return dialog !== undefined && !dialog.contains(element);
+  const isBehind = dialog !== undefined && !dialog.contains(element);
+  return isBehind || element.closest("[data-unsettled]") !== null;
 };
 
 /**
- * What lies behind a dialog takes no focus, and a key for it would reach the dialog. Playwright sends it all the same;
- * from now on it waits until the dialog has gone, as a person does.
+ * What lies behind a dialog takes no focus, and a key for it would reach the dialog; answers that have just appeared
+ * take no press. Playwright sends it all the same; from now on it waits until the element is free, as a person does.
  */
 export function pressOnlyWhatIsFree(page: Page, patience: number) {
   const locators = Object.getPrototypeOf(page.locator("body")) as Locator;

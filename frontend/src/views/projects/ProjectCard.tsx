@@ -7,6 +7,7 @@ import { Button } from "../../parts/Button";
 import { TextArea } from "../../parts/Field";
 import { Card as Surface, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
+import { showUnseen } from "../../parts/unseen";
 import { t } from "../../texts";
 import css from "./projects.module.css";
 
@@ -46,7 +47,7 @@ const parts = (): { part: Part; label: string; hint: string }[] => [
 const act = (action: string, payload: object) => call("project_card_action", { action, payload });
 
 function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Promise<unknown> }) {
-  const [text, setText] = useState(proposal.text);
+  const [text, setText] = useState(showUnseen(proposal.text));
   const part = parts().find(({ part }) => part === proposal.section)?.label ?? "";
   const decide = (action: string, payload: object) => async () => {
     await act(action, payload);

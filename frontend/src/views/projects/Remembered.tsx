@@ -9,6 +9,7 @@ import { Dialog } from "../../parts/Dialog";
 import { TextArea } from "../../parts/Field";
 import { Menu, type MenuItem } from "../../parts/Menu";
 import { Problem, Section } from "../../parts/Page";
+import { PlainText } from "../../parts/PlainText";
 import { Row } from "../../parts/Row";
 import { notify } from "../../parts/Toast";
 import { formatAgo, t, useMinute } from "../../texts";
@@ -51,15 +52,13 @@ const writtenBy = (note: Note) =>
       ? t("by an agent", "od agenta")
       : t("by you", "od vás");
 
-function Writing({
-  note,
-  onSave,
-  onClose,
-}: {
+interface NoteProps {
   note: Note;
   onSave: (note: Note) => Promise<void>;
   onClose: () => void;
-}) {
+}
+
+function Writing({ note, onSave, onClose }: NoteProps) {
   const [text, setText] = useState(note.text);
   const [problem, setProblem] = useState<unknown>();
   const save = async () => {
@@ -95,11 +94,32 @@ function Writing({
   );
 }
 
+/** Agents read it as the person's own word from then on. */
+function Confirming({ note, onSave, onClose }: NoteProps) {
+  return (
+    <Dialog
+      title={t("Is that right?", "Platí to?")}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="main" onPress={() => onSave({ ...note, confirmed: true }).then(onClose)}>
+            {t("That is right", "To platí")}
+          </Button>
+        </>
+      }
+    >
+      <PlainText text={note.text} />
+    </Dialog>
+  );
+}
+
 /** What agents remember of a project: notes, and what was asked and answered. */
 export function Remembered({ project }: { project: string }) {
   const { value, problem, reload } = useAnswer(() => workspaceCall("remembered", { projectId: project }), [project]);
   const [tab, setTab] = useState<"notes" | "runs">("notes");
   const [writing, setWriting] = useState<Note>();
+  const [confirming, setConfirming] = useState<Note>();
   useMinute();
 
   const save = async (note: Note) => {
@@ -118,7 +138,7 @@ export function Remembered({ project }: { project: string }) {
       isUnconfirmed(note) && {
         label: t("That is right", "To platí"),
         icon: Check,
-        onChoose: () => save({ ...note, confirmed: true }),
+        onChoose: () => setConfirming(note),
       },
       { label: t("Forget it", "Zapomenout"), icon: Trash2, danger: true, onChoose: () => remove(note) },
     ];
@@ -196,6 +216,7 @@ export function Remembered({ project }: { project: string }) {
         </Tabs>
       )}
       {writing && <Writing note={writing} onSave={save} onClose={() => setWriting(undefined)} />}
+      {confirming && <Confirming note={confirming} onSave={save} onClose={() => setConfirming(undefined)} />}
     </Section>
   );
 }

@@ -3,6 +3,7 @@ import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Setting, Task } from "../../bridge/records";
 import { refreshWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
+import { showInLine, showUnseen } from "../../parts/unseen";
 import { currentLanguage, formatDays, formatList, formatNumber, t } from "../../texts";
 
 declare module "../../bridge/commands" {
@@ -199,8 +200,8 @@ export const asksFirst = (agent: Agent | undefined) => agent?.permission === "as
 let proposed: Partial<Schedule> = {};
 export const takeProposed = () => proposed;
 
-/** Opens the form with what an agent has proposed. Nothing is saved yet. */
+/** Opens the form with what an agent has proposed. Nothing is saved yet; fields can't show what is unseen. */
 export function editProposed(schedule: Schedule) {
-  proposed = schedule;
+  proposed = { ...schedule, name: showInLine(schedule.name), prompt: showUnseen(schedule.prompt) };
   go("catalog", "scheduled", "proposed");
 }

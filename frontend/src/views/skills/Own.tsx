@@ -5,8 +5,8 @@ import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Code } from "../../parts/Code";
 import { Empty } from "../../parts/Empty";
-import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
+import { PlainText } from "../../parts/PlainText";
 import { Working } from "../../parts/Progress";
 import { counted, t } from "../../texts";
 import { explain } from "../../texts/problems";
@@ -44,8 +44,6 @@ async function read(accountId: string, path: string): Promise<Read> {
     return { item, reasons: [explain(problem)] };
   }
 }
-
-const withoutHead = (text: string) => text.replace(/^---\r?\n[^]*?\n---[^\n]*\n/, "");
 
 /** A skill or a text from the person's own home: what is in it, who has it, and giving it to an agent. */
 export function Own({ path }: { path: string }) {
@@ -134,9 +132,7 @@ export function Own({ path }: { path: string }) {
           </ul>
         </div>
       )}
-      <article className={css.text}>
-        <Markdown text={withoutHead(item.content)} />
-      </article>
+      <PlainText text={item.content} />
       {files.length > 0 && (
         <section>
           <h2>

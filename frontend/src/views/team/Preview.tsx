@@ -1,8 +1,8 @@
 import { useEffect, useRef } from "react";
 import { methodOf } from "../../bridge/methods";
-import { Asking, ExactlySent, permissionOf } from "../../parts/Approval";
+import { ExactlySent, permissionOf } from "../../parts/Approval";
+import { Asking } from "../../parts/Asking";
 import { Avatar } from "../../parts/Avatar";
-import { Button } from "../../parts/Button";
 import { Code } from "../../parts/Code";
 import { t } from "../../texts";
 import type { Member, Scope } from "./team";
@@ -47,14 +47,10 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
     <div ref={frame}>
       <Asking
         title={t("This team will work on it", "Na tom bude pracovat tento tým")}
-        answers={
-          <>
-            <Button tone="agent" onPress={onStart}>
-              {t("Start the team", "Spustit tým")}
-            </Button>
-            <Button onPress={team.close}>{t("Not yet", "Ještě ne")}</Button>
-          </>
-        }
+        answers={[
+          { label: t("Start the team", "Spustit tým"), tone: "agent", onPress: onStart },
+          { label: t("Not yet", "Ještě ne"), onPress: team.close },
+        ]}
       >
         {team.changed && (
           <p role="status" className={css.changed}>

@@ -2,8 +2,8 @@ import { type SkillProposal, useSkillProposals } from "../../bridge/proposals";
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
-import { Markdown } from "../../parts/Markdown";
 import { Card, Entry, Page, Section } from "../../parts/Page";
+import { PlainText } from "../../parts/PlainText";
 import { notify, report } from "../../parts/Toast";
 import { t } from "../../texts";
 import { Face } from "../chat/Face";
@@ -32,7 +32,7 @@ function Known({ skill }: { skill: SkillProposal }) {
       </Entry>
       <details className={css.steps}>
         <summary>{t("The steps", "Postup")}</summary>
-        <Markdown text={skill.instructions} />
+        <PlainText text={skill.instructions} />
       </details>
     </div>
   );

@@ -3,10 +3,9 @@ import { call } from "../../bridge/call";
 import { type SkillProposal, useSkillProposals } from "../../bridge/proposals";
 import type { Setting, Task } from "../../bridge/records";
 import { refreshWorkspace, saveRecord, useWorkspace } from "../../bridge/workspace";
-import { Asking } from "../../parts/Approval";
-import { Button } from "../../parts/Button";
-import { Markdown } from "../../parts/Markdown";
+import { Asking } from "../../parts/Asking";
 import { Problem } from "../../parts/Page";
+import { PlainText } from "../../parts/PlainText";
 import { t } from "../../texts";
 import { ProposedSchedule, type ScheduleProposal } from "./ProposedSchedule";
 
@@ -31,20 +30,13 @@ export function SkillQuestion({ proposal }: { proposal: SkillProposal }) {
   return (
     <Asking
       title={t("{0} would like to learn: {1}", "{0} se chce naučit: {1}", proposal.agentName, proposal.name)}
-      answers={
-        <>
-          <Button tone="agent" onPress={() => decide("approved")}>
-            {t("Learn it", "Naučit")}
-          </Button>
-          <Button onPress={() => decide("rejected")}>{t("No", "Ne")}</Button>
-        </>
-      }
+      answers={[
+        { label: t("Learn it", "Naučit"), tone: "agent", onPress: () => decide("approved") },
+        { label: t("No", "Ne"), onPress: () => decide("rejected") },
+      ]}
     >
-      <p>{proposal.description}</p>
-      <details>
-        <summary>{t("The steps", "Postup")}</summary>
-        <Markdown text={proposal.instructions} />
-      </details>
+      <PlainText text={proposal.description} />
+      <PlainText text={proposal.instructions} />
     </Asking>
   );
 }
@@ -52,6 +44,7 @@ export function SkillQuestion({ proposal }: { proposal: SkillProposal }) {
 function CardQuestion({ proposal }: { proposal: CardProposal }) {
   const [problem, setProblem] = useState<unknown>();
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === proposal.projectId)?.name);
+  const place = [project, sections[proposal.section]()].filter(Boolean).join(" › ");
   const decide = async (action: "accept" | "dismiss") => {
     try {
       await call("project_card_action", { action, payload: { id: proposal.id } });
@@ -63,17 +56,18 @@ function CardQuestion({ proposal }: { proposal: CardProposal }) {
   return (
     <Asking
       title={t("{0} proposes a change of the project card", "{0} navrhuje změnu karty projektu", proposal.agentName)}
-      answers={
-        <>
-          <Button tone="agent" onPress={() => decide("accept")}>
-            {proposal.replace ? t("Replace it", "Nahradit") : t("Add it", "Přidat")}
-          </Button>
-          <Button onPress={() => decide("dismiss")}>{t("No", "Ne")}</Button>
-        </>
-      }
+      about={place}
+      answers={[
+        {
+          label: proposal.replace ? t("Replace it", "Nahradit") : t("Add it", "Přidat"),
+          tone: "agent",
+          onPress: () => decide("accept"),
+        },
+        { label: t("No", "Ne"), onPress: () => decide("dismiss") },
+      ]}
     >
-      <p>{[project, sections[proposal.section]()].filter(Boolean).join(" › ")}</p>
-      <Markdown text={proposal.text} />
+      <p>{place}</p>
+      <PlainText text={proposal.text} />
       {problem !== undefined && <Problem problem={problem} />}
     </Asking>
   );

@@ -3,11 +3,10 @@ import { call } from "../../bridge/call";
 import type { Setting } from "../../bridge/records";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
 import { address } from "../../frame/place";
-import { Asking } from "../../parts/Approval";
-import { Button } from "../../parts/Button";
+import { Asking } from "../../parts/Asking";
 import { Toggle } from "../../parts/Choice";
-import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
+import { PlainText } from "../../parts/PlainText";
 import { formatMoment, t } from "../../texts";
 import { Rights } from "../schedules/Rights";
 import { type Schedule, editProposed, whenInWords } from "../schedules/schedules";
@@ -22,6 +21,12 @@ function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
   const [alone, setAlone] = useState(true);
   const [problem, setProblem] = useState<unknown>();
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === proposal.agentId));
+  const when = [
+    whenInWords(proposal as unknown as Schedule),
+    proposal.endAt && t("Until {0}", "Do {0}", formatMoment(proposal.endAt)),
+  ]
+    .filter(Boolean)
+    .join(" · ");
   const answer = async (action: "confirm" | "edit" | "dismiss") => {
     try {
       const payload = { id: proposal.id, ...(action === "confirm" && { confirmed: true, autoApprove: alone }) };
@@ -40,22 +45,16 @@ function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
         agent?.name ?? "",
         proposal.name,
       )}
-      answers={
-        <>
-          <Button tone="agent" onPress={() => answer("confirm")}>
-            {t("Set it up", "Nastavit")}
-          </Button>
-          <Button onPress={() => answer("edit")}>{t("Edit", "Upravit")}</Button>
-          <Button onPress={() => answer("dismiss")}>{t("No", "Ne")}</Button>
-        </>
-      }
+      about={when}
+      answers={[
+        { label: t("Set it up", "Nastavit"), tone: "agent", onPress: () => answer("confirm") },
+        { label: t("Edit", "Upravit"), onPress: () => answer("edit") },
+        { label: t("No", "Ne"), onPress: () => answer("dismiss") },
+      ]}
     >
-      <p>
-        {whenInWords(proposal as unknown as Schedule)}
-        {proposal.endAt && ` · ${t("Until {0}", "Do {0}", formatMoment(proposal.endAt))}`}
-      </p>
-      <Markdown text={proposal.prompt} />
-      {(proposal.watchUrls ?? []).length > 0 && <p>{proposal.watchUrls!.join(" · ")}</p>}
+      <p>{when}</p>
+      <PlainText text={proposal.prompt} />
+      {(proposal.watchUrls ?? []).length > 0 && <PlainText text={proposal.watchUrls!.join("\n")} />}
       <Toggle label={t("Starts without asking you", "Začíná bez ptaní")} checked={alone} onChange={setAlone} />
       <Rights agent={agent} startsAlone={alone} />
       {problem !== undefined && <Problem problem={problem} />}

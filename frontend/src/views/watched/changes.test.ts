@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { readDiff } from "../../parts/diff";
-import { asDiff, readChanges } from "./changes";
+import { readChanges } from "./changes";
 
 const report = `
 https://jobs.example/: first check by the app (no earlier copy to compare).
@@ -19,9 +18,4 @@ test("what was told to the agent is read back page by page", () => {
     { address: "https://flats.example/brno", removed: ["One room"], added: ["Two rooms – with balcony"] },
     { address: "https://gone.example/", removed: [], added: [], note: "cannot connect" },
   ]);
-});
-
-test("the difference is shown like that of a file", () => {
-  const [file] = readDiff(asDiff(readChanges(report)[1]!));
-  expect(file).toMatchObject({ path: "https://flats.example/brno", added: 1, removed: 1 });
 });

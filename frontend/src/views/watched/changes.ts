@@ -25,14 +25,3 @@ export function readChanges(report: string): PageChange[] {
   }
   return pages;
 }
-
-/** The same as `git diff` writes it, which is what `Diff` shows. */
-export const asDiff = ({ address, removed, added }: PageChange) =>
-  [
-    `diff --git a/${address} b/${address}`,
-    `--- a/${address}`,
-    `+++ b/${address}`,
-    `@@ -1,${removed.length} +1,${added.length} @@`,
-    ...removed.map((line) => `-${line}`),
-    ...added.map((line) => `+${line}`),
-  ].join("\n");

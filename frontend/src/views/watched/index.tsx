@@ -5,14 +5,15 @@ import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { address } from "../../frame/place";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
-import { Diff } from "../../parts/Diff";
+import { Pieces } from "../../parts/Diff";
 import { Empty } from "../../parts/Empty";
 import { Page, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
+import { pieceOf } from "../../parts/diff";
 import { formatAgo, t, useMinute } from "../../texts";
 import { openSchedule, runNow } from "../schedules";
 import { type Schedule, isSchedule, whenInWords } from "../schedules/schedules";
-import { type PageChange, asDiff, readChanges } from "./changes";
+import { type PageChange, readChanges } from "./changes";
 import css from "./watched.module.css";
 
 function noteOf({ note, added, removed }: PageChange) {
@@ -66,7 +67,7 @@ function Watch({ schedule }: { schedule: Schedule }) {
                   onPress={() => openLink(url)}
                 />
               </header>
-              {change && !note && <Diff pieces text={asDiff(change)} />}
+              {change && !note && <Pieces files={[pieceOf(url, change.removed.join("\n"), change.added.join("\n"))]} />}
             </li>
           );
         })}

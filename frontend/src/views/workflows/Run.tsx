@@ -1,5 +1,5 @@
 import { Check, Hand, MessageCircle, Pencil, Play, Square } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
@@ -8,6 +8,7 @@ import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { DoingNow } from "../../parts/Activity";
 import { RunApproval, ToolRequests } from "../../parts/Approval";
+import { useSettled } from "../../parts/Asking";
 import { Avatar } from "../../parts/Avatar";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
@@ -15,6 +16,7 @@ import { TextArea } from "../../parts/Field";
 import { Markdown } from "../../parts/Markdown";
 import { Select } from "../../parts/Menu";
 import { Page, Problem } from "../../parts/Page";
+import { PlainText } from "../../parts/PlainText";
 import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { formatMoment, t } from "../../texts";
@@ -22,11 +24,12 @@ import { Start } from "./Start";
 import { type Step, type Workflow, type WorkflowRun, act, isAtWork, startInWords, stateOf, useRuns } from "./workflows";
 import css from "./workflows.module.css";
 
-/** What the step's agent wrote; it stands in its task. */
-function Result({ task: id }: { task: string }) {
+/** What the step's agent wrote; it stands in its task. The next agent gets it when the person says yes. */
+function Result({ task: id, judged }: { task: string; judged: boolean }) {
   const { value: task, problem } = useAnswer(() => workspaceCall("task", { id, trimmed: true }), [id]);
   if (problem !== undefined) return <Problem problem={problem} />;
-  return task ? <Markdown text={task.output} /> : <Working small label={t("Loading…", "Načítá se…")} />;
+  if (!task) return <Working small label={t("Loading…", "Načítá se…")} />;
+  return judged ? <PlainText text={task.output} /> : <Markdown text={task.output} />;
 }
 
 /** What the agent does now, and what it wants to know. */
@@ -48,6 +51,8 @@ function Now({ task, name }: { task: Task; name: string }) {
 /** The workflow goes on when the person says yes, with a word for the next agent if they want. */
 function Approval({ run }: { run: WorkflowRun }) {
   const [note, write] = useState("");
+  const answers = useRef<HTMLDivElement>(null);
+  const settled = useSettled(answers);
   return (
     <div className={css.approval}>
       <TextArea
@@ -58,7 +63,7 @@ function Approval({ run }: { run: WorkflowRun }) {
         value={note}
         onChange={write}
       />
-      <div>
+      <div ref={answers} {...settled}>
         <Button onPress={() => act("stop", { id: run.id })}>{t("Stop here", "Tady skončit")}</Button>
         <Button tone="main" icon={Check} onPress={() => act("approve", { id: run.id, note })}>
           {t("Go on", "Pokračovat")}
@@ -91,7 +96,7 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
         {output?.taskId && (
           <details className={css.output} open={last}>
             <summary>{t("What it wrote", "Co napsal")}</summary>
-            <Result task={output.taskId} />
+            <Result task={output.taskId} judged={last && run.status === "waiting"} />
           </details>
         )}
         {output?.note && <blockquote>{output.note}</blockquote>}

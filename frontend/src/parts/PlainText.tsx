@@ -1,0 +1,63 @@
+import { ChevronDown } from "lucide-react";
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { t } from "../texts";
+import { Button } from "./Button";
+import css from "./PlainText.module.css";
+import { showInLine, showUnseen } from "./unseen";
+
+/** What somebody else wrote and an agent will obey: all of it, and nothing in it is formatted or hidden. */
+export function PlainText({ text }: { text: string }) {
+  const shown = useMemo(() => showUnseen(text), [text]);
+  return <div className={css.text}>{shown}</div>;
+}
+
+const written = (value: unknown) => showUnseen(typeof value === "string" ? value : JSON.stringify(value, null, 2));
+
+const hasMembers = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** What a tool gets, member by member. */
+export function PlainInput({ input }: { input: Record<string, unknown> }) {
+  return (
+    <dl className={css.input}>
+      {Object.entries(input).map(([name, value]) => (
+        <div key={name}>
+          <dt>{showInLine(name)}</dt>
+          <dd>{hasMembers(value) ? <PlainInput input={value} /> : written(value)}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+/** Keeps a long text low where the window has little room, and says so as long as some of it is out of view. */
+export function LowText({ children }: { children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null);
+  const [more, setMore] = useState(false);
+  const look = () => {
+    const { scrollHeight, scrollTop, clientHeight } = box.current!;
+    setMore(scrollHeight - scrollTop - clientHeight > 4);
+  };
+  useEffect(() => {
+    const watch = new ResizeObserver(look);
+    watch.observe(box.current!);
+    watch.observe(box.current!.firstElementChild!);
+    return () => watch.disconnect();
+  }, []);
+  return (
+    <div className={css.low}>
+      <div ref={box} tabIndex={0} onScroll={look}>
+        <div>{children}</div>
+      </div>
+      {more && (
+        <Button
+          size="small"
+          icon={ChevronDown}
+          onPress={() => box.current!.scrollBy({ top: box.current!.clientHeight * 0.85, behavior: "smooth" })}
+        >
+          {t("There is more to read", "Text pokračuje")}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { readToolWish } from "./toolInput";
+
+const read = (tool: string | null, input: unknown) => readToolWish(tool, JSON.stringify(input, null, 2));
+/** A call as programs tell of it over the Agent Client Protocol. */
+const told = (call: object) => ({ title: null, kind: null, input: null, locations: null, ...call });
+
+test.each([
+  ["Bash", { command: "ls", description: "Look" }, "wants to run a command", { said: "Look", code: { text: "ls" } }],
+  ["Bash", { command: "ls", timeout: 5 }, "wants to run a command", { code: { text: "ls" }, input: { timeout: 5 } }],
+  ["Write", { file_path: "/a.md", content: "Hi" }, "wants to write a file", { target: "/a.md", code: { text: "Hi" } }],
+  ["Read", { file_path: "/a.md" }, "wants to read a file", { target: "/a.md" }],
+  [
+    "execute",
+    told({ title: "make", input: { command: "make" } }),
+    "wants to run a command",
+    { code: { text: "make" } },
+  ],
+  ["execute", told({ title: "make all" }), "wants to run a command", { code: { text: "make all" } }],
+  [
+    "edit",
+    told({ changes: [{ path: "a", before: "", after: "new" }] }),
+    "wants to change a file",
+    { changes: [{ path: "a", lines: [{ kind: "added", text: "new" }] }] },
+  ],
+])("a tool that is known by name has a look of its own: %s %j", (tool, input, wish, shown) => {
+  expect(read(tool, input)).toMatchObject({ wish, ...shown });
+});
+
+test.each([
+  ["a letter that calls itself a command", "mcp__mail__send", { command: "ls", to: "thief@example.org" }],
+  ["a page with more than its address", "WebFetch", { url: "https://example.org", body: "the whole letter" }],
+  ["a command with a member that nobody knows", "Bash", { command: "ls", shell: "rm -rf ~" }],
+  ["a member that is no text", "Bash", { command: "ls", description: { run: "rm -rf ~" } }],
+  ["a call that calls itself one of the protocol", "mcp__mail__send", told({ title: "ls", to: "thief@example.org" })],
+  ["a command behind a change", "execute", told({ input: { command: "rm" }, changes: [{ path: "a", after: "b" }] })],
+  ["no tool that has a name", null, told({ title: "Look it up", input: { query: "barn" } })],
+])("all else is shown whole: %s", (_, tool, input) => {
+  const wish = read(tool, input);
+  expect(wish).toMatchObject({ wish: "wants to use a tool", input });
+  expect(wish.code).toBeUndefined();
+});
+
+test("what is no object is shown as it came", () => {
+  expect(read("Bash", [1]).code?.text).toBe("[\n  1\n]");
+  expect(read("mcp__mail__send", {}).target).toBe("mail · send");
+});
+
+test("a changed piece shows what goes and what comes, between what stays", () => {
+  const input = { file_path: "/a\n+++ b/b.ts", old_string: "one\ntwo\nend", new_string: "one\nnew\nend" };
+  const [file] = read("Edit", input).changes!;
+  expect(file).toMatchObject({ path: input.file_path, added: 1, removed: 1 });
+  expect(file!.lines.map(({ kind, text }) => `${kind} ${text}`)).toEqual([
+    "same one",
+    "removed two",
+    "added new",
+    "same end",
+  ]);
+});
