@@ -125,6 +125,10 @@ class Exchange {
         set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request_.connect_time.count()));
         set(CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(left().count())));
         if (!request_.on_data) set(CURLOPT_ACCEPT_ENCODING, "");
+        if (request_.once) {
+            set(CURLOPT_FRESH_CONNECT, 1L);
+            set(CURLOPT_FORBID_REUSE, 1L);
+        }
         if (public_only || instead || is_local_host(url.host)) set(CURLOPT_NOPROXY, "*");
         set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
         set(CURLOPT_OPENSOCKETDATA, public_only ? this : nullptr);

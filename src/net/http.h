@@ -27,6 +27,9 @@ struct Request {
     std::chrono::milliseconds silence{0};  // most time without a byte from the server; 0: no such limit
     std::size_t most_bytes = 1 << 20;      // of a successful answer's body, unpacked
     bool keep_beginning = false;           // of a longer one, where it would be a failure else
+    // For what must not be done twice: a connection that was kept open may break after the server has taken
+    // the request, and then it would be sent again.
+    bool once = false;
     int redirects = 0;  // followed at most; to another host without our headers and never with a body
     // Checked for every connection that is made. A redirect to where `public_only` does not lead is itself
     // the answer.

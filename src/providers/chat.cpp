@@ -83,6 +83,7 @@ net::Request chat_request(const Run& run, std::string address) {
             .body = base::write_json(body),
             .time = longest_time,
             .most_bytes = std::size_t{1} << 30,  // the lines have limits of their own
+            .once = true,
             .stop = run.stop()};
 }
 

@@ -144,6 +144,16 @@ TEST(Http, RedirectsCarryNoSecretToAnotherHost) {
     EXPECT_EQ(second.requests().back().body, "");
 }
 
+// A connection that was kept open breaks after the server has taken the request: libcurl would send that
+// again.
+TEST(Http, DoesOnceWhatMustNotBeDoneTwice) {
+    const standins::RawPort port{"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nOK", true};
+    const Request post{.url = port.address(), .method = "POST", .body = "buy", .once = true};
+    ASSERT_EQ(send({.url = port.address()}).status, 200);
+    EXPECT_EQ(failure_of(post), "answered");
+    EXPECT_EQ(port.taken(), 2);
+}
+
 TEST(Http, TestsNeverLeaveThisMachine) {
     EXPECT_EQ(failure_of({.url = "https://example.com"}), "The service cannot be reached");
     Service service;

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <atomic>
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 #include "base/json.h"
@@ -117,8 +118,10 @@ Play stalling(std::vector<std::string> pieces) {
     };
 }
 
-RawPort::RawPort(std::optional<std::string> bytes)
-    : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), bytes_(bytes.value_or("")) {
+RawPort::RawPort(std::optional<std::string> bytes, bool takes_second)
+    : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)),
+      bytes_(bytes.value_or("")),
+      takes_second_(takes_second) {
     sockaddr_in place{};
     place.sin_family = AF_INET;
     place.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -146,7 +149,12 @@ void RawPort::serve() {
         if (!client) return;
         char request[65536];
         if (::recv(client.get(), request, sizeof request, 0) <= 0) continue;
+        ++taken_;
         ::send(client.get(), bytes_.data(), bytes_.size(), MSG_NOSIGNAL);
+        if (!takes_second_) continue;
+        pollfd events[] = {{client.get(), POLLIN, 0}, {socket_.get(), POLLIN, 0}};
+        ::poll(events, 2, -1);
+        if (events[0].revents && ::recv(client.get(), request, sizeof request, 0) > 0) ++taken_;
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <mutex>
@@ -49,17 +50,21 @@ Play endless(std::string piece);                  // says it again and again
 Play streaming(std::vector<std::string> pieces);  // each sent for itself
 Play stalling(std::vector<std::string> pieces);   // the same, but never ends
 
-// A port that turns every connection away, or one that answers it with these bytes, whatever was asked.
+// A port that turns every connection away, or one that answers it with these bytes, whatever was asked. One
+// that stays open for a second request takes that and breaks off.
 class RawPort {
   public:
-    explicit RawPort(std::optional<std::string> bytes);
+    explicit RawPort(std::optional<std::string> bytes, bool takes_second = false);
     ~RawPort();
     std::string address() const;
+    int taken() const { return taken_; }  // requests
 
   private:
     void serve();
     base::Descriptor socket_;
     std::string bytes_;
+    const bool takes_second_;
+    std::atomic<int> taken_ = 0;
     std::jthread thread_;
 };
 
