@@ -43,9 +43,7 @@ void check_that_it_can_be_written(const fs::path& folder) {
 }
 
 Json use_folder(Connection& db, const std::string& folder, bool automatic) {
-    std::error_code error;
-    if (!fs::exists(folder, error) && !fs::create_directories(folder, error))
-        throw Failure{"Cannot create selected working folder"};
+    base::or_say("Cannot create selected working folder", [&] { base::make_private_folder(folder); });
     check_that_it_can_be_written(folder);
     Json setting = {{"id", setting_id},
                     {"kind", "shared-workspace-folder"},

@@ -58,8 +58,8 @@ fs::path folder_below(Connection& db, std::string_view common, std::string_view 
     std::error_code error;
     const fs::file_type present = fs::symlink_status(base / name, error).type();
     if (present == fs::file_type::not_found) {
-        if (!fs::create_directories(base / name, error))
-            throw Failure{"Cannot create the project's work folder"};
+        base::or_say("Cannot create the project's work folder",
+                     [&] { base::make_private_folder(base / name); });
     } else if (present == fs::file_type::none) {
         throw Failure{unavailable};
     }
