@@ -75,7 +75,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"deleted-sign-ins", at_once},
     {"sandboxes", copy_without_work},
     {"checkpoints", half_removed},
-    {"tool-approvals", after_two_days},
+    {"tool-approvals", at_once},
     {"agent-requests", requests_of_no_run},
     {"skill-runs", after_two_days},
     {"attachments/mobile", after_two_days},

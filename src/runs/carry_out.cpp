@@ -5,6 +5,7 @@
 #include "runs/finish.h"
 #include "runs/kept_runs.h"
 #include "runs/traces.h"
+#include "tools/approvals.h"
 
 namespace runs {
 
@@ -31,6 +32,7 @@ bool run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json&
     providers::Run run{profile, std::move(task), std::move(work)};
     const ApprovalReminder reminder{profile, run.task(), means.is_waiting, 3 * means.second};
     const Outcome outcome = take_turns(run, means.take_turn, means.second);
+    tools::forget_requests(profile.folder, run.id());
     const bool has_answer = outcome.turn.has_value();
     note_changes(run, has_answer);
     finish(run, outcome);

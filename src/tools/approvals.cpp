@@ -152,6 +152,14 @@ Json ask_for_approval(const std::filesystem::path& folder, const Json& arguments
     return wait_for_decision(decision_file(folder, id), input, is_over);
 }
 
+void forget_requests(const std::filesystem::path& profile, std::string_view run_id) {
+    try {
+        std::filesystem::remove_all(approval_folder(profile, run_id));
+    } catch (const std::exception&) {
+        // The next start removes what is left.
+    }
+}
+
 std::vector<Json> waiting_requests(const std::filesystem::path& profile, std::string_view run_id) {
     const std::filesystem::path folder = approval_folder(profile, run_id);
     std::set<std::string> names;

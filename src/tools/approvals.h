@@ -21,6 +21,9 @@ Json ask_for_approval(
     const std::filesystem::path& folder, const Json& arguments,
     const std::function<bool()>& is_over = [] { return false; });
 
+// When the run has ended: what it asked for may hold whole files.
+void forget_requests(const std::filesystem::path& profile, std::string_view run_id);
+
 std::vector<Json> waiting_requests(const std::filesystem::path& profile,
                                    std::string_view run_id);  // oldest first
 
