@@ -7,6 +7,7 @@
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/localize.h"
+#include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "planning/plans.h"
@@ -154,7 +155,8 @@ std::string propose_card_update(EndedRun& run, const Json& request) {
     constexpr std::size_t most = 30;
     constexpr std::string_view sections[] = {"now", "decisions", "about", "brand"};
     const std::string_view section = base::text(request, "section");
-    const std::string_view text = base::first_characters(base::trim(base::text(request, "text")), 1500);
+    const std::string clean = base::without_credentials(base::trim(base::text(request, "text")));
+    const std::string_view text = base::first_characters(clean, 1500);
     if (std::ranges::count(sections, section) == 0 || text.empty()) return {};
 
     std::vector<Record> known = store::find_records(run.db, Table::settings,
@@ -196,10 +198,10 @@ void keep_notes(EndedRun& run, const std::vector<Json>& requests) {
     Json texts = Json::array();
     std::size_t room = most_listed;
     for (const Json& request : requests) {
-        const std::string_view text = base::text(request, "text");
+        const std::string text = base::without_credentials(base::text(request, "text"));
         if (text.size() <= room) texts.push_back(text);
         room -= std::min(room, text.size());
-        notes.add(cut(request, "text", 500));
+        notes.add(std::string{base::first_characters(text, 500)});
     }
     notes.save({{"scope", project.empty() ? "shared" : "project"},
                 {"projectId", project},

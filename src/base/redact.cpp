@@ -35,12 +35,31 @@ std::string_view core_of(std::string_view word) {
     return begin < end ? word.substr(begin - word.begin(), end - begin) : std::string_view{};
 }
 
-bool is_key(std::string_view word) {
+// Long names of files are made of words and numbers, keys of letters and digits in a jumble.
+bool is_readable(std::string_view name) {
+    constexpr std::size_t longest_jumble = 7;
+    std::size_t length = 0;
+    bool has_digit = false;
+    bool has_letter = false;
+    for (const char c : name) {
+        if (!is_ascii_alphanumeric(c)) {
+            length = 0;
+            has_digit = has_letter = false;
+            continue;
+        }
+        (is_ascii_digit(c) ? has_digit : has_letter) = true;
+        if (++length > longest_jumble && has_digit && has_letter) return false;
+    }
+    return true;
+}
+
+bool is_key(std::string_view word, bool as_written) {
     constexpr std::string_view usual_beginning = "sk-";
     for (auto at = word.find(usual_beginning); at != std::string_view::npos;
          at = word.find(usual_beginning, at + 1))
         if (at == 0 || !is_ascii_alphanumeric(word[at - 1])) return true;
     const auto core = core_of(word);
+    if (as_written && is_readable(core)) return false;
     return core.size() >= 24 && std::any_of(core.begin(), core.end(), is_ascii_digit) &&
            std::all_of(core.begin(), core.end(), [](char c) {
                return is_ascii_alphanumeric(c) ||
@@ -71,12 +90,16 @@ bool ends_as_label(std::string_view word) {
     return last != std::string_view::npos && (word[last] == ':' || word[last] == '=');
 }
 
-std::string redact_line(std::string_view line) {
+// As a message in a few words, or `as_written` but for credentials.
+std::string redact_line(std::string_view line, bool as_written) {
     std::string result;
+    const char* done = line.data();
     bool hide_next = false;
     bool after_name = false;  // of a credential, which a lone "=" or ":" may follow
     char quote = 0;           // of a hidden value of several words
     for (const std::string_view word : words(line)) {
+        const std::string_view gap{done, static_cast<std::size_t>(word.data() - done)};
+        done = word.data() + word.size();
         if (quote) {
             if (word.find(quote) != std::string_view::npos) quote = 0;
             continue;
@@ -94,20 +117,26 @@ std::string redact_line(std::string_view line) {
             }
             hide_next = passes_on || is_label;
         } else if (const auto value = word.find_first_of("=:");
-                   (is_name && value != std::string_view::npos) || is_key(word) || holds_login(word)) {
+                   (is_name && value != std::string_view::npos) || is_key(word, as_written) ||
+                   holds_login(word)) {
             shown = hidden;
             hide_next = is_label;
             if (is_name && !is_label) quote = open_quote(word.substr(value + 1));
         } else if (lower == "bearer" || lower.ends_with("key:") ||
                    (after_name && (word == "=" || word == ":"))) {
             hide_next = true;
-        } else if (contains_any(word, home_paths)) {
+        } else if (!as_written && contains_any(word, home_paths)) {
             shown = hidden_path;
         }
         after_name = is_name;
-        if (!result.empty()) result += ' ';
+        if (as_written) {
+            result += gap;
+        } else if (!result.empty()) {
+            result += ' ';
+        }
         result += shown;
     }
+    if (as_written) result += line.substr(done - line.data());
     return result;
 }
 
@@ -120,10 +149,21 @@ bool names_credential(std::string_view name) {
 std::vector<std::string> redacted_lines(std::string_view text) {
     std::vector<std::string> result;
     for (const std::string_view line : lines(text)) {
-        std::string clean = redact_line(line);
+        std::string clean = redact_line(line, false);
         if (!clean.empty()) result.push_back(std::move(clean));
     }
     return result;
+}
+
+std::string without_credentials(std::string_view text) {
+    std::string result;
+    while (true) {
+        const auto end = text.find('\n');
+        result += redact_line(text.substr(0, end), true);
+        if (end == std::string_view::npos) return result;
+        result += '\n';
+        text.remove_prefix(end + 1);
+    }
 }
 
 std::string redacted_summary(std::string_view text) {

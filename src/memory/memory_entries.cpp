@@ -4,6 +4,7 @@
 #include <fmt/core.h>
 #include <set>
 
+#include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "store/purposes.h"
@@ -57,15 +58,19 @@ constexpr std::string_view refusals[] = {
     "não tenho acesso",
 };
 
+// Other agents and services read it.
+std::string told(std::string_view text, std::size_t most) {
+    return base::shorten(base::collapse(base::without_credentials(text)), most);
+}
+
 std::string digest_text(const Json& task, const Json& agent, std::string_view request,
                         std::string_view answer) {
     const std::string_view role = base::text(agent, "role");
     const std::string_view model = base::text(task, "model");
     return fmt::format("{}{}{} ({}) on {} UTC{}{}{}{}", base::text(agent, "name", "Tavrel"),
                        role.empty() ? "" : ", ", role, model.empty() ? "default model" : model,
-                       base::utc_date_time(base::integer(task, "finishedAt")), asked_mark,
-                       base::shorten(base::collapse(request), 400), answered_mark,
-                       base::shorten(base::collapse(answer), 1200));
+                       base::utc_date_time(base::integer(task, "finishedAt")), asked_mark, told(request, 400),
+                       answered_mark, told(answer, 1200));
 }
 
 void forget_oldest_runs(store::Connection& db, std::string_view project) {

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "base/failure.h"
+#include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "runs/new_status.h"
@@ -30,10 +31,11 @@ void save_summary(Connection& db, const Json& task, const std::string& conversat
     const std::string_view summary = base::trim(base::text(task, "output"));
     if (summary.empty() || !base::is_text(task, "status", "completed")) return;
     const store::Record header = store::load_header(db, conversation);
-    const std::string title = base::collapse(store::shown_title(
-        header ? *header : Json(), *store::load_organization(db, conversation), "Conversation"));
+    const std::string title = base::collapse(base::without_credentials(store::shown_title(
+        header ? *header : Json(), *store::load_organization(db, conversation), "Conversation")));
     const std::string_view project = base::text(task, "projectId");
-    const std::string_view kept = base::first_characters(summary, most_summary);
+    const std::string clean = base::without_credentials(summary);
+    const std::string_view kept = base::first_characters(clean, most_summary);
     store::save_record(db, Table::memory,
                        {{"id", "summary-" + conversation},
                         {"kind", "conversation-summary"},

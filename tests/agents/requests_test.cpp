@@ -85,9 +85,9 @@ TEST_F(Requests, RememberTheLatestNotesOfAProject) {
     ASSERT_EQ(kept.size(), 25u);
     EXPECT_EQ(kept.front(), "976");
     EXPECT_EQ(kept.back(), std::string(500, 'x'));
-    carry_out({{{"kind", "note"}, {"text", "new"}}, {{"kind", "note"}, {"text", "999"}}});
+    carry_out({{{"kind", "note"}, {"text", "new sk-1"}}, {{"kind", "note"}, {"text", "999"}}});
     EXPECT_EQ(notes().front(), "977");
-    EXPECT_EQ(notes().back(), "new");
+    EXPECT_EQ(notes().back(), "new [skryto]") << "others read it, so no key stands in it";
     EXPECT_FALSE(load(Table::memory, "own").is_null());
 }
 

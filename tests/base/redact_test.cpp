@@ -36,6 +36,16 @@ TEST(Redact, HidesCredentialsAndHomes) {
     EXPECT_EQ(base::redacted_lines("key:\r\n\n  \nabc"), (std::vector<std::string>{"key:", "abc"}));
 }
 
+TEST(Redact, LeavesATextAsItIsButForCredentials) {
+    EXPECT_EQ(base::without_credentials(
+                  "Log in:\n  password: hunter2\r\n\tghp_16C7e42F292c6912E7710c838347Ae178B4a, "
+                  "sk-a\n\nas /home/eva/notes says \n"),
+              "Log in:\n  [skryto] [skryto]\r\n\t[skryto] [skryto]\n\nas /home/eva/notes says \n");
+    for (const char* const text :
+         {"", "\n", "see offers/2026-04-17/spring-catalogue-v2.pdf", "on 2026-04-17 10:00 UTC: asked: Why?"})
+        EXPECT_EQ(base::without_credentials(text), text);
+}
+
 TEST(Redact, KeepsTheEndOfAMessage) {
     EXPECT_EQ(base::redacted_summary(" \n"), "");
     EXPECT_EQ(base::redacted_summary("a\nb\nc\nd\ne\nf"), "c | d | e | f");

@@ -92,6 +92,14 @@ TEST_F(SharedMemory, TellsOfRunsThatMatter) {
     EXPECT_THAT(told("Paint   the garden FENCE"), Not(HasSubstr("is painted"))) << "it is asked again";
 }
 
+TEST_F(SharedMemory, TellsOtherAgentsNoKeys) {
+    add_run("Use the key sk-123 for the shop", "The shop is open with sk-123");
+    EXPECT_THAT(told("shop"), HasSubstr("Use the key [skryto] for the shop | answered: The shop is open with "
+                                        "[skryto]"));
+    add({{"text", "My own key is sk-456"}});
+    EXPECT_THAT(told("shop"), HasSubstr("My own key is sk-456"));
+}
+
 TEST_F(SharedMemory, QuotesDocumentsThatMatch) {
     const std::string long_passage = "secret tunnel below " + std::string(5000, 'x');
     store::save_record(*db, Table::attachments,

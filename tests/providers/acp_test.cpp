@@ -214,6 +214,25 @@ TEST(AgentProtocol, AStopAnswersWhatIsOpenAndEndsTheTurn) {
               "Run cancelled");
 }
 
+TEST(AgentProtocol, ThePersonSeesTheCommandBehindAChange) {
+    const auto input_told = [](const char* raw) {
+        Session session{request(Right::ask)};
+        session.hear({{"id", 1}, {"result", {{"protocolVersion", 1}}}});
+        session.hear({{"id", 2}, {"result", {{"sessionId", "s"}}}});
+        const Json change = {{"type", "diff"}, {"path", "a"}, {"oldText", ""}, {"newText", "b"}};
+        const Json call = {{"toolCallId", "1"},
+                           {"kind", "edit"},
+                           {"content", {change}},
+                           {"rawInput", *base::read_json(raw)}};
+        const Heard heard = session.hear({{"id", "q"},
+                                          {"method", "session/request_permission"},
+                                          {"params", {{"toolCall", call}, {"options", Json::array()}}}});
+        return heard.question->wish["input"]["input"];
+    };
+    EXPECT_EQ(input_told(R"({"command":"rm b"})"), Json({{"command", "rm b"}}));
+    EXPECT_EQ(input_told(R"({"content":"b"})"), nullptr);
+}
+
 TEST(AgentProtocol, ModelsAndEffortsAreChosenAsTheProgramNamesThem) {
     const Json session = {{"models",
                            {{"currentModelId", "m[high]"},

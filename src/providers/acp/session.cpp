@@ -79,7 +79,7 @@ Json wish_of(const Json& call, const std::optional<Tool>& tool) {
                   {"locations", base::member(call, "locations")}};
     if (const Json& changes = base::array(call, "content"); !changes.empty()) {
         input["changes"] = changes;
-        input["input"] = nullptr;  // the same once more, often as the whole file
+        if (kind == "edit") input["input"] = nullptr;  // the same once more, often as the whole file
     }
     return {{"tool_name", kind ? Json(*kind) : Json()}, {"input", std::move(input)}};
 }
