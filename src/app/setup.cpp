@@ -136,6 +136,10 @@ std::optional<Setup> set_up() {
     // After a crash, agents may still be at work for a moment. The next start waits for them here: it lists
     // what they did, and may remove what they used.
     if (setup.lock) platform::share_with_keepers(setup.lock->descriptor());
+    // Programs that are only asked something start where the app works. That is never a project, whose
+    // settings they would follow.
+    std::error_code ignored;
+    fs::current_path(platform::home_folder(), ignored);
     return setup;
 }
 

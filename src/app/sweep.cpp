@@ -73,6 +73,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"run-settings", setup_of_a_run},
     {"gemini-run-homes", at_once},
     {"deleted-sign-ins", at_once},
+    {"repository-views", at_once},
     {"sandboxes", copy_without_work},
     {"checkpoints", half_removed},
     {"tool-approvals", at_once},

@@ -5,16 +5,15 @@
 
 #include "base/failure.h"
 #include "base/text.h"
+#include "folders/repository.h"
 #include "platform/folders.h"
 #include "platform/opener.h"
-#include "store/restore_points/git.h"
 
 namespace folders {
 
 namespace {
 
 namespace fs = std::filesystem;
-using restore_points::run_git_query;
 
 constexpr std::size_t most_changes = 200;
 constexpr char separator = 31;
@@ -26,10 +25,10 @@ std::int64_t number_of(std::string_view text) {
 }
 
 // Repositories below are not looked into: git would run what their settings say.
-Json changes_in(const fs::path& folder) {
+Json changes_in(const RepositoryView& repository) {
     Json changes = Json::array();
     const std::string status =
-        run_git_query(folder, {"status", "--porcelain=v1", "--ignore-submodules=dirty"}).value_or("");
+        repository.ask({"status", "--porcelain=v1", "--ignore-submodules=dirty"}).value_or("");
     for (const std::string_view line : base::lines(status)) {
         if (changes.size() == most_changes) break;
         if (line.size() > 3)
@@ -39,10 +38,10 @@ Json changes_in(const fs::path& folder) {
     return changes;
 }
 
-Json commits_in(const fs::path& folder) {
+Json commits_in(const RepositoryView& repository) {
     Json commits = Json::array();
     const std::string log =
-        run_git_query(folder, {"log", "-5", "--pretty=format:%h\x1f%s\x1f%cr"}).value_or("");
+        repository.ask({"log", "--no-show-signature", "-5", "--pretty=format:%h\x1f%s\x1f%cr"}).value_or("");
     for (const std::string_view line : base::lines(log)) {
         const auto parts = base::split(line, separator);
         if (parts.size() >= 3)
@@ -52,17 +51,23 @@ Json commits_in(const fs::path& folder) {
     return commits;
 }
 
-Json git_state(const fs::path& folder) {
-    const auto branch = run_git_query(folder, {"rev-parse", "--abbrev-ref", "HEAD"});
+// Also before the first commit; "HEAD" for a commit that is no branch's.
+std::optional<std::string> branch_of(const RepositoryView& repository) {
+    const auto branch = repository.ask({"symbolic-ref", "--quiet", "--short", "HEAD"});
+    return branch ? branch : repository.ask({"rev-parse", "--abbrev-ref", "HEAD"});
+}
+
+Json git_state(const store::Profile& profile, const fs::path& folder) {
+    const auto found = find_repository(folder);
+    if (!found) return {{"repo", false}};
+    const RepositoryView repository{*found, profile.folder};
+    const auto branch = branch_of(repository);
     if (!branch) return {{"repo", false}};
-    Json state{{"repo", true},
-               {"branch", *branch},
-               {"ahead", nullptr},
-               {"behind", nullptr},
-               {"changes", changes_in(folder)},
-               {"commits", commits_in(folder)}};
+    Json state{
+        {"repo", true},      {"branch", base::valid_utf8(*branch)}, {"ahead", nullptr},
+        {"behind", nullptr}, {"changes", changes_in(repository)},   {"commits", commits_in(repository)}};
     const std::string distance =
-        run_git_query(folder, {"rev-list", "--left-right", "--count", "@{u}...HEAD"}).value_or("");
+        repository.ask({"rev-list", "--left-right", "--count", "@{u}...HEAD"}).value_or("");
     if (const auto counts = base::words(distance); counts.size() >= 2) {
         state["behind"] = number_of(counts[0]);
         state["ahead"] = number_of(counts[1]);
@@ -91,16 +96,16 @@ fs::path checked(std::string_view given) {
 
 }  // namespace
 
-Json use_developer_tool(platform::Desktop& desktop, std::string_view action, std::string_view given) {
+Json use_developer_tool(const store::Profile& profile, std::string_view action, std::string_view given) {
     const fs::path folder = checked(given);
     constexpr const char* not_started = "The program could not be started";
-    if (action == "git") return git_state(folder);
+    if (action == "git") return git_state(profile, folder);
     if (action == "vscode") {
         open_editor(folder);
     } else if (action == "terminal") {
         base::or_say(not_started, [&] { open_terminal(folder); });
     } else if (action == "explorer") {
-        if (!desktop.open(folder)) throw Failure{not_started};
+        if (!profile.desktop.open(folder)) throw Failure{not_started};
     } else {
         throw Failure{"Unknown developer action"};
     }

@@ -10,6 +10,7 @@
 #include "providers/generated_images.h"
 #include "providers/prompt_additions.h"
 #include "providers/put_away.h"
+#include "providers/repository_question.h"
 #include "providers/tool_servers.h"
 #include "store/restore_points/restore_points.h"
 #include "store/restore_points/work_copies.h"
@@ -166,6 +167,8 @@ void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
 
 Turn start_agent(AgentRun& agent, platform::Program program) {
     Run& run = agent.run;
+    if (agent.is_work || reads_project(agent))
+        ask_about_repository(agent, base::text(agent.task(), store::task::work_folder));
     agent.skills = stage_skills(agent);
     agent.folder = agent.is_work ? working_folder(agent) : reading_folder(agent);
     const RunFolder setup{agent.profile_folder() / "run-settings" / ("setup-" + run.id())};

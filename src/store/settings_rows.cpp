@@ -215,6 +215,7 @@ constexpr Entry entries[] = {
     {.id = "workspace-folder", .kind = "shared-workspace-folder", .refusal = working_folder},
     {.id = "workspace-folder-onboarding", .refusal = working_folder},
     {.id = "agent-folders", .refusal = "Use the folders for agents setting"},
+    {.id = "repository-programs:", .kind = "repository-programs", .refusal = by_the_app, .kept = nothing},
 
     // tools: the person's own servers are edited as they are, tokens included
     {.id = "mcp-servers", .exported = rewritten<mask_environments>},

@@ -12,6 +12,7 @@
 #include "store/failure_of.h"
 #include "store/messages.h"
 #include "store/records.h"
+#include "tools/approvals.h"
 #include "wait_until.h"
 
 using namespace testing;
@@ -339,6 +340,44 @@ TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
         EXPECT_THAT(arguments(in_work(access)), AllOf(Contains("mcp__tavrel_approvals__approve"),
                                                       Not(Contains("--dangerously-skip-permissions"))));
     }
+}
+
+TEST_F(AgentRuns, WaitUntilThePersonAllowsWhatGitWouldStart) {
+    play("read\nplay FILES/answer.jsonl");
+    const std::string folder = std::filesystem::canonical(test.folder.path) / "project";
+    const auto git = [&](std::vector<std::string> arguments) {
+        arguments.insert(arguments.begin(), "git");
+        platform::run_program({.arguments = arguments, .folder = folder});
+    };
+    std::filesystem::create_directory(folder);
+    git({"init", "-q"});
+    git({"config", "core.fsmonitor", "./look"});
+    const Json reads{{"executionMode", "project-read"}, {"workingFolderCanonical", folder}};
+    const auto begin = [&] { return std::async(std::launch::async, [&] { return failure(reads); }); };
+    const auto answer = [&](const char* run, bool allow) {
+        std::vector<Json> asked;
+        const auto is_asked = [&] {
+            return !(asked = tools::waiting_requests(test.folder.path, run)).empty();
+        };
+        wait_until(is_asked, "the question");
+        tools::answer_request(*test.workspace, test.folder.path, run, base::text(asked[0], "id"), {allow});
+        return std::string{base::text(asked[0], "input")};
+    };
+
+    auto refused = begin();
+    EXPECT_THAT(answer("task-1", false), AllOf(HasSubstr(folder), HasSubstr("core.fsmonitor = ./look")));
+    EXPECT_THAT(refused.get(), HasSubstr("Nothing was started"));
+    EXPECT_EQ(last_call(), nullptr);
+
+    auto allowed = begin();
+    answer("task-2", true);
+    EXPECT_EQ(allowed.get(), "");
+    EXPECT_EQ(failure(reads), "") << "The answer holds for the next run, too";
+
+    git({"config", "core.fsmonitor", "./look --more"});
+    auto changed = begin();
+    EXPECT_THAT(answer("task-4", false), HasSubstr("./look --more"));
+    EXPECT_THAT(changed.get(), HasSubstr("Nothing was started"));
 }
 
 TEST_F(AgentRuns, AreStoppedWithAllThatTheyStarted) {

@@ -11,6 +11,12 @@ test.each([
   ["Write", { file_path: "/a.md", content: "Hi" }, "wants to write a file", { target: "/a.md", code: { text: "Hi" } }],
   ["Read", { file_path: "/a.md" }, "wants to read a file", { target: "/a.md" }],
   [
+    "git settings",
+    { folder: "/a", commands: "core.fsmonitor = ./b" },
+    "wants to work in a folder where git runs these commands by itself, now and later",
+    { target: "/a", code: { text: "core.fsmonitor = ./b" } },
+  ],
+  [
     "execute",
     told({ title: "make", input: { command: "make" } }),
     "wants to run a command",

@@ -107,6 +107,18 @@ const known: Record<string, Look> = {
       code: { text: content!, language: ending(path!) },
     }),
   },
+  // Asked by the app itself before an agent starts, because agent programs look at their folder with git.
+  "git settings": {
+    needs: ["folder", "commands"],
+    show: ({ folder, commands }) => ({
+      wish: t(
+        "wants to work in a folder where git runs these commands by itself, now and later",
+        "chce pracovat ve složce, kde git sám spouští tyto příkazy, teď i později",
+      ),
+      target: folder,
+      code: { text: commands!, language: "bash" },
+    }),
+  },
 };
 
 /** A look of its own only for what it shows whole: one more member, and the person sees the input as it is. */

@@ -25,8 +25,7 @@ Json work_program_status(Services& services, const Arguments&) {
 }
 
 Json dev_tools(Services& services, const Arguments& arguments) {
-    return folders::use_developer_tool(services.profile.desktop, arguments.text("action"),
-                                       arguments.text("folder"));
+    return folders::use_developer_tool(services.profile, arguments.text("action"), arguments.text("folder"));
 }
 
 }  // namespace

@@ -41,13 +41,6 @@ constexpr std::string_view settings =
     "[pack]\n\tthreads = 2\n"
     "[checkout]\n\tworkers = 4\n";
 
-platform::Environment clean_environment() {
-    auto environment = platform::own_environment();
-    std::erase_if(environment, [](const auto& entry) { return entry.first.starts_with("GIT_"); });
-    environment["GIT_TERMINAL_PROMPT"] = "0";
-    return environment;
-}
-
 // Nothing when a stop came before the turn.
 std::optional<platform::FileLock> wait_for_turn(const fs::path& file, const std::stop_token& stop) {
     if (!stop.stop_possible()) return platform::FileLock::take(file);
@@ -83,6 +76,13 @@ fs::path restore_point_store_path(const fs::path& profile, const fs::path& folde
     return profile / "checkpoints" / base::sha256_hex(key).substr(0, 24);
 }
 
+platform::Environment git_environment() {
+    auto environment = platform::own_environment();
+    std::erase_if(environment, [](const auto& entry) { return entry.first.starts_with("GIT_"); });
+    environment["GIT_TERMINAL_PROMPT"] = "0";
+    return environment;
+}
+
 platform::Program git_program(const fs::path& store, const Tree& tree, const Arguments& arguments) {
     platform::Program program;
     program.arguments = {"git",
@@ -107,7 +107,7 @@ platform::Program git_program(const fs::path& store, const Tree& tree, const Arg
     program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
     program.folder = tree.files;
 
-    auto environment = clean_environment();
+    auto environment = git_environment();
     if (!tree.index.empty()) environment["GIT_INDEX_FILE"] = tree.index.string();
     environment["GIT_CONFIG_NOSYSTEM"] = "1";
     environment["GIT_CONFIG_GLOBAL"] = nothing;
@@ -198,32 +198,6 @@ std::string Store::git(const Tree& tree, const Arguments& arguments, std::string
     auto outcome = try_git(tree, arguments, input);
     if (outcome.ending != platform::Outcome::ended || outcome.status != 0) fail_with(outcome);
     return std::move(outcome.output);
-}
-
-std::optional<std::string> run_git_query(const fs::path& folder, const Arguments& arguments) {
-    platform::Program program;
-    program.arguments = {"git",
-                         "-C",
-                         folder.string(),
-                         "-c",
-                         "core.fsmonitor=false",
-                         "-c",
-                         "core.hooksPath=/dev/null",
-                         "-c",
-                         "core.sshCommand=",
-                         "-c",
-                         "diff.external="};
-    program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
-    program.environment = clean_environment();
-    try {
-        const auto outcome = platform::run_program(program, {}, {.output = 64 << 20});
-        if (outcome.ending != platform::Outcome::ended || outcome.status != 0) return {};
-        std::string text = base::valid_utf8(outcome.output);
-        const auto trimmed = base::trim("." + text);
-        return std::string{trimmed.substr(1)};
-    } catch (const std::exception&) {
-        return {};
-    }
 }
 
 }  // namespace restore_points

@@ -59,13 +59,13 @@ class Store {
     std::stop_token stop_;
 };
 
+// The app's own, without what would tell git another repository or other settings.
+platform::Environment git_environment();
+
 // Every call for one store has the same form, whatever the user's own git is set to.
 platform::Program git_program(const std::filesystem::path& store, const Tree& tree,
                               const Arguments& arguments);
 void sync_disk_of(const std::filesystem::path& store);
 [[noreturn]] void fail_with(const platform::Outcome& outcome);
-
-// Asks a project's own repository something; nothing when it has no answer.
-std::optional<std::string> run_git_query(const std::filesystem::path& folder, const Arguments& arguments);
 
 }  // namespace restore_points

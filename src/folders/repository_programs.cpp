@@ -1,0 +1,163 @@
+#include "folders/repository_programs.h"
+
+#include <algorithm>
+#include <set>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "folders/repository.h"
+#include "platform/folders.h"
+
+namespace folders {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* unreadable = "The git settings of this folder can't be read";
+constexpr std::size_t longest_shown = 4'000;
+constexpr std::size_t longest_hook = 8 << 20;
+constexpr std::size_t most_places = 2'000;
+
+// What a setting is called whose value git, or a program that belongs to it, starts.
+constexpr std::string_view program_names[] = {"askpass",
+                                              "clean",
+                                              "cmd",
+                                              "command",
+                                              "defaultkeycommand",
+                                              "difffilter",
+                                              "driver",
+                                              "editor",
+                                              "external",
+                                              "fsmonitor",
+                                              "gitproxy",
+                                              "helper",
+                                              "packobjectshook",
+                                              "pager",
+                                              "process",
+                                              "program",
+                                              "receivepack",
+                                              "recentobjectshook",
+                                              "alternaterefscommand",
+                                              "smudge",
+                                              "sshcommand",
+                                              "textconv",
+                                              "uploadpack",
+                                              "vcs"};
+
+// Git has programs of its own for these.
+bool is_switch(const Setting& setting) {
+    constexpr std::string_view words[] = {"true", "false", "yes", "no", "on", "off", "1", "0", ""};
+    return (setting.name == "core.fsmonitor" || setting.name.starts_with("pager.")) &&
+           std::ranges::count(words, base::ascii_lower(setting.value)) != 0;
+}
+
+bool names_program(const Setting& setting) {
+    const auto& [name, value] = setting;
+    const std::string_view last = std::string_view{name}.substr(name.rfind('.') + 1);
+    if (is_switch(setting)) return false;
+    if (std::ranges::count(program_names, last) != 0 || name.starts_with("pager.")) return true;
+    if (name.starts_with("alias.") || last == "update") return value.starts_with('!');
+    // An address such as "ext::COMMAND", also one that takes another's place.
+    return (last.ends_with("url") && value.find("::") != std::string::npos) ||
+           (last.ends_with("insteadof") && name.find("::") != std::string::npos);
+}
+
+class Search {
+  public:
+    explicit Search(fs::path profile) : profile_(std::move(profile)) {}
+
+    void look_into(const Repository& repository, const std::string& name) {
+        if (!is_new(repository.own)) return;
+        name_ = name;
+        hooks_ = repository.common / "hooks";
+        look_into(repository.common / "config", repository);
+        look_into(repository.own / "config.worktree", repository);
+        look_at_hook(hooks_ / "post-index-change");
+        for (const std::string& path : repositories_in(repository)) {
+            if (const auto inner = repository_of(repository.files / path))
+                look_into(*inner, name.empty() ? path : name + '/' + path);
+        }
+    }
+
+    std::vector<std::string> take() { return std::move(found_); }
+
+  private:
+    void look_into(const fs::path& file, const Repository& repository) {
+        if (!is_new(file)) return;
+        for (const Setting& setting : read_settings(file))
+            look_at(setting, file, repository);
+    }
+
+    void look_at(const Setting& setting, const fs::path& file, const Repository& repository) {
+        const auto& [name, value] = setting;
+        const bool is_hooks = name == "core.hookspath";
+        const bool is_include = name.starts_with("include") && name.ends_with(".path");
+        // Only git knows what these stand for, such as another person's home.
+        const bool is_special = value.starts_with("%(") || (value.starts_with('~') && value[1] != '/');
+        // Git would look into the repositories there.
+        const bool is_elsewhere = name == "core.worktree" && fs::weakly_canonical(repository.own / value) !=
+                                                                 fs::weakly_canonical(repository.files);
+        if (names_program(setting) || is_elsewhere || ((is_hooks || is_include) && is_special))
+            add(name + " = " + value);
+        else if (is_hooks)
+            hooks_ = path_of(value, repository.files);
+        else if (is_include)  // also on a condition
+            look_into(path_of(value, file.parent_path()), repository);
+    }
+
+    bool is_new(const fs::path& path) {
+        if (seen_.size() == most_places) throw Failure{unreadable};
+        return seen_.insert(fs::weakly_canonical(path)).second;
+    }
+
+    static fs::path path_of(const std::string& written, const fs::path& folder) {
+        if (written.starts_with("~/")) return platform::home_folder() / written.substr(2);
+        return folder / written;
+    }
+
+    // The one hook that also runs for those who only look. Others belong to what somebody does.
+    void look_at_hook(const fs::path& file) {
+        if (!fs::is_regular_file(file) || ::access(file.c_str(), X_OK) != 0) return;
+        const std::string text = base::read_file(file, longest_hook);
+        add(file.string() + "\n" + text.substr(0, longest_shown) +
+            (text.size() > longest_shown ? "… " + base::sha256_hex(text) : ""));
+    }
+
+    void add(const std::string& command) { found_.push_back((name_.empty() ? "" : name_ + ": ") + command); }
+
+    // Git looks into the repositories that the index names.
+    std::vector<std::string> repositories_in(const Repository& repository) const {
+        constexpr std::string_view mark = "160000 ";
+        std::vector<std::string> paths;
+        const std::string index =
+            RepositoryView{repository, profile_}.ask({"ls-files", "--stage", "-z"}).value_or("");
+        for (const std::string_view entry : base::split(index, '\0')) {
+            const auto tab = entry.find('\t');
+            if (entry.starts_with(mark) && tab != std::string_view::npos)
+                paths.emplace_back(entry.substr(tab + 1));
+        }
+        return paths;
+    }
+
+    const fs::path profile_;
+    std::string name_;  // of the repository that is looked at
+    fs::path hooks_;
+    std::set<fs::path> seen_;
+    std::vector<std::string> found_;
+};
+
+}  // namespace
+
+std::vector<std::string> programs_in_repository(const fs::path& folder, const fs::path& profile) {
+    return base::or_say(unreadable, [&] {
+        Search search{profile};
+        if (const auto repository = find_repository(folder, true)) search.look_into(*repository, "");
+        return search.take();
+    });
+}
+
+}  // namespace folders
