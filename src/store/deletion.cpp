@@ -155,6 +155,23 @@ std::set<std::string> delete_teams(Connection& db, std::string_view conversation
     return deleted;
 }
 
+// A team goes on with the project, agents and accounts that the person has confirmed for it; most of them
+// have no task just now.
+bool is_held_by_team(Connection& db, Table table, std::string_view id) {
+    const auto names = [&](const Json& member) {
+        const char* const part = table == Table::agents ? "agent" : "account";
+        return base::is_text(base::member(member, part), "id", id);
+    };
+    const auto holds = [&](const Record& team) {
+        const Json& scope = base::member(*team, "snapshot");
+        if (table == Table::projects) return base::is_text(scope, "projectId", id);
+        return names(base::member(scope, "lead")) ||
+               std::ranges::any_of(base::array(scope, "workers"), names);
+    };
+    return std::ranges::any_of(
+        find_records(db, Table::settings, {.kind = "team-run", .statuses = {"running"}}), holds);
+}
+
 struct Kind {
     Table table;
     std::string_view Choice::*held_by;  // how tasks name it; null: they don't
@@ -183,7 +200,8 @@ fs::path delete_with_references(Connection& db, std::string_view name, std::stri
     if (kind->held_by) {
         Choice pending{.statuses = holding_task_states};
         pending.*kind->held_by = id;
-        if (!find_ids(db, Table::tasks, pending).empty()) throw Failure{kind->held};
+        if (!find_ids(db, Table::tasks, pending).empty() || is_held_by_team(db, kind->table, id))
+            throw Failure{kind->held};
     }
     kind->remove(db, id);
     std::optional<SignIn> sign_in;

@@ -44,6 +44,32 @@ TEST_F(Deletion, TakesAnAgentOutOfEverythingThatNamesIt) {
     EXPECT_THAT(*find_text(db, "unmistakable"), testing::IsEmpty());
 }
 
+TEST_F(Deletion, WaitsForTheTeamThatNeedsIt) {
+    const auto member = [](const char* agent, const char* account) {
+        return Json{{"agent", {{"id", agent}}}, {"account", {{"id", account}}}};
+    };
+    Json team{{"id", "team-run:1"},
+              {"kind", "team-run"},
+              {"status", "running"},
+              {"snapshot",
+               {{"projectId", "garden"},
+                {"lead", member("ada", "first")},
+                {"workers", {member("ben", "first"), member("cyd", "second")}}}}};
+    save_record(db, Table::settings, team);
+    const std::pair<Table, const char*> needed[] = {{Table::agents, "ada"},
+                                                    {Table::agents, "cyd"},
+                                                    {Table::accounts, "second"},
+                                                    {Table::projects, "garden"}};
+    for (const auto& [table, id] : needed) {
+        save_record(db, table, {{"id", id}});
+        EXPECT_THAT(refusal(name_of(table), id), testing::HasSubstr("pending tasks first")) << id;
+    }
+    team["status"] = "completed";
+    save_record(db, Table::settings, team);
+    for (const auto& [table, id] : needed)
+        EXPECT_EQ(refusal(name_of(table), id), "") << id;
+}
+
 TEST_F(Deletion, LeavesTheChatsOfAProjectWithoutOne) {
     save_record(db, Table::accounts, {{"id", "account"}});
     save_record(db, Table::projects, {{"id", "gone"}});

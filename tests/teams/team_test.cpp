@@ -297,6 +297,16 @@ TEST_F(Teams, HandInWhatIsThereWhenTheLeadSaysNothing) {
                                          HasSubstr("**ben**\n\nNorth and south")));
 }
 
+TEST_F(Teams, HandInWhatIsThereWhenTheNextMemberIsGone) {
+    answers({beds_for_ben, later + "North and south"});
+    const Json run = start();
+    wait_for_stage(run, "worker");
+    store::delete_record(*test.lock(), Table::agents, "ada");
+    may_answer = true;
+    EXPECT_EQ(wait_for(run, "blocked")["error"], "The agent no longer exists");
+    EXPECT_THAT(messages().back(), HasSubstr("**ben**\n\nNorth and south"));
+}
+
 TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
     const TestFolder garden;
     save(Table::projects, {{"id", "garden"}, {"name", "Garden"}, {"folder", garden.path.string()}});

@@ -31,27 +31,32 @@ std::vector<Record> tasks_of(Connection& db, const Json& run) {
     return tasks;
 }
 
-Json take_step(Connection& db, const Json& run, const Json& task, const std::string& plugins) {
+Step what_follows(Connection& db, const Json& run, const Json& task, const std::string& plugins) {
+    return next_step(run, task,
+                     {.tasks = tasks_of(db, run),
+                      .plugins = plugins,
+                      .cut_results = base::localize_text(store::interface_language(db), "team-partial")});
+}
+
+// The end of a team is stored together with its answer.
+void take_step(Connection& db, Step step, const Json& task) {
     std::optional<store::Savepoint> savepoint;
     base::or_say("Cannot advance team transaction", [&] { savepoint.emplace(db, "team_advance"); });
-    Step step =
-        next_step(run, task,
-                  {.tasks = tasks_of(db, run),
-                   .plugins = plugins,
-                   .cut_results = base::localize_text(store::interface_language(db), "team-partial")});
     if (step.next) {
         queue_turn(db, step.run, std::move(*step.next));
     } else {
         store::save_record(db, Table::settings, step.run);
+        post_outcome(db, step.run, task);
     }
     base::or_say("Cannot save team stage", [&] { savepoint->release(); });
-    return std::move(step.run);
 }
 
-Json block(Connection& db, Json run, const char* reason) {
+void block(Connection& db, Json run, const Json& task, const char* reason) {
     run.update({{"status", "blocked"}, {"error", reason}, {"finishedAt", base::now_seconds()}});
+    store::Savepoint savepoint{db, "team_block"};
     store::save_record(db, Table::settings, run);
-    return run;
+    post_outcome(db, run, task);
+    savepoint.release();
 }
 
 }  // namespace
@@ -70,18 +75,19 @@ void advance(runs::Finished& finished) {
     if (!id || base::is_text(task, "status", "interrupted")) return;
     const std::string plugins = plugin_list();
     const auto db = finished.profile.workspace.lock();
-    const Record run = store::load_record(*db, Table::settings, *id);
-    if (!run) throw Failure{"Team workflow missing"};
-    if (!base::is_text(*run, "status", "running") ||
-        base::member(*run, "activeTaskId") != base::member(task, "id"))
+    const Record stored = store::load_record(*db, Table::settings, *id);
+    if (!stored) throw Failure{"Team workflow missing"};
+    if (!base::is_text(*stored, "status", "running") ||
+        base::member(*stored, "activeTaskId") != base::member(task, "id"))
         return;
-    Json now;
+    Json run = *stored;
     try {
-        now = take_step(*db, *run, task, plugins);
+        Step step = what_follows(*db, run, task, plugins);
+        run = step.run;  // what was handed in stays, whatever keeps the next member from its turn
+        take_step(*db, std::move(step), task);
     } catch (const std::exception& failure) {
-        now = block(*db, *run, failure.what());
+        block(*db, std::move(run), task, failure.what());
     }
-    post_outcome(*db, now, task);
 }
 
 }  // namespace teams

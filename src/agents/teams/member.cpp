@@ -176,7 +176,6 @@ Json Members::entry(const std::string& id, const Json& lead) {
 }
 
 Json narrowed(Json member, const Json& agent) {
-    if (agent.is_null()) return member;
     Json& frozen = member["agent"];
     for (const auto& [tool, is_on] : base::member(agent, "tools").items())
         if (is_on == false) frozen["tools"][tool] = false;

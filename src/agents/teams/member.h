@@ -36,7 +36,7 @@ class Members {
 };
 
 // A member with what the person has taken from its agent since then, never with more than was confirmed.
-// `agent` is the record as it is now; null when it was removed.
+// `agent` is the record as it is now.
 Json narrowed(Json member, const Json& agent);
 
 }  // namespace teams

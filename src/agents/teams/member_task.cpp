@@ -178,7 +178,8 @@ void add_files(Json& task, const Json& run, const Turn& turn, const Tools& tools
 void queue_turn(Connection& db, Json& run, Turn turn) {
     const Record agent =
         store::load_record(db, Table::agents, base::text(base::member(turn.member, "agent"), "id"));
-    turn.member = narrowed(std::move(turn.member), agent ? *agent : Json());
+    if (!agent) throw Failure{"The agent no longer exists"};
+    turn.member = narrowed(std::move(turn.member), *agent);
     const Json& member = turn.member;
     const bool is_work = may_change_files(member);
     Json task = new_task(db, run, turn);

@@ -8,6 +8,7 @@
 #include "runs/notification.h"
 #include "runs/request_text.h"
 #include "runs/why_failed.h"
+#include "store/conversations.h"
 #include "store/messages.h"
 #include "store/settings.h"
 
@@ -33,12 +34,10 @@ std::string why_stopped(const std::string& language, const Json& run, const Json
 }
 
 std::string stopped(const std::string& language, const Json& run, const Json& task) {
-    std::string text = base::localize_text(language, "team-stopped", {why_stopped(language, run, task)});
-    if (base::is_text(task, "teamStage", stage::review) && base::is_text(task, "status", "failed")) {
-        if (const std::string results = unchecked_results(language, run); !results.empty())
-            text += "\n\n" + results;
-    }
-    return text;
+    const std::string text =
+        base::localize_text(language, "team-stopped", {why_stopped(language, run, task)});
+    const std::string results = unchecked_results(language, run);
+    return results.empty() ? text : text + "\n\n" + results;
 }
 
 // The note about results that were cut says nothing by itself.
@@ -53,6 +52,7 @@ void post_outcome(store::Connection& db, const Json& run, const Json& task) {
     const auto chat = base::optional_text(run, "originConversation");
     const std::string_view status = base::text(run, "status");
     if (!chat || (status != "blocked" && status != "completed")) return;
+    if (!store::conversation_exists(db, *chat)) return;  // the end of the team counts all the same
     const std::string language = store::interface_language(db);
     Json metadata = {{"accountId", base::member(task, "accountId")},
                      {"model", base::member(task, "model")},
