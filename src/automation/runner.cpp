@@ -134,8 +134,10 @@ void Runner::start_schedules(Pass& pass, const Moment& moment) {
     for (const Record& schedule : due) {
         try {
             const auto db = profile_.workspace.lock();
-            if (auto start = note_start(*db, runs, *schedule, moment, Occasion::due))
+            if (auto start = note_start(*db, runs, *schedule, moment, Occasion::due)) {
                 pass.schedules.emplace_back(std::move(*start));
+                is_disk_told_ = false;
+            }
         } catch (const std::exception& failure) {
             pass.schedules.emplace_back(
                 Json{{"id", base::member(*schedule, "id")}, {"error", failure.what()}});
@@ -154,7 +156,10 @@ bool Runner::start_workflows(const Moment& moment) {
             tell_failure("workflow-stopped", id, failure.what(), place_of_workflows);
         }
     }
-    if (has_started) queue_.start_next();
+    if (has_started) {
+        is_disk_told_ = false;
+        queue_.start_next();
+    }
     return has_started;
 }
 
@@ -195,6 +200,8 @@ Json Runner::carry_out(Start start) {
 
 void Runner::tell_failure(const char* title, std::string_view record, const std::string& sentence,
                           Json place) {
+    // What can't be marked as started is due again with every pass.
+    if (sentence == store::database_failure) return tell_of_disk();
     std::string name;
     std::string language = "en";
     try {
@@ -206,6 +213,13 @@ void Runner::tell_failure(const char* title, std::string_view record, const std:
         // It can be told without them.
     }
     runs::notify(profile_, base::localize_text(language, title, {name}), sentence, std::move(place));
+}
+
+void Runner::tell_of_disk() {
+    if (is_disk_told_.exchange(true)) return;
+    const std::string language = store::interface_language(*profile_.workspace.lock());
+    runs::notify(profile_, base::localize_text(language, "nothing-starts"),
+                 base::localize_text(language, "nothing-starts-body"), place_of_schedules);
 }
 
 }  // namespace automation

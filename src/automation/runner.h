@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <future>
 #include <list>
 #include <mutex>
@@ -37,6 +38,7 @@ class Runner {
     bool start_workflows(const Moment& moment);
     Json carry_out(Start start);
     void tell_failure(const char* title, std::string_view record, const std::string& sentence, Json place);
+    void tell_of_disk();
 
     store::Profile& profile_;
     runs::Queue& queue_;
@@ -44,6 +46,7 @@ class Runner {
     std::stop_source stop_;
     std::mutex mutex_;
     std::list<std::future<void>> under_way_;
+    std::atomic<bool> is_disk_told_ = false;  // until something could be saved again
 };
 
 }  // namespace automation

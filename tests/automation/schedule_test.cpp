@@ -127,6 +127,22 @@ TEST_F(Schedules, StartTheirAgentOnceAtTheirTime) {
     EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["conversationId"], task["conversationId"]);
 }
 
+TEST_F(Schedules, TellOnceThatNothingCanBeSaved) {
+    add_agent("ben");
+    save();
+    save({{"id", "schedule:2"}, {"agentId", "ben"}});
+    const auto refuse_saves = [&](bool refuse) {
+        sqlite3_commit_hook(test.lock()->handle(), refuse ? [](void*) { return 1; } : nullptr, nullptr);
+    };
+    refuse_saves(true);  // as on a full disk
+    for (const char* const time : {"07:00", "07:01"})
+        EXPECT_EQ(tick(time).size(), 2);
+    EXPECT_EQ(test.desktop.notifications().size(), 1);
+    refuse_saves(false);
+    EXPECT_EQ(tick("07:02").size(), 2);
+    EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["status"], "running");
+}
+
 TEST_F(Schedules, WaitForThePersonWhereRightsHaveChanged) {
     save();
     change_agent({{"permission", "full"}});
