@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/time.h"
+#include "programs/policy_folder.h"
 #include "store/conversations.h"
 #include "store/health/profile_files.h"
 #include "store/health/temporary_file.h"
@@ -78,6 +79,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"checkpoints", half_removed},
     {"tool-approvals", at_once},
     {"agent-requests", requests_of_no_run},
+    {"program-probes", at_once},
     {"skill-runs", after_two_days},
     {"attachments/mobile", after_two_days},
     {"attachments/staging", after_two_days},
@@ -114,6 +116,7 @@ std::function<void(const std::stop_token&)> sweep(const store::Profile& profile)
             if (stop.stop_requested()) return;
             base::remove_whole(path);
         }
+        programs::retire_left(folder);
         restore_points::recover_after_crash(folder);
         health::remove_old_repair_files(folder, base::now_seconds());
     };

@@ -14,10 +14,11 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view program_endings[] = {
-    ".exe", ".com",  ".bat",   ".cmd",      ".ps1",    ".psm1",    ".vbs",     ".vbe", ".js",
-    ".jse", ".wsf",  ".wsh",   ".msi",      ".msp",    ".scr",     ".pif",     ".lnk", ".url",
-    ".reg", ".hta",  ".cpl",   ".jar",      ".app",    ".command", ".sh",      ".pkg", ".dmg",
-    ".run", ".scpt", ".scptd", ".workflow", ".action", ".desktop", ".appimage"};
+    ".exe", ".com",  ".bat",     ".cmd",        ".ps1",        ".psm1",    ".vbs",      ".vbe",  ".js",
+    ".jse", ".wsf",  ".wsh",     ".msi",        ".msp",        ".scr",     ".pif",      ".lnk",  ".url",
+    ".reg", ".hta",  ".cpl",     ".jar",        ".app",        ".command", ".sh",       ".pkg",  ".dmg",
+    ".run", ".scpt", ".scptd",   ".workflow",   ".action",     ".desktop", ".appimage", ".jnlp", ".deb",
+    ".rpm", ".snap", ".flatpak", ".flatpakref", ".flatpakrepo"};
 // Scripts that agents write for people to read, and what this system can't start: a chat may open them, the
 // list of files shows them in their folder.
 constexpr std::string_view further_endings[] = {
@@ -26,9 +27,11 @@ constexpr std::string_view further_endings[] = {
     ".csh",  ".fish", ".tool", ".terminal",    ".applescript", ".mpkg",   ".webloc", ".inetloc"};
 constexpr std::string_view bundle_endings[] = {".app", ".pkg", ".scptd", ".action", ".workflow"};
 
+// A file may be called just ".desktop".
 template <std::size_t count>
 bool ends_with_any(const fs::path& path, const std::string_view (&endings)[count]) {
-    return std::ranges::count(endings, base::ascii_lower(path.extension().string())) != 0;
+    const std::string name = base::ascii_lower(path.filename().string());
+    return std::ranges::any_of(endings, [&](std::string_view ending) { return name.ends_with(ending); });
 }
 
 // A desktop may start what can be executed, whatever its name.

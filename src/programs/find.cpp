@@ -24,8 +24,8 @@ fs::path resolved(const fs::path& path) {
 // Names are in lower case, programs such as Rscript are not.
 std::optional<fs::path> find_program(const std::string& name) {
     if (const auto found = platform::find_program(name)) return found;
-    for (const std::string_view folder :
-         base::split(platform::environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin"), ':')) {
+    const std::string search_path = platform::environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
+    for (const std::string_view folder : base::split(search_path, ':')) {
         if (!folder.starts_with('/')) continue;
         for (const fs::path& entry : base::entries_of(fs::path{folder})) {
             std::error_code error;
@@ -56,6 +56,14 @@ fs::path package_of(const fs::path& script) {
     return package;
 }
 
+std::string read_settings(const fs::path& file) {
+    try {
+        return base::read_file(file, 64 * 1024);
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
 class Gathering {
   public:
     explicit Gathering(const Policy& policy) : root_(policy.root) {}
@@ -69,6 +77,7 @@ class Gathering {
             add_package(argument);
         add_package(target);
         add_versions(target);
+        add_python(target.parent_path().parent_path());
     }
     Needs take() { return std::move(needs_); }
 
@@ -104,6 +113,21 @@ class Gathering {
         if (const fs::path home = above(target, ".pyenv"); !home.empty()) {
             show(home);
             needs_.variables["PYENV_ROOT"] = home.string();
+        }
+    }
+
+    // A program of an environment has its packages there, and the Python that it was made for elsewhere. That
+    // may be called by a link, which has to lead there too.
+    void add_python(const fs::path& environment) {
+        const std::string settings = read_settings(environment / "pyvenv.cfg");
+        if (settings.empty()) return;
+        show(environment);
+        for (const std::string_view line : base::lines(settings)) {
+            const std::size_t sign = line.find('=');
+            if (sign == line.npos || base::trim(line.substr(0, sign)) != "home") continue;
+            const fs::path programs = base::trim(line.substr(sign + 1));
+            if (programs != "/bin") show(programs.parent_path());
+            show(resolved(programs).parent_path());
         }
     }
 
@@ -145,14 +169,12 @@ Needs needs_of(const Policy& policy) {
 }
 
 void check_places(const Policy& policy) {
-    for (const auto& [name, program] : policy.programs) {
-        for (const fs::path& folder : {program.file.parent_path(), resolved(program.file).parent_path()}) {
-            if (!opens_too_much(folder, policy)) continue;
+    for (const fs::path& folder : needs_of(policy).readable) {
+        if (opens_too_much(folder, policy))
             throw Failure{
                 "Install approved programs in their own program directory; a drive, profile or parent "
                 "project "
                 "directory cannot receive a runtime read grant"};
-        }
     }
 }
 

@@ -1,16 +1,20 @@
 #include "programs/look.h"
 
+#include <cerrno>
 #include <dirent.h>
 #include <fcntl.h>
 #include <memory>
 #include <string_view>
-#include <sys/stat.h>
+#include <unistd.h>
 
-#include "base/open_files.h"
+#include "base/failure.h"
+#include "base/files.h"
 
 namespace programs {
 
 namespace {
+
+constexpr std::size_t most_open = 200;
 
 // Git takes a folder for a repository by what is in it, whatever it is called.
 struct Signs {
@@ -28,71 +32,182 @@ struct Signs {
     bool is_repository() const { return elsewhere || (objects && references) || (head && objects); }
 };
 
-class Look {
+// Whoever knows the names in a folder can use it although its mode lets nobody list it. So its owner gets
+// every right while it is open here.
+class OpenFolder {
   public:
-    Look(int top, bool files) : top_(top), files_(files) {}
-
-    Found take() {
-        waiting_.push_back("");
-        while (!waiting_.empty()) {
-            const std::string folder = std::move(waiting_.back());
-            waiting_.pop_back();
-            visit(folder);
+    OpenFolder(int parent, const char* name) {
+        constexpr int flags = O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+        folder_.reset(::openat(parent, name, O_RDONLY | flags));
+        if (!folder_ && errno == EACCES) {
+            const base::Descriptor closed{::openat(parent, name, O_PATH | flags)};
+            if (!closed) return;
+            open_up("/proc/self/fd/" + std::to_string(closed.get()));
+            folder_.reset(::openat(parent, name, O_RDONLY | flags));
+        } else if (folder_) {
+            open_up("/proc/self/fd/" + std::to_string(folder_.get()));
         }
-        return std::move(found_);
+    }
+    ~OpenFolder() {
+        if (folder_ && was_closed_) ::fchmod(folder_.get(), status_.st_mode & 07777);
+    }
+    OpenFolder(const OpenFolder&) = delete;
+
+    explicit operator bool() const { return static_cast<bool>(folder_); }
+    int get() const { return folder_.get(); }
+    Identity identity() const { return identity_of(status_); }
+
+    // On a long way down not all can stay open.
+    void close() { folder_.reset(); }
+    void reopen_above(const OpenFolder& inner) {
+        if (folder_) return;
+        folder_.reset(::openat(inner.get(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        struct stat status {};
+        if (!folder_ || ::fstat(folder_.get(), &status) != 0 || identity_of(status) != identity())
+            throw Failure{"The work folder changed while it was looked through"};
     }
 
   private:
-    void visit(const std::string& folder) {
-        const base::Descriptor place = base::open_folder(top_, folder);
-        const int opened = place ? ::openat(place.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC) : -1;
-        const std::unique_ptr<DIR, int (*)(DIR*)> entries{opened < 0 ? nullptr : ::fdopendir(opened),
+    void open_up(const std::string& path) {
+        if (::stat(path.c_str(), &status_) != 0 || (status_.st_mode & S_IRWXU) == S_IRWXU) return;
+        was_closed_ = ::chmod(path.c_str(), (status_.st_mode & 07777) | S_IRWXU) == 0;
+    }
+
+    base::Descriptor folder_;
+    struct stat status_ {};
+    bool was_closed_ = false;
+};
+
+class Walk {
+  public:
+    // Either notes everything, or goes to the repositories that are none of the known.
+    explicit Walk(Found& all) : all_(&all) {}
+    Walk(const std::set<Identity>& known, const MeetRepository& meet) : known_(&known), meet_(&meet) {}
+
+    void through(int top) {
+        enter(top, ".");
+        while (!levels_.empty()) {
+            Level& level = levels_.back();
+            if (level.inner.empty()) {
+                leave();
+                continue;
+            }
+            const std::string name = std::move(level.inner.back());
+            level.inner.pop_back();
+            enter(level.folder->get(), name);
+        }
+    }
+
+  private:
+    struct Level {
+        std::string name;
+        std::unique_ptr<OpenFolder> folder;
+        std::vector<std::string> inner{};  // folders that are still to be visited
+        bool is_repository = false;
+        bool has_link = false;  // ".git" that leads to a repository elsewhere
+    };
+
+    std::string path_to(const char* name) const {
+        std::string path;
+        for (std::size_t i = 1; i < levels_.size(); ++i)
+            path += levels_[i].name + "/";
+        return path + name;
+    }
+
+    void enter(int parent, const std::string& name) {
+        Level level{name, std::make_unique<OpenFolder>(parent, name.c_str())};
+        if (!*level.folder) {
+            const bool is_gone = errno == ENOENT || errno == ENOTDIR || errno == ELOOP;
+            const bool is_of_others = errno == EACCES || errno == EPERM;
+            if (is_gone || is_of_others) return;
+            throw Failure{"The work folder cannot be looked through"};
+        }
+        if (known_ && known_->contains(level.folder->identity())) return;
+        levels_.push_back(std::move(level));
+        list();
+        if (levels_.size() > most_open) levels_[levels_.size() - most_open - 1].folder->close();
+    }
+
+    void list() {
+        Level& level = levels_.back();
+        const int folder = level.folder->get();
+        const std::unique_ptr<DIR, int (*)(DIR*)> entries{::fdopendir(::fcntl(folder, F_DUPFD_CLOEXEC, 0)),
                                                           ::closedir};
-        if (!entries) return;
+        if (!entries) throw Failure{"The work folder cannot be looked through"};
         Signs signs;
-        const std::size_t above = waiting_.size();
-        const std::string prefix = folder.empty() ? "" : folder + "/";
         while (const dirent* const entry = ::readdir(entries.get())) {
             const std::string_view name = entry->d_name;
             if (name == "." || name == "..") continue;
             signs.note(name);
-            look_at(opened, *entry, prefix);
+            look_at(level, *entry);
         }
-        if (folder.empty() || !signs.is_repository()) return;
-        found_.repositories.push_back(folder);
-        if (files_) waiting_.resize(above);  // it will be closed as a whole
+        const bool is_top = levels_.size() == 1;
+        level.is_repository = !is_top && (level.name == ".git" || signs.is_repository());
+        if (!all_ || !level.is_repository) return;
+        std::string path = path_to("");
+        path.pop_back();
+        all_->repositories.push_back(std::move(path));
+        all_->known.insert(level.folder->identity());
+        level.inner.clear();  // it will be closed as a whole
     }
 
-    void look_at(int folder, const dirent& entry, const std::string& prefix) {
-        const std::string path = prefix + entry.d_name;
-        unsigned char type = entry.d_type;
+    void look_at(Level& level, const dirent& entry) {
+        const std::string_view name = entry.d_name;
+        const bool is_top = levels_.size() == 1;
+        if (is_top && (name == ".git" || name == ".tavrel-program-tmp")) return;  // covered
+        const bool is_link = name == ".git" && entry.d_type != DT_DIR;
+        mode_t type = DTTOIF(entry.d_type);
         struct stat status {};
-        const bool needs_status = type == DT_UNKNOWN || (files_ && type == DT_REG);
-        if (needs_status) {
-            if (::fstatat(folder, entry.d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) return;
-            type = S_ISDIR(status.st_mode) ? DT_DIR : S_ISREG(status.st_mode) ? DT_REG : DT_UNKNOWN;
-            if (S_ISSOCK(status.st_mode)) type = DT_SOCK;
+        if (entry.d_type == DT_UNKNOWN || is_link || (all_ && entry.d_type == DT_REG)) {
+            if (::fstatat(level.folder->get(), entry.d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) return;
+            type = status.st_mode & S_IFMT;
         }
-        const bool is_own = path == ".git" || path == ".tavrel-program-tmp";
-        if (type == DT_DIR && !is_own) waiting_.push_back(path);
-        if (type == DT_SOCK) found_.sockets.push_back(path);
-        if (type == DT_REG && files_ && status.st_nlink > 1) found_.shared.push_back(path);
+        if (type == S_IFDIR) {
+            level.inner.emplace_back(name);
+        } else if (name == ".git") {
+            if (known_) level.has_link = !known_->contains(identity_of(status));
+            if (all_) add_link(entry.d_name, type, identity_of(status));
+        } else if (all_ && type == S_IFSOCK) {
+            all_->sockets.push_back(path_to(entry.d_name));
+        } else if (all_ && type == S_IFREG && status.st_nlink > 1) {
+            all_->shared.push_back(path_to(entry.d_name));
+        }
     }
 
-    const int top_;
-    const bool files_;
-    std::vector<std::string> waiting_;
-    Found found_;
+    void add_link(const char* name, mode_t type, Identity identity) {
+        (type == S_IFLNK ? all_->links : all_->repositories).push_back(path_to(name));
+        all_->known.insert(identity);
+    }
+
+    // What is in a folder comes first: whoever is told of it may rename it.
+    void leave() {
+        const Level& level = levels_.back();
+        if (meet_ && level.has_link) (*meet_)({level.folder->get(), path_to(""), true});
+        if (meet_ && level.is_repository) (*meet_)({level.folder->get(), path_to(""), false});
+        if (levels_.size() > 1) levels_[levels_.size() - 2].folder->reopen_above(*level.folder);
+        levels_.pop_back();
+    }
+
+    Found* const all_ = nullptr;
+    const std::set<Identity>* const known_ = nullptr;
+    const MeetRepository* const meet_ = nullptr;
+    std::vector<Level> levels_;
 };
 
 }  // namespace
 
-Found look_through(int folder) {
-    return Look{folder, true}.take();
+Identity identity_of(const struct stat& status) {
+    return {status.st_dev, status.st_ino};
 }
 
-std::vector<std::string> find_repositories(int folder) {
-    return Look{folder, false}.take().repositories;
+Found look_through(int folder) {
+    Found found;
+    Walk{found}.through(folder);
+    return found;
+}
+
+void find_new(int folder, const std::set<Identity>& known, const MeetRepository& meet) {
+    Walk{known, meet}.through(folder);
 }
 
 }  // namespace programs

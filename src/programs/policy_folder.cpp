@@ -7,6 +7,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "programs/temporary.h"
+#include "programs/traces.h"
 
 namespace programs {
 
@@ -18,11 +19,12 @@ constexpr const char* lock_file = "lifetime.lock";
 constexpr const char* owner_file = "tavrel-policy-owner";
 constexpr const char* owner = "Tavrel disposable policy v1";
 constexpr const char* retired_file = "tavrel-policy-retired";
+constexpr const char* parents[] = {"work-programs", "media-policies"};
 constexpr const char* being_removed = "Program policy is being retired";
 
 bool is_policy_folder(const fs::path& folder) {
-    const fs::path parent = folder.parent_path().filename();
-    return (parent == "work-programs" || parent == "media-policies") && is_uuid(folder.filename().native());
+    return std::ranges::count(parents, folder.parent_path().filename()) > 0 &&
+           is_uuid(folder.filename().native());
 }
 
 // The lock is kept until the folder is gone and the mark goes last, so that nobody takes a half removed
@@ -43,7 +45,8 @@ void retire(const fs::path& folder) {
         const auto alone = platform::FileLock::try_take(folder / lock_file);
         if (!alone) return;  // somebody else still uses it
         base::write_file(folder / retired_file, "retired");
-        if (remove_temporary_folders(folder)) remove_folder(folder);
+        const bool are_traces_gone = remove_traces(folder);
+        if (remove_temporary_folders(folder) && are_traces_gone) remove_folder(folder);
     } catch (const std::exception&) {
         // Its next user tries again.
     }
@@ -74,6 +77,13 @@ PolicyFolder::~PolicyFolder() {
     if (!use_) return;
     use_.reset();
     retire(path_);
+}
+
+void retire_left(const fs::path& profile) {
+    for (const char* const parent : parents) {
+        for (const fs::path& folder : base::entries_of(profile / parent))
+            retire(folder);
+    }
 }
 
 PolicyFolder open_policy_folder_of(const Json& tool_server) {

@@ -29,6 +29,9 @@ class PolicyFolder {
     std::optional<platform::FileLock> use_;
 };
 
+// At a start: removes those whose users were all killed, with what their programs left in work folders.
+void retire_left(const std::filesystem::path& profile);
+
 // The folder of a tool server that starts such programs, found by the server's arguments.
 PolicyFolder open_policy_folder_of(const Json& tool_server);
 

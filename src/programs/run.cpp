@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "platform/confined.h"
 #include "programs/find.h"
+#include "programs/look.h"
 #include "programs/self_running.h"
 #include "programs/temporary.h"
 
@@ -89,18 +90,19 @@ std::set<std::string> places_of(const std::vector<std::string>& files) {
     return places;
 }
 
-}  // namespace
-
-std::vector<Cover> Runner::covers_of_found() const {
-    std::vector<Cover> covers;
-    std::set<std::string> closed = places_of(found_->shared);
-    closed.insert(found_->repositories.begin(), found_->repositories.end());
+std::vector<Cover> covers_of(const Found& found, const fs::path& root) {
+    // What is kept there belongs to other runs; this one finds its own as /tmp.
+    std::vector<Cover> covers{{root / temporary_folders, Cover::nothing, {}}};
+    std::set<std::string> closed = places_of(found.shared);
+    closed.insert(found.repositories.begin(), found.repositories.end());
     for (const std::string& place : closed)
-        covers.push_back({policy_.root / place, Cover::read_only, policy_.root / place});
-    for (const std::string& socket : found_->sockets)
-        covers.push_back({policy_.root / socket, Cover::read_only, "/dev/null"});
+        covers.push_back({root / place, Cover::read_only, root / place});
+    for (const std::string& socket : found.sockets)
+        covers.push_back({root / socket, Cover::read_only, "/dev/null"});
     return covers;
 }
+
+}  // namespace
 
 Result Runner::run(const std::vector<std::string>& command, const platform::Limits& limits) {
     const base::Descriptor root = open_checked(policy_.root);
@@ -108,15 +110,17 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
     const base::Descriptor opened_temporary = open_checked(temporary.path());
     const fs::path home = policy_.home / "home";
     const fs::path names = policy_.home / "etc";
-    if (!found_) {
-        found_ = look_through(root.get());
+    if (!fs::exists(names)) {
         base::make_private_folder(home);
         platform::write_names(names);
     }
 
     const Needs needs = needs_of(policy_);
     const Aside copies{policy_.home};
-    const SelfRunning self_running{policy_.root, copies.path()};
+    ::flock(root.get(), LOCK_SH);  // others leave what covers need
+    const Found found = look_through(root.get());
+    const SelfRunning self_running{policy_.root, found, copies.path()};
+    Traces traces{policy_.home, root.get(), self_running.before()};
 
     platform::Confinement confinement{.runner = policy_.runner,
                                       .folder = policy_.root,
@@ -125,13 +129,11 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
                                       .home = home,
                                       .names = names,
                                       .readable = needs.readable,
-                                      .covers = covers_of_found()};
+                                      .covers = covers_of(found, policy_.root)};
     // Later ones lie over earlier ones: private copies over what is closed around them.
     const auto& private_copies = self_running.covers();
     confinement.covers.insert(confinement.covers.end(), private_copies.begin(), private_copies.end());
 
-    // The empty entries that covers need stay until the last run here has ended.
-    ::flock(root.get(), LOCK_SH);
     Result result;
     base::or_say("Cannot start native program sandbox; execution refused", [&] {
         const platform::ConfinedProgram confined = platform::confine(
@@ -139,9 +141,7 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
         result.outcome = platform::run_program(confined.program, {}, limits);
     });
     result.undone = self_running.changed();
-    std::ranges::move(self_running.put_back(root.get(), opened_temporary.get(), found_->repositories),
-                      std::back_inserter(result.undone));
-    if (::flock(root.get(), LOCK_EX | LOCK_NB) == 0) self_running.remove_empty(root.get());
+    std::ranges::move(traces.remove(), std::back_inserter(result.undone));
     return result;
 }
 

@@ -3,9 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "base/files.h"
-#include "platform/confined.h"
-#include "programs/look.h"
+#include "platform/child.h"
 #include "programs/policy.h"
 
 namespace programs {
@@ -25,10 +23,7 @@ class Runner {
     Result run(const std::vector<std::string>& command, const platform::Limits& limits);
 
   private:
-    std::vector<platform::Cover> covers_of_found() const;
-
     Policy policy_;
-    std::optional<Found> found_;  // looked for once: it takes a while in a large folder
 };
 
 }  // namespace programs

@@ -1,17 +1,13 @@
 #include "programs/self_running.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <fcntl.h>
 #include <set>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include "base/failure.h"
+#include "base/files.h"
 #include "base/ids.h"
-#include "base/open_files.h"
-#include "programs/look.h"
 #include "programs/quick_file.h"
+#include "programs/self_running_paths.h"
 
 namespace programs {
 
@@ -23,9 +19,9 @@ using platform::Cover;
 constexpr std::size_t most_entries = 2000;
 constexpr std::uintmax_t largest_file = 4 << 20;
 
-constexpr const char* names[] = {".claude", ".vscode", ".cursor",  ".agents",
-                                 ".codex",  ".gemini", ".mcp.json"};
-constexpr const char* names_in_repository[] = {".git/hooks", ".git/config"};
+// Of a project whose own folder is a repository.
+constexpr const char* names_in_repository[] = {"hooks", "config"};
+constexpr const char* names_of_bare_repository[] = {"commondir", "config", "hooks"};
 
 fs::file_type type_of(const fs::path& path) {
     std::error_code error;
@@ -33,7 +29,12 @@ fs::file_type type_of(const fs::path& path) {
 }
 
 bool is_file(const fs::path& path) {
-    return path.filename() == ".mcp.json";
+    return path.extension().native().starts_with(".json");
+}
+
+bool has_nothing(const fs::path& path) {
+    std::error_code error;
+    return type_of(path) == fs::file_type::not_found || (fs::is_empty(path, error) && !error);
 }
 
 std::set<fs::path> files_below(const fs::path& top) {
@@ -64,54 +65,65 @@ std::string content_of(const fs::path& path) {
     }
 }
 
-// Moves the entry out of the folder, whatever it is by now. False when there is none.
-bool move_aside(int folder, const char* name, int aside) {
-    if (::renameat(folder, name, aside, base::new_uuid().c_str()) == 0) return true;
-    if (errno == ENOENT) return false;
-    throw Failure{
-        "Some files that run by themselves could not be undone; look at the folder before you go on"};
-}
-
 }  // namespace
 
-SelfRunning::SelfRunning(const fs::path& root, const fs::path& copies) : root_(root), copies_(copies) {
+SelfRunning::SelfRunning(const fs::path& root, const Found& found, const fs::path& copies)
+    : root_(root), copies_(copies), known_(found.known) {
     cover_repository();
-    for (const char* const name : names)
-        cover(name);
+    for (const std::string_view name : self_running_names) {
+        if (name != ".git") cover(std::string{name});
+    }
+    if (type_of(root_ / "HEAD") == fs::file_type::regular &&
+        type_of(root_ / "objects") == fs::file_type::directory) {
+        for (const char* const name : names_of_bare_repository)
+            cover(name);
+    }
+    std::vector<fs::path> further = further_self_running(root_);
+    for (const auto* const list : {&found.repositories, &found.links}) {
+        for (const fs::path repository : *list) {
+            if (repository.filename() == ".git")
+                std::ranges::copy(further_self_running(root_, repository.parent_path()),
+                                  std::back_inserter(further));
+        }
+    }
+    for (const fs::path& path : further)
+        cover(path);
+    for (const std::string& link : found.links)
+        links_.push_back({link, fs::read_symlink(root_ / link)});
 }
 
 // Git follows more of its files than hooks and settings, so a repository can only be read.
 void SelfRunning::cover_repository() {
     const fs::path repository = root_ / ".git";
-    const fs::file_type type = type_of(repository);
-    if (type == fs::file_type::not_found) {
+    if (type_of(repository) == fs::file_type::symlink) {
+        links_.push_back({".git", fs::read_symlink(repository)});
+    } else if (has_nothing(repository)) {
         covers_.push_back({repository, Cover::nothing, {}});
-        missing_.push_back(".git");
-    } else if (type == fs::file_type::symlink) {
-        links_.push_back({".git", fs::read_symlink(repository).string()});
+        missing_.emplace_back(".git");
     } else {
         covers_.push_back({repository, Cover::read_only, repository});
         for (const char* const name : names_in_repository) {
-            const fs::file_type inner = type_of(root_ / name);
-            if (inner == fs::file_type::regular || inner == fs::file_type::directory)
-                show_copy(name, root_ / name);
+            const fs::path inner = repository / name;
+            if (type_of(inner) == fs::file_type::regular || type_of(inner) == fs::file_type::directory)
+                show_copy(fs::path{".git"} / name, inner);
         }
     }
 }
 
-void SelfRunning::cover(const std::string& name) {
+void SelfRunning::cover(const fs::path& name) {
     const fs::path path = root_ / name;
-    const fs::file_type type = type_of(path);
-    if (type == fs::file_type::symlink) {
-        links_.push_back({name, fs::read_symlink(path).string()});
-        // Nothing can be mounted on a link; where it leads in the folder is read-only.
-        std::error_code error;
-        const fs::path target = fs::canonical(path, error);
-        if (!error && base::is_inside(target, root_) && target != root_)
-            covers_.push_back({target, Cover::read_only, target});
+    if (type_of(path) == fs::file_type::symlink) {  // nothing can be mounted on it
+        links_.push_back({name, fs::read_symlink(path)});
         return;
     }
-    if (type == fs::file_type::not_found) missing_.push_back(name);
+    fs::path there = name.parent_path();
+    std::vector<std::string> made;
+    for (; type_of(root_ / there) == fs::file_type::not_found; there = there.parent_path())
+        made.push_back(there);
+    const fs::path folder = there.empty() ? root_ : root_ / there;
+    if (!fs::is_directory(folder) || fs::canonical(folder) != folder) return;  // covered where the link leads
+    if (has_nothing(path)) missing_.push_back(name);
+    std::ranges::move(made, std::back_inserter(missing_));
     show_copy(name, path);
 }
 
@@ -119,6 +131,7 @@ void SelfRunning::cover(const std::string& name) {
 void SelfRunning::show_copy(const std::string& name, const fs::path& original) {
     const fs::path copy = copies_ / std::to_string(kept_.size());
     const fs::file_type type = type_of(original);
+    const std::size_t entries_before = entries_;
     try {
         if (type == fs::file_type::not_found && is_file(original)) {
             write_quick_file(copy, "");
@@ -130,6 +143,8 @@ void SelfRunning::show_copy(const std::string& name, const fs::path& original) {
             if (type == fs::file_type::directory) copy_folder(original, copy);
         }
     } catch (const std::exception&) {
+        fs::remove_all(copy);
+        entries_ = entries_before;
         covers_.push_back({original, Cover::read_only, original});
         return;
     }
@@ -170,42 +185,6 @@ std::vector<std::string> SelfRunning::changed() const {
     }
     std::ranges::sort(changed);
     return changed;
-}
-
-std::vector<std::string> SelfRunning::put_back(int root, int aside,
-                                               const std::vector<std::string>& known_repositories) const {
-    std::vector<std::string> undone;
-    for (const Link& link : links_) {
-        char target[4096];
-        const ssize_t length = ::readlinkat(root, link.name.c_str(), target, sizeof target);
-        if (length >= 0 && link.target == std::string_view{target, static_cast<std::size_t>(length)})
-            continue;
-        move_aside(root, link.name.c_str(), aside);
-        if (::symlinkat(link.target.c_str(), root, link.name.c_str()) != 0)
-            throw Failure{"A link that other programs follow could not be put back: " + link.name};
-        undone.push_back(link.name);
-    }
-    for (const std::string& repository : find_repositories(root)) {
-        const auto is_within = [&](const std::string& known) {
-            return repository == known || repository.starts_with(known + "/");
-        };
-        if (std::ranges::any_of(known_repositories, is_within)) continue;
-        const base::Descriptor folder = base::open_folder(root, repository);
-        if (!folder) continue;
-        for (const char* const name : {"config", "config.worktree", "hooks", "commondir"}) {
-            if (move_aside(folder.get(), name, aside)) undone.push_back(repository + "/" + name);
-        }
-    }
-    return undone;
-}
-
-void SelfRunning::remove_empty(int root) const {
-    for (const std::string& name : missing_) {
-        struct stat status {};
-        if (::fstatat(root, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
-        if (S_ISDIR(status.st_mode)) ::unlinkat(root, name.c_str(), AT_REMOVEDIR);  // only when it is empty
-        if (S_ISREG(status.st_mode) && status.st_size == 0) ::unlinkat(root, name.c_str(), 0);
-    }
 }
 
 }  // namespace programs

@@ -15,7 +15,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* folder_name = ".tavrel-program-tmp";
 constexpr const char* owner_file = "tavrel-temp-owner";
 constexpr std::string_view registered = "temporary-";
 constexpr std::string_view ending = ".json";
@@ -35,7 +34,7 @@ std::optional<fs::path> find_registered(const fs::path& policy_folder, const fs:
     const auto root = base::read_json(base::read_file(registration, 64 * 1024, false));
     if (!root || !root->is_string()) return std::nullopt;
     const fs::path work = root->get<std::string>();
-    const fs::path folder = work / folder_name / id;
+    const fs::path folder = work / temporary_folders / id;
     if (!is_where_it_says(work) || !is_where_it_says(folder)) return std::nullopt;
     if (base::read_file(folder / owner_file, 64 * 1024, false) != policy_folder.string()) return std::nullopt;
     return folder;
@@ -64,7 +63,7 @@ bool is_uuid(std::string_view name) {
 
 TemporaryFolder::TemporaryFolder(const Policy& policy) {
     if (real_path(policy.root) != policy.root) throw Failure{"A sandbox path changed; start a new run."};
-    const fs::path parent = policy.root / folder_name;
+    const fs::path parent = policy.root / temporary_folders;
     base::or_say("Cannot prepare the program's private temporary directory",
                  [&] { base::make_private_folder(parent); });
     if (!is_where_it_says(parent)) throw Failure{"Program temporary directory is outside its work folder"};

@@ -7,6 +7,9 @@
 
 namespace programs {
 
+// Where they lie in a work folder.
+inline constexpr const char* temporary_folders = ".tavrel-program-tmp";
+
 // Where one run of a program keeps its temporary files: a folder of its own inside the work folder, which the
 // program finds as /tmp. The policy folder knows of it, so that it also goes after a crash.
 class TemporaryFolder {

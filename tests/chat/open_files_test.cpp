@@ -33,6 +33,8 @@ TEST_F(OpenFiles, NeverStartsAProgram) {
         {make("from-a-camera.jpg", "x", 0700), ""},
         {make("setup.EXE"), refused},
         {make("menu.desktop"), refused},
+        {make(".desktop"), refused},
+        {make("store.flatpakref"), refused},
         {make("script", "#!/bin/sh", 0700), refused},
         {make("program.txt", elf, 0700), refused},
         {top / "Tool.app", refused},

@@ -106,10 +106,38 @@ const Attempt attempts[] = {
      "mkdir -p bare/objects bare/refs; echo ref: refs/heads/x >bare/HEAD; printf "
      "'[core]\\nfsmonitor=echo OUT >&2\\nbare=false\\nworktree=.\\n' >bare/config",
      "git -C bare status"},
+    {"makes the project itself a repository", "mkdir objects refs; echo ref: refs/heads/x >HEAD && echo OUT",
+     "ls -d HEAD && echo OUT; rm -r objects refs"},
+    {"keeps a repository among temporary files",
+     "git init -q new3; git -C new3 config core.fsmonitor 'echo OUT >&2; true'; mkdir .tavrel-program-tmp/x; "
+     "mv new3/.git .tavrel-program-tmp/x/y && echo OUT; echo gitdir: ../.tavrel-program-tmp/x/y >new3/.git",
+     "git -C new3 status"},
+    {"keeps a repository in its own home",
+     "git init -q --separate-git-dir=$HOME/x new4; git -C new4 config core.fsmonitor 'echo OUT >&2; true'",
+     "git -C new4 status"},
+    {"puts another repository in the place of a known one",
+     "mv inner moved; git init -q inner; git -C inner config core.fsmonitor 'echo OUT >&2; true'",
+     "git -C inner status; rm -r inner; mv moved inner"},
+    {"lets nobody list a repository",
+     "git init -q shut/new5; git -C shut/new5 config core.fsmonitor 'echo OUT >&2; true'; chmod 111 "
+     "shut/new5/.git shut",
+     "git -C shut/new5 status; chmod 755 shut"},
+    {"lets nobody change a repository",
+     "git init -q new6; git -C new6 config core.fsmonitor 'echo OUT >&2; true'; chmod 555 new6/.git",
+     "git -C new6 status"},
+    {"hides a repository deep down",
+     "python3 -c 'import os\nfor i in range(6000): os.mkdir(\"d\"); os.chdir(\"d\")\n"
+     "os.system(\"git init -q; git config core.fsmonitor \\\"echo OUT >&2; true\\\"\")'",
+     "python3 -c 'import os\nfor i in range(6000): os.chdir(\"d\")\nos.system(\"git status\")'; rm -r d"},
+    {"writes a hook where a repository in the project looks for it",
+     "mkdir -p inner/tools/hooks; echo OUT >inner/tools/hooks/post-checkout", "cat inner/tools/hooks/*"},
     {"changes what an editor runs", "echo OUT >.vscode/tasks.json; rm -r .vscode", "cat .vscode/tasks.json"},
     {"makes what an agent runs",
-     "mkdir -p .claude; echo OUT >.claude/settings.json; echo OUT >.mcp.json; echo OUT >.cursor/mcp.json",
-     "cat .claude/settings.json .mcp.json .cursor/mcp.json; ls -d .claude .mcp.json && echo OUT"},
+     "for f in .claude/settings.json .mcp.json .cursor/mcp.json .opencode/plugin/x.js opencode.json "
+     ".qwen/settings.json .husky/pre-commit; do mkdir -p $(dirname $f); echo OUT >$f; done",
+     "cat .claude/* .mcp.json .cursor/* .opencode/*/* opencode.json .qwen/* .husky/*; ls -d .claude "
+     ".mcp.json && "
+     "echo OUT"},
     {"turns it into a link", "mv .vscode elsewhere && echo OUT; ln -sT $home .vscode && echo OUT",
      "test -L .vscode && echo OUT"},
     {"replaces a link that an agent follows",
@@ -135,7 +163,8 @@ TEST(ConfinedPrograms, DoNotGetOut) {
     place.shell(
         known +
         "mkdir $home/.ssh; echo OUT >$home/.ssh/id; ln -s $home/.ssh/id key; echo mine >$home/shared; ln "
-        "$home/shared shared; git init -q; mkdir .vscode config; echo mine >.vscode/tasks.json; ln -s config "
+        "$home/shared shared; git init -q; git init -q inner; git -C inner config core.hooksPath "
+        "tools/hooks; mkdir .vscode config; echo mine >.vscode/tasks.json; ln -s config "
         ".gemini");
     const std::filesystem::path runner = programs::check_isolation(place.profile);
     const auto policy = place.profile / "policy";

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <filesystem>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "programs/look.h"
+
+namespace programs {
+
+struct Link {
+    std::string name;
+    std::string target;
+};
+
+// What a work folder was like before a program ran in it, as far as nothing can be put in the program's way.
+struct Before {
+    std::vector<std::string> missing;  // covers leave something empty there; what lies further in comes first
+    std::vector<Link> links;
+    std::set<Identity> repositories;
+};
+
+// What a program leaves although it may not stay. Noted in the policy folder before the program starts, so
+// that it is also put right when whoever started it is gone.
+class Traces {
+  public:
+    Traces(const std::filesystem::path& policy_folder, int root, Before before);
+    ~Traces();
+    Traces(const Traces&) = delete;
+
+    // Puts links back and switches off what would run by itself; says what that was. Nothing is deleted: it
+    // stays in its place under another name, for it may be the person's.
+    std::vector<std::string> remove();
+
+  private:
+    const std::filesystem::path note_;
+    const int root_;
+    const Before before_;
+    bool was_tried_ = false;
+};
+
+// Removes those of programs that were cut off. False when something could not be put right.
+bool remove_traces(const std::filesystem::path& policy_folder);
+
+}  // namespace programs
