@@ -36,6 +36,7 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
         {"run-settings/personal-settings.json", 1, true},
         {"run-settings/old.json", 3, false},
         {"gemini-run-homes/1", 0, false},
+        {"program-probes/1", 0, false},
         {"deleted-sign-ins/1", 0, false},
         {"tool-approvals/run", 0, false},
         {"sandboxes/waiting", 90, true},
