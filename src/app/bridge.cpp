@@ -7,6 +7,7 @@
 #include "app/command.h"
 #include "base/failure.h"
 #include "base/text.h"
+#include "store/damage.h"
 #include "store/pictures.h"
 
 namespace app {
@@ -51,9 +52,14 @@ Json run(Session& session, const Command& command, const std::string& given) {
 }
 
 Answer answer(Session& session, const Command& command, const std::string& arguments) {
+    const auto is_damaged = [&] {
+        return store::came_upon_damage(session.folder() / "workspace.sqlite3") && session.services();
+    };
+    is_damaged();  // whatever this thread did before
     try {
         return {false, base::write_json(run(session, command, arguments))};
     } catch (const std::exception& failure) {
+        if (is_damaged()) return {true, store::damage_found};
         return {true, base::valid_utf8(failure.what())};  // it may name a file
     }
 }

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "store/damage.h"
 #include "store/temporary_files.h"
 
 namespace store {
@@ -21,6 +22,13 @@ void check(int result) {
     if (result != SQLITE_OK) fail();
 }
 
+thread_local std::string damaged_file;
+
+void check(int result, const std::filesystem::path& file) {
+    if (result == SQLITE_CORRUPT || result == SQLITE_NOTADB) damaged_file = file;
+    check(result);
+}
+
 // SQLite gives its other files the rights of this one. A file that exists is not touched: to close it would
 // drop the locks on it.
 void make_private_file(const std::filesystem::path& file) {
@@ -28,6 +36,10 @@ void make_private_file(const std::filesystem::path& file) {
 }
 
 }  // namespace
+
+bool came_upon_damage(const std::filesystem::path& file) {
+    return std::exchange(damaged_file, {}) == file;
+}
 
 Rows::Rows(Rows&& other) noexcept
     : connection_(other.connection_), statement_(other.statement_), ended_(other.ended_) {
@@ -43,7 +55,7 @@ bool Rows::next() {
     const int result = sqlite3_step(statement_);
     if (result == SQLITE_ROW) return true;
     ended_ = true;
-    if (result != SQLITE_DONE) fail();
+    if (result != SQLITE_DONE) check(result, connection_->file());
     return false;
 }
 
@@ -111,7 +123,8 @@ sqlite3_stmt* Connection::take(std::string_view sql) {
     }
     sqlite3_stmt* statement = nullptr;
     check(sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()), SQLITE_PREPARE_PERSISTENT,
-                             &statement, nullptr));
+                             &statement, nullptr),
+          file_);
     return statement;
 }
 
@@ -147,7 +160,7 @@ void Connection::bind(sqlite3_stmt* statement, int position, double value) {
 }
 
 void Connection::script(const char* statements) {
-    check(sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr));
+    check(sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr), file_);
 }
 
 void Connection::keep_log_on_close(bool keep) {
