@@ -1,7 +1,7 @@
 #include "app/session.h"
 
 #include "base/time.h"
-#include "store/health/recovery.h"
+#include "store/health/interface_state.h"
 #include "store/health/startup_check.h"
 
 namespace app {
@@ -30,16 +30,25 @@ void Session::open() {
 }
 
 void Session::open_databases(StartupStatus& status, std::unique_ptr<Services>& services) {
+    const auto show = [&](std::unique_ptr<store::LocalState> state) {
+        {
+            const std::lock_guard held{mutex_};
+            state_ = std::move(state);
+        }
+        changed_.notify_all();
+        status.recoverable = true;
+    };
     health::set_aside_lost_state(setup_.folder);
     health::prepare_sealing(setup_.folder);
-    auto state = std::make_unique<store::LocalState>(setup_.folder / "quarn-v1.sqlite3");
-    {
-        const std::lock_guard held{mutex_};
-        state_ = std::move(state);
+    const bool begins_anew = health::begins_anew(setup_.folder);
+    if (!begins_anew) show(std::make_unique<store::LocalState>(setup_.folder / "quarn-v1.sqlite3"));
+    try {
+        services = std::make_unique<Services>(*this);
+    } catch (const std::exception&) {
+        if (begins_anew) show(health::new_state(setup_.folder, nullptr));
+        throw;
     }
-    changed_.notify_all();
-    status.recoverable = true;
-    services = std::make_unique<Services>(*this);
+    if (begins_anew) show(health::new_state(setup_.folder, &*services->workspace->lock()));
 }
 
 store::LocalState* Session::state() {

@@ -202,6 +202,7 @@ constexpr Entry entries[] = {
     {.id = "seed-complete", .kept = nothing},
     {.id = "placeholder-accounts-dropped", .kept = nothing},
     {.id = "runs-trimmed", .kept = nothing},
+    {.id = "restored-copy", .refusal = by_the_app, .kept = nothing},
     {.id = "migration:", .kind = "migration", .kept = nothing},
 
     // app

@@ -76,12 +76,13 @@ TEST_F(Damage, OfTheKeyLeavesTheCopyWithAPassword) {
     EXPECT_EQ(findings["keyFile"], (home.path / ".config/tavrel/seal.key").string());
     const Json payload{{"password", "correct horse"}, {"path", made["path"]}};
     const Json taken = tavrel->call("portable_backup", {{"action", "import"}, {"payload", payload}});
-    EXPECT_EQ(health("restoreLatest"), (Json{{"filename", taken["backup"]}, {"ready", true}}));
+    EXPECT_EQ(health("restoreLatest", {{"filename", taken["backup"]}})["ready"], true);
     close();
 
     open_tavrel();
     EXPECT_EQ(status()["error"], nullptr);
     EXPECT_EQ(ask("bootstrap")["agents"][0]["name"], "Ada");
+    EXPECT_EQ(tavrel->call("load_state")["lang"], "de");
     tavrel->call("save_entry", {{"key", "lang"}, {"value", "fr"}});
     EXPECT_EQ(tavrel->call("load_state")["lang"], "fr");
 }

@@ -19,8 +19,9 @@ namespace {
 
 std::vector<std::string> names_in(const fs::path& folder) {
     std::vector<std::string> names;
-    for (const auto& entry : fs::directory_iterator{folder})
-        names.push_back(entry.path().filename().string().substr(0, 13));
+    for (const auto& entry : fs::directory_iterator{folder}) {
+        if (entry.is_regular_file()) names.push_back(entry.path().filename().string().substr(0, 13));
+    }
     std::ranges::sort(names);
     return names;
 }

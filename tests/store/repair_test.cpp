@@ -105,6 +105,8 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
          "The database check could not finish", refusal, 120},
         {"the beginning", [&](const fs::path& f) { write_at(f, 0, std::string(100, 'x')); },
          "Cannot check the database", "Cannot read the database version", 0},
+        {"the first page", [&](const fs::path& f) { write_at(f, 0, std::string(4096, 'x')); },
+         "Cannot check the database", "Cannot read the database version", 0},
         {"cut in half", [&](const fs::path& f) { fs::resize_file(f, middle(f)); },
          "Cannot check the database", "Cannot read the database version", tasks / 2},
         {"cut within a page", [&](const fs::path& f) { fs::resize_file(f, fs::file_size(f) - 100); },
@@ -123,12 +125,16 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
         const DamagedProfile profile;
         damage.damage(profile.file);
         EXPECT_EQ(profile.start(), damage.start);
-        const std::string refused =
-            failure_of([&] { health::repair_workspace(profile.profile, health::Unreadable::refuse); });
+        Json report;
+        const std::string refused = failure_of(
+            [&] { report = health::repair_workspace(profile.profile, health::Unreadable::refuse); });
         EXPECT_EQ(refused, damage.repair);
-        if (!refused.empty()) health::repair_workspace(profile.profile, health::Unreadable::leave_out);
+        if (!refused.empty())
+            report = health::repair_workspace(profile.profile, health::Unreadable::leave_out);
         const std::string found = profile.start();
         EXPECT_GE(std::atoi(found.c_str()), tasks - damage.missing_at_most) << found;
+        const bool says_all = report["missing"] == 0 && !report["mayLackMore"];
+        EXPECT_TRUE(!says_all || damage.missing_at_most == 0 || found == std::to_string(tasks)) << found;
     }
 }
 
@@ -229,7 +235,7 @@ TEST(LatestBackup, IsTheNewestThatCanBeUsed) {
     fs::last_write_time(backups / "workspace-1-noise.sqlite3", later);
     fs::last_write_time(backups / "workspace-2-altered.sqlite3", later);
     write_at(profile.file, 0, std::string(100, 'x'));
-    EXPECT_EQ(health::prepare_latest_backup(profile.profile), (Json{{"filename", sound}, {"ready", true}}));
+    EXPECT_EQ(health::prepare_latest_backup(profile.profile)["filename"], sound);
     EXPECT_EQ(profile.start(), std::to_string(tasks / 2));
 }
 

@@ -4,7 +4,7 @@ export const commands = {
   mcp_test: { server: "json" },
   app_lock: { action: "text", payload: "json" },
   open_link: { url: "text" },
-  db_health: { action: "text", salvage: "yes_no?" },
+  db_health: { action: "text", salvage: "yes_no?", filename: "text?" },
   dev_tools: { action: "text", folder: "text" },
   merge_run: { id: "text", apply: "yes_no" },
   load_state: {},

@@ -23,17 +23,13 @@ interface Findings {
 interface Mended {
   missing: number;
   fromBackup: number;
+  /** Parts that nothing lists any more: nobody knows what else was in them. */
+  mayLackMore: boolean;
 }
 
 const restart = () => call("db_health", { action: "restart" });
 
-/** Such as workspace-auto-1767214800-….zip: the number is the moment when the copy was made. */
-function momentOf(filename: string) {
-  const seconds = Number(/-(\d{9,})-/.exec(filename)?.[1]);
-  return seconds ? formatMoment(seconds) : filename;
-}
-
-function outcome({ missing, fromBackup }: Mended) {
+function outcome({ missing, fromBackup, mayLackMore }: Mended) {
   const parts = [
     missing > 0
       ? counted(
@@ -48,8 +44,17 @@ function outcome({ missing, fromBackup }: Mended) {
             "{0} záznamů se nikde nedalo přečíst a chybí.",
           ],
         )
-      : t("Everything is there again.", "Všechno je zase na svém místě."),
+      : mayLackMore
+        ? t("All that could be read is there again.", "Vše, co šlo přečíst, je zase na svém místě.")
+        : t("Everything is there again.", "Všechno je zase na svém místě."),
   ];
+  if (mayLackMore)
+    parts.push(
+      t(
+        "Maybe more is missing: the list of what was there is damaged, too.",
+        "Možná chybí víc: poškozený je i seznam toho, co tu bylo.",
+      ),
+    );
   if (fromBackup > 0)
     parts.push(
       counted(
@@ -92,10 +97,10 @@ function Mend({ findings }: { findings: Findings }) {
       async () => outcome((await call("db_health", { action: "repair", salvage })) as Mended),
       () => setCanLeaveOut(!salvage),
     );
-  const restoreLatest = () =>
+  const goBack = (filename?: string) =>
     go(async () => {
-      const { filename } = (await call("db_health", { action: "restoreLatest" })) as { filename: string };
-      return t("The backup of {0} is ready.", "Záloha z {0} je připravená.", momentOf(filename));
+      const { createdAt } = (await call("db_health", { action: "restoreLatest", filename })) as { createdAt: number };
+      return t("The backup of {0} is ready.", "Záloha z {0} je připravená.", formatMoment(createdAt));
     });
   if (step === "working") return <Progress label={t("Preparing a mended copy", "Připravuje se opravená kopie")} />;
   if (ready !== undefined)
@@ -120,7 +125,7 @@ function Mend({ findings }: { findings: Findings }) {
         </Button>
       )}
       {findings.copies > 0 && findings.cause !== "key" && (
-        <Button tone={findings.repair ? undefined : "main"} size="large" onPress={restoreLatest}>
+        <Button tone={findings.repair ? undefined : "main"} size="large" onPress={() => goBack()}>
           {t("Use the newest backup", "Použít nejnovější zálohu")}
         </Button>
       )}
@@ -132,7 +137,7 @@ function Mend({ findings }: { findings: Findings }) {
       <Button size="large" onPress={() => setStep("portable")}>
         {t("Use a copy with a password", "Použít kopii s heslem")}…
       </Button>
-      {step === "portable" && <OpenPortableCopy onClose={() => setStep("ask")} onDone={restoreLatest} />}
+      {step === "portable" && <OpenPortableCopy onClose={() => setStep("ask")} onDone={goBack} />}
     </>
   );
 }

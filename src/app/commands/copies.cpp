@@ -49,9 +49,9 @@ Json repair(Session& session, const Json& payload) {
                                     session.services() ? health::Use::open : health::Use::closed);
 }
 
-Json restore_latest(Session& session, const Json&) {
+Json restore_latest(Session& session, const Json& arguments) {
     if (session.services()) throw Failure{"Use the backup preview while the workspace is running"};
-    return health::prepare_latest_backup(session.folder());
+    return health::prepare_latest_backup(session.folder(), base::text(arguments, "filename"));
 }
 
 Json examine(Session& session, const Json&) {
@@ -115,7 +115,7 @@ std::vector<Command> copy_commands() {
          Actions{"Unknown action",
                  {{"status", lock_status}, {"lock", lock}, {"unlock", unlock}, {"set", set_lock}}}},
         {"db_health",
-         {{"action", Kind::text}, {"salvage", Kind::optional_yes_no}},
+         {{"action", Kind::text}, {"salvage", Kind::optional_yes_no}, {"filename", Kind::optional_text}},
          Actions{"Unknown database action",
                  {{"status", health_status},
                   {"examine", examine},

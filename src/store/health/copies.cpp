@@ -1,6 +1,7 @@
 #include "store/health/copies.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 #include "base/failure.h"
@@ -10,6 +11,7 @@
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
+#include "store/health/unchanged.h"
 #include "store/workspace.h"
 
 namespace health {
@@ -40,6 +42,16 @@ fs::path make_copy(const fs::path& workspace, const std::string& beginning) {
     return copy;
 }
 
+// Then its loss costs nobody any work.
+bool holds_unchanged_copy(const FoundFile& copy) {
+    try {
+        const BackupReader reader{copy.path};
+        return is_unchanged_copy(*reader);
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
 void remove_older_copies(const fs::path& folder, const std::vector<fs::path>& needed) {
     constexpr std::ptrdiff_t kept_in_all = 3;
     std::set<fs::path> kept;
@@ -52,7 +64,9 @@ void remove_older_copies(const fs::path& folder, const std::vector<fs::path>& ne
         return kept.contains(fs::canonical(copy.path, error));
     };
     std::vector<FoundFile> copies = numbered_copies(folder);
+    if (std::ssize(copies) <= kept_in_all) return;
     std::ranges::sort(copies, std::greater{}, &FoundFile::time);
+    std::ranges::stable_partition(copies, std::not_fn(holds_unchanged_copy));
     std::ptrdiff_t others = kept_in_all - std::ranges::count_if(copies, is_kept);
     for (const FoundFile& copy : copies) {
         if (!is_kept(copy) && --others < 0) fs::remove(copy.path, error);

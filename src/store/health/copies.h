@@ -12,7 +12,8 @@ namespace health {
 std::filesystem::path make_manual_copy(
     const std::filesystem::path& workspace);  // kept until the user deletes it
 
-// Before something that could damage the workspace. Three such copies are kept, those in `needed` among them.
+// Before something that could damage the workspace. Three such copies are kept, those in `needed` among them;
+// the first to go hold only what another copy had brought.
 std::filesystem::path make_safety_copy(const std::filesystem::path& workspace,
                                        const std::vector<std::filesystem::path>& needed = {});
 

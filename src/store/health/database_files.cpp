@@ -1,6 +1,10 @@
 #include "store/health/database_files.h"
 
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
 #include <fcntl.h>
+#include <unistd.h>
 
 #include "archives/archives.h"
 #include "base/failure.h"
@@ -25,6 +29,16 @@ std::optional<std::string> optional_fingerprint(const std::filesystem::path& fil
 
 std::filesystem::path with_suffix(std::filesystem::path file, std::string_view suffix) {
     return file += suffix;
+}
+
+void move_file(const std::filesystem::path& from, const std::filesystem::path& to) {
+    if (::rename(from.c_str(), to.c_str()) == 0) return;
+    if (errno != EXDEV) throw Failure{std::strerror(errno)};
+    std::filesystem::remove(to);
+    base::copy_file(from, to, std::filesystem::file_size(from) + 1);
+    const base::Descriptor copy{::open(to.c_str(), O_RDONLY | O_CLOEXEC)};
+    if (!copy || ::fsync(copy.get()) != 0) throw Failure{std::strerror(errno)};
+    std::filesystem::remove(from);
 }
 
 std::string fingerprint(const std::filesystem::path& file, Use use) {

@@ -17,6 +17,9 @@ inline constexpr const char* backups_folder = "backups";
 // `file` with what SQLite puts behind its name, for example "-wal".
 std::filesystem::path with_suffix(std::filesystem::path file, std::string_view suffix);
 
+// Also to another disk. What was interrupted there can be done again.
+void move_file(const std::filesystem::path& from, const std::filesystem::path& to);
+
 // Whether this process has the database open. What is opened to be read then stays open: closing it would
 // drop the locks that SQLite holds on the file.
 enum class Use { closed, open };

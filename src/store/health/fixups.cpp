@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "store/health/unchanged.h"
+#include "store/record_index.h"
 #include "store/records.h"
+#include "store/search.h"
 #include "store/settings_rows.h"
 
 namespace health {
@@ -11,6 +14,8 @@ namespace health {
 namespace {
 
 using store::Table;
+
+constexpr Table settled_tables[] = {Table::accounts, Table::tasks, Table::import_jobs, Table::attachments};
 
 // Which records of a table change, and what they say from then on. What is left empty does not matter.
 struct Rule {
@@ -58,9 +63,15 @@ bool applies(const Rule& rule, const Json& record) {
 
 }  // namespace
 
+void check_settled_tables(store::Connection& db) {
+    store::load_records(db, Table::settings);
+    for (const Table table : settled_tables)
+        store::load_records(db, table);
+}
+
 void settle_restored_records(store::Connection& db) {
     store::settle_restored_settings(db);
-    for (const Table table : {Table::accounts, Table::tasks, Table::import_jobs, Table::attachments}) {
+    for (const Table table : settled_tables) {
         for (const store::Record& record : store::load_records(db, table)) {
             if (!record->is_object()) continue;
             Json changed = *record;
@@ -71,6 +82,16 @@ void settle_restored_records(store::Connection& db) {
         }
     }
     base::or_say("Restored; staging cleanup failed", [&] { db.run("DELETE FROM main.staged"); });
+}
+
+void settle_copy(const std::filesystem::path& copy) {
+    store::Connection db{copy, store::Connection::read_write};
+    store::open_record_index(db);
+    store::open_search_index(db);
+    store::Savepoint savepoint{db, "finish_restore"};
+    settle_restored_records(db);
+    note_contents(db);
+    savepoint.release();
 }
 
 }  // namespace health

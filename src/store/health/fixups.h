@@ -1,5 +1,7 @@
 #pragma once
 
+#include <filesystem>
+
 #include "store/connection.h"
 
 namespace health {
@@ -7,5 +9,11 @@ namespace health {
 // A restored workspace describes the moment of its copy. Whatever was under way then is put to rest, and its
 // record tells what to check; connections have to be checked before they are used again.
 void settle_restored_records(store::Connection& db);
+
+// Fails where records that this would read don't open.
+void check_settled_tables(store::Connection& db);
+
+// The same for a copy that nobody else has open yet.
+void settle_copy(const std::filesystem::path& copy);
 
 }  // namespace health

@@ -2,6 +2,7 @@
 
 #include <csignal>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/failure.h"
@@ -66,6 +67,11 @@ base::Descriptor take_sole_use(const fs::path& file) {
     return opened;
 }
 
+dev_t disk_of(const fs::path& folder) {
+    struct stat info {};
+    return ::stat(folder.c_str(), &info) == 0 ? info.st_dev : 0;
+}
+
 void sync_folder(const fs::path& folder) {
     const base::Descriptor opened{::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
     if (opened) ::fsync(opened.get());
@@ -76,9 +82,13 @@ class Replacement {
   public:
     Replacement(const fs::path& profile, fs::path aside) : profile_(profile), aside_(std::move(aside)) {}
     ~Replacement() {
-        std::error_code ignored;
-        for (auto move = moved_.rbegin(); move != moved_.rend(); ++move)
-            fs::rename(aside_ / *move, profile_ / *move, ignored);
+        for (auto move = moved_.rbegin(); move != moved_.rend(); ++move) {
+            try {
+                move_file(aside_ / *move, profile_ / *move);
+            } catch (const std::exception&) {
+                // The next start goes on with it.
+            }
+        }
     }
     Replacement(const Replacement&) = delete;
 
@@ -86,9 +96,7 @@ class Replacement {
         for (const std::string_view suffix : suffixes) {
             const fs::path name = with_suffix(workspace_file, suffix);
             if (!is_there(profile_ / name)) continue;
-            std::error_code error;
-            fs::rename(profile_ / name, aside_ / name, error);
-            if (error) throw Failure{cannot_move};
+            base::or_say(cannot_move, [&] { move_file(profile_ / name, aside_ / name); });
             moved_.push_back(name);
         }
         sync_folder(aside_);
@@ -155,7 +163,9 @@ void install_prepared_copy(const fs::path& profile) {
     check_copy(copy);
     base::Descriptor sole_use;
     if (!begun && is_there(profile / workspace_file)) sole_use = take_sole_use(profile / workspace_file);
-    Replacement replacement{profile, begun ? *begun : new_set_aside_folder(profile)};
+    const fs::path aside = begun ? *begun : new_set_aside_folder(profile);
+    if (disk_of(aside) != disk_of(profile)) sole_use.reset();  // nobody could read the file to copy it there
+    Replacement replacement{profile, aside};
     replacement.set_aside();
     replacement.install();
     std::error_code ignored;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "archives/archives.h"
@@ -108,8 +109,8 @@ std::vector<BlobColumn> columns_in(const Json& meta) {
     return columns.get<std::vector<BlobColumn>>();
 }
 
-// Turns it back into a copy that this user opens.
-void open_copy(const fs::path& copy, const std::string& password) {
+// Turns it back into a copy that this user opens. Gives when it was made.
+std::int64_t open_copy(const fs::path& copy, const std::string& password) {
     Connection db = base::or_say(not_ours, [&] { return Connection{copy, Connection::read_write}; });
     const Json meta = read_meta(db);
     const PasswordKey key{password, bytes_in(meta, "salt")};
@@ -122,6 +123,7 @@ void open_copy(const fs::path& copy, const std::string& password) {
     if (records.is_number_unsigned() && records != opened)
         throw Failure{"The backup is damaged or incomplete; nothing was restored"};
     base::or_say("Cannot finish the backup", [&] { db.script("DROP TABLE tavrel_portable; VACUUM"); });
+    return base::integer(meta, "createdAt", base::now_seconds());
 }
 
 }  // namespace
@@ -150,7 +152,7 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
 std::string import_copy(const fs::path& profile, const std::string& password, const fs::path& file) {
     const auto unpacked = working_file("Cannot unpack the backup");
     unpack(file, *unpacked);
-    open_copy(unpacked->path(), password);
+    const std::int64_t made = open_copy(unpacked->path(), password);
     {
         const BackupReader reader{unpacked->path()};
         verify_backup(*reader);
@@ -162,7 +164,8 @@ std::string import_copy(const fs::path& profile, const std::string& password, co
     base::or_say("Cannot store the backup", [&] {
         const auto stored = unfinished_copy(profile);
         fs::copy_file(unpacked->path(), stored->path(), fs::copy_options::overwrite_existing);
-        if (::fsync(stored->file()) != 0) throw Failure{""};
+        const timespec times[] = {{.tv_sec = made, .tv_nsec = 0}, {.tv_sec = made, .tv_nsec = 0}};
+        if (::futimens(stored->file(), times) != 0 || ::fsync(stored->file()) != 0) throw Failure{""};
         stored->publish(folder / name);
     });
     return name;

@@ -231,9 +231,15 @@ void sort_out(Connection& copy, Table& table, std::vector<Table>& all, Misplaced
     }
 }
 
-// Where not even the index could be read, nobody knows what is missing: all that the copy had is taken.
+// Where not even the index could be read, nobody knows what is missing.
+bool may_lack_more(const Table& table) {
+    const bool is_known = table.is_whole || table.is_listed;
+    return (table.is_lost || !is_known) && !table.source.key().empty();
+}
+
+// All that the copy had is taken.
 void note_unknown_losses(Connection& backup, Connection& copy, Table& table) {
-    if (table.is_whole || table.is_listed || table.source.key().empty()) return;
+    if (table.is_lost || !may_lack_more(table)) return;
     Writer writer{copy, table.source};
     store::Rows rows = backup.query("SELECT " + in_quotes(table.source.key()) + ",rowid FROM " +
                                     in_quotes(table.source.name()));
@@ -361,6 +367,7 @@ Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::files
     for (Table& table : tables)
         sort_out(copy, table, tables, misplaced);
     complete(copy, layout, tables);
+    const bool lacks_more = std::ranges::any_of(tables, may_lack_more);
     const bool has_backup = fetch_missing(backups, copy, tables);
     for (const Table& table : tables) {
         const auto is_unreadable = [](const Missing& missing) { return missing.is_unreadable; };
@@ -376,6 +383,7 @@ Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::files
     report["moved"] = misplaced.moved;
     report["dropped"] = misplaced.dropped;
     report["healthyBackup"] = has_backup;
+    report["mayLackMore"] = lacks_more;
     return report;
 }
 

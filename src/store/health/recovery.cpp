@@ -5,18 +5,14 @@
 
 #include "base/failure.h"
 #include "base/files.h"
-#include "base/ids.h"
 #include "base/time.h"
-#include "platform/seal.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/fixups.h"
 #include "store/health/profile_files.h"
 #include "store/health/rebuild.h"
 #include "store/online_copy.h"
-#include "store/record_index.h"
 #include "store/schema.h"
-#include "store/search.h"
 
 namespace health {
 
@@ -24,8 +20,6 @@ namespace {
 
 namespace fs = std::filesystem;
 using store::Connection;
-
-constexpr const char* state_file = "quarn-v1.sqlite3";
 
 void remove_old(const fs::path& file, const char* refusal) {
     std::error_code error;
@@ -40,29 +34,34 @@ void remove_old_copy(const fs::path& profile) {
 }
 
 void prepare(Connection& backup, const fs::path& copy) {
-    Connection db = base::or_say("Cannot create recovery copy", [&] {
-        return Connection{copy, Connection::read_write};
-    });
-    base::or_say("Cannot finish recovery copy", [&] { store::copy_contents(backup, db); });
-    base::or_say("Cannot finish standalone recovery copy", [&] { db.script("PRAGMA journal_mode=DELETE"); });
-    store::open_record_index(db);
-    store::open_search_index(db);
-    store::Savepoint savepoint{db, "finish_restore"};
-    settle_restored_records(db);
-    savepoint.release();
+    store::Rows size =
+        backup.query("SELECT page_count*page_size FROM pragma_page_count(),pragma_page_size()");
+    if (size.next()) need_room(copy.parent_path(), static_cast<std::uintmax_t>(size.integer(0)));
+    {
+        Connection db = base::or_say("Cannot create recovery copy", [&] {
+            return Connection{copy, Connection::read_write};
+        });
+        base::or_say("Cannot finish recovery copy", [&] { store::copy_contents(backup, db); });
+        base::or_say("Cannot finish standalone recovery copy",
+                     [&] { db.script("PRAGMA journal_mode=DELETE"); });
+    }
+    settle_copy(copy);
+    Connection db = open_for_check(copy);
     verify_backup(db);
 }
 
-// Nothing when this one can't be used.
-bool prepare_from(const fs::path& backup, const fs::path& profile) {
+// Nothing when this copy is damaged. Whatever else fails, above all a disk without room, would only lead to
+// an older copy.
+std::unique_ptr<BackupReader> open_sound(const fs::path& backup) {
     try {
-        const BackupReader reader{backup};
-        verify_backup(*reader);
-        remove_old_copy(profile);
-        prepare(*reader, profile / repaired_file);
-        return true;
+        auto reader = std::make_unique<BackupReader>(backup);
+        verify_backup(**reader);
+        check_settled_tables(**reader);
+        return reader;
+    } catch (const FullDisk&) {
+        throw;
     } catch (const std::exception&) {
-        return false;
+        return nullptr;
     }
 }
 
@@ -81,31 +80,28 @@ std::string cause_of(const fs::path& file) {
     }
 }
 
-bool can_read_state(const fs::path& file) {
-    Connection db{file, Connection::read_only};
-    store::Rows rows = db.query("SELECT value FROM state LIMIT 1");
-    if (!rows.next()) return true;
-    try {
-        platform::open_sealed(rows.text(0));
-        return true;
-    } catch (const Failure&) {
-        return false;
-    }
-}
-
 }  // namespace
 
-Json prepare_latest_backup(const fs::path& profile) {
+Json prepare_latest_backup(const fs::path& profile, std::string_view chosen) {
     const Json source = identity_of_files(profile);
     std::error_code error;
     const fs::directory_iterator folder{profile / backups_folder, error};
     if (error) throw Failure{"No backup directory is available"};
     for (const FoundFile& backup : all_backups(profile / backups_folder)) {
-        if (!prepare_from(backup.path, profile)) continue;
+        if (!chosen.empty() && backup.path.filename() != chosen) continue;
+        const auto reader = open_sound(backup.path);
+        if (!reader) continue;
+        remove_old_copy(profile);
+        try {
+            prepare(**reader, profile / repaired_file);
+        } catch (const Failure&) {
+            remove_old_copy(profile);
+            throw;
+        }
         if (identity_of_files(profile) != source)
             throw Failure{"The source changed during recovery; original data was kept"};
         base::or_say("Cannot mark recovery as ready", [&] { mark_ready(profile, source); });
-        return {{"filename", backup.path.filename().string()}, {"ready", true}};
+        return {{"filename", backup.path.filename().string()}, {"createdAt", backup.time}, {"ready", true}};
     }
     throw Failure{"No verified healthy backup is available; original data was kept"};
 }
@@ -121,23 +117,6 @@ Json examine_workspace(const fs::path& profile) {
     return {{"cause", cause},
             {"repair", cause == "damaged"},
             {"copies", all_backups(profile / backups_folder).size()}};
-}
-
-void set_aside_lost_state(const fs::path& profile) {
-    std::error_code error;
-    if (!fs::exists(profile / manifest_file, error) || !fs::exists(profile / state_file, error)) return;
-    try {
-        if (can_read_state(profile / state_file)) return;
-        const fs::path aside = profile / backups_folder /
-                               ("damaged-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid());
-        base::make_private_folder(aside);
-        for (const char* const suffix : {"-wal", "-shm", ""}) {
-            const fs::path name = with_suffix(state_file, suffix);
-            if (fs::exists(profile / name)) fs::rename(profile / name, aside / name);
-        }
-    } catch (const std::exception&) {
-        // The state's own opening has the sentence for it.
-    }
 }
 
 }  // namespace health

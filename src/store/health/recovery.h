@@ -8,8 +8,8 @@
 // in its place when nothing has changed since (installation.h).
 namespace health {
 
-// The newest copy that can be used. Gives {filename, ready}: the one that it was.
-Json prepare_latest_backup(const std::filesystem::path& profile);
+// The newest copy that can be used, or the one that was chosen. Gives {filename, createdAt, ready}.
+Json prepare_latest_backup(const std::filesystem::path& profile, std::string_view chosen = {});
 
 // Marks `workspace.repaired.sqlite3` as the one to install, made from the files that `source` describes.
 void mark_ready(const std::filesystem::path& profile, const Json& source);
@@ -18,10 +18,5 @@ void mark_ready(const std::filesystem::path& profile, const Json& source);
 // {cause, repair, copies}. The cause is "damaged", "key" (nothing opens with the user's key), "newer",
 // "foreign" or "missing".
 Json examine_workspace(const std::filesystem::path& profile);
-
-// The front end's state is sealed with the same key as the workspace. When that was lost and a copy from
-// elsewhere is about to take the workspace's place, the state is set aside too: it could neither be read nor
-// changed.
-void set_aside_lost_state(const std::filesystem::path& profile);
 
 }  // namespace health

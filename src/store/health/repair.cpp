@@ -7,7 +7,7 @@
 #include "store/health/backup_preview.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
-#include "store/health/file_header.h"
+#include "store/health/first_page.h"
 #include "store/health/profile_files.h"
 #include "store/health/recovery.h"
 
@@ -47,8 +47,9 @@ Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<f
 
 Json repair_workspace(const fs::path& profile, Unreadable unreadable, Use use) {
     const Json source = identity_of_files(profile, use);
-    const auto headed = unreadable == Unreadable::leave_out ? copy_with_new_header(profile) : nullptr;
-    Connection damaged = open_for_check(headed ? headed->path() : profile / workspace_file);
+    const bool may_lack_first_page = unreadable == Unreadable::leave_out && use == Use::closed;
+    const auto readable = may_lack_first_page ? copy_with_new_first_page(profile) : nullptr;
+    Connection damaged = open_for_check(readable ? readable->path() : profile / workspace_file);
     const fs::path copy = profile / repaired_file;
     std::error_code ignored;
     fs::remove(profile / manifest_file, ignored);
@@ -80,6 +81,7 @@ Json mend_backup(const fs::path& profile, const std::string& filename) {
     }
     const std::string name =
         "workspace-manual-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3";
+    fs::last_write_time(mended->path(), fs::last_write_time(damaged));  // it is as old as what is in it
     mended->publish(folder / name);
     report["filename"] = name;
     return report;

@@ -21,31 +21,6 @@ namespace {
 namespace fs = std::filesystem;
 using store::Connection;
 
-void forget_replaced_contents(Connection& db) {
-    db.forget_derived();
-    store::index_all_later(db);
-}
-
-void settle(Connection& db) {
-    store::Savepoint savepoint{db, "finish_restore"};
-    settle_restored_records(db);
-    savepoint.release();
-}
-
-void put_previous_data_back(Connection& db, const fs::path& safety_copy, const std::string& reason) {
-    try {
-        const BackupReader previous{safety_copy};
-        store::copy_contents(*previous, db);
-        forget_replaced_contents(db);
-    } catch (const std::exception&) {
-        db.forget_derived();
-        throw Failure{"The restore stopped half-way (" + reason + "). Restore the safety copy " +
-                      safety_copy.filename().string() + " from Backups."};
-    }
-    throw Failure{"The restore could not be finished (" + reason +
-                  "); your data was put back as it was before."};
-}
-
 // Where nobody can be kept from writing the copy, what is restored is a copy of it that was checked again.
 std::unique_ptr<TemporaryFile> private_copy(const fs::path& copy, const std::string& filename,
                                             std::string_view token) {
@@ -66,16 +41,36 @@ void refuse_other_file(const Hold& hold, const fs::path& copy) {
         throw Failure{"Backup changed after preview. Preview it again before restoring."};
 }
 
-void replace_contents(Connection& db, const fs::path& copy, const Hold& hold) {
+// All is put to rest in a copy of its own first. However this ends, the workspace is what it was, or what it
+// is to be.
+std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& hold, const fs::path& profile) {
+    constexpr const char* not_complete = "Restore did not complete; safety backup retained";
     const BackupReader backup{copy};
     refuse_other_file(hold, copy);
-    try {
-        // The last step of all is the one that counts, so that a change until then is noticed.
+    auto settled = base::or_say(not_complete, [&] {
+        auto file = unfinished_copy(profile);
+        Connection db{file->path(), Connection::read_write};
         store::copy_contents(*backup, db, [&] { hold.check(); });
-    } catch (const Failure&) {
-        throw Failure{"Restore did not complete; safety backup retained"};
+        db.script("PRAGMA journal_mode=DELETE");
+        hold.check();
+        return file;
+    });
+    try {
+        settle_copy(settled->path());
+    } catch (const Failure& failure) {
+        throw Failure{"The restore could not be finished (" + std::string{failure.what()} +
+                      "); your data was put back as it was before."};
     }
-    forget_replaced_contents(db);
+    return settled;
+}
+
+void replace_contents(Connection& db, const fs::path& settled) {
+    base::or_say("Restore did not complete; safety backup retained", [&] {
+        const BackupReader contents{settled};
+        store::copy_contents(*contents, db);
+    });
+    db.forget_derived();
+    store::index_all_later(db);
 }
 
 void restore_preferences(Connection& db, store::LocalState* state, Json& report) {
@@ -104,15 +99,10 @@ Json restore_backup(Connection& db, store::LocalState* state, Previews& previews
     store::keep_local_state(db);
     const fs::path safety_copy = make_safety_copy(db.file(), {copy});
     if (hold.is_certain()) {
-        replace_contents(db, copy, hold);
+        replace_contents(db, settled_copy(copy, hold, profile)->path());
     } else {
         const auto own = private_copy(copy, filename, token);
-        replace_contents(db, own->path(), Hold{own->path()});
-    }
-    try {
-        settle(db);
-    } catch (const Failure& failure) {
-        put_previous_data_back(db, safety_copy, failure.what());
+        replace_contents(db, settled_copy(own->path(), Hold{own->path()}, profile)->path());
     }
     Json report{{"restored", true},
                 {"filename", filename},

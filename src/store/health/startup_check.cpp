@@ -68,6 +68,20 @@ void refuse_lost_workspace(const fs::path& profile) {
         throw Failure{not_sound};
 }
 
+// Whoever was killed while it changed the file left a journal beside it, out of which SQLite puts back what
+// was there. Until then the file looks damaged, also to a check, which may only read.
+void take_back_unfinished_write(const fs::path& file) {
+    std::error_code error;
+    if (fs::file_size(with_suffix(file, "-journal"), error) == 0 || error) return;
+    try {
+        store::Connection db{file, store::Connection::read_write};
+        db.keep_log_on_close(true);
+        db.run("SELECT count(*) FROM sqlite_schema");
+    } catch (const Failure&) {
+        // The check has the better sentence.
+    }
+}
+
 void check_workspace(const fs::path& file) {
     store::Connection db = open_for_check(file);
     if (!is_sound(findings(db, "PRAGMA quick_check(20)"))) throw Failure{not_sound};
@@ -93,6 +107,7 @@ std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,
     refuse_lost_workspace(profile);
     const auto file = profile / workspace_file;
     const bool is_new = !fs::exists(file);
+    if (!is_new) take_back_unfinished_write(file);
     // Both read the whole file. Whatever the opening stumbles over, the check has the better sentence.
     std::future<void> check = std::async(std::launch::async, [&] {
         if (!is_new) check_workspace(file);

@@ -39,6 +39,12 @@ void TemporaryFile::publish(const std::filesystem::path& target) {
     if (folder) ::fsync(folder.get());
 }
 
+void need_room(const std::filesystem::path& folder, std::uintmax_t bytes) {
+    std::error_code error;
+    const std::filesystem::space_info space = std::filesystem::space(folder, error);
+    if (!error && space.available < bytes) throw FullDisk{};
+}
+
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile) {
     base::make_private_folder(profile / unfinished_folder);
     return std::make_unique<TemporaryFile>(profile / unfinished_folder / base::new_uuid());

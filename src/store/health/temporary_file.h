@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "base/failure.h"
 #include "base/files.h"
 
 namespace health {
@@ -28,8 +29,15 @@ class TemporaryFile {
 
 std::string temporary_name();  // ".tmp" and six signs
 
-// One that becomes a copy in the backups folder. What a kill leaves of it goes with a later start.
-inline constexpr const char* unfinished_folder = "unfinished-copies";
+// A full disk is no fault of the copy that is read.
+struct FullDisk : Failure {
+    FullDisk() : Failure{"There is too little room on the disk for a copy of the workspace"} {}
+};
+void need_room(const std::filesystem::path& folder, std::uintmax_t bytes);
+
+// One that becomes a copy in the backups folder, which may lie on another disk: so it is made inside. What a
+// kill leaves of it goes with a later start.
+inline constexpr const char* unfinished_folder = "backups/unfinished";
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile);
 
 }  // namespace health

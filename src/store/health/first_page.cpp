@@ -1,0 +1,83 @@
+#include "store/health/first_page.h"
+
+#include <cstdint>
+#include <cstring>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "store/health/database_files.h"
+#include "store/schema.h"
+
+namespace health {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+
+constexpr std::size_t page_size = 4096;
+constexpr std::size_t header_size = 100;
+
+bool can_read_layout(const fs::path& file) {
+    try {
+        Connection db{file, Connection::read_only};
+        db.script("PRAGMA writable_schema=ON");  // else SQLite refuses a file that was cut off
+        return db.query("SELECT 1 FROM sqlite_schema").next();
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+// As SQLite writes it for a new workspace. The tables are made in the same order everywhere, and so they
+// begin at the same pages. The header is explained at https://www.sqlite.org/fileformat.html.
+std::string new_first_page(const fs::path& profile, std::uintmax_t file_size) {
+    const auto fresh = unfinished_copy(profile);
+    store::complete_schema(*std::make_unique<Connection>(fresh->path(), Connection::read_write));
+    std::string page(page_size, '\0');
+    if (::pread(fresh->file(), page.data(), page.size(), 0) != std::ssize(page))
+        throw Failure{std::strerror(errno)};
+    page[18] = page[19] = 2;  // has a log beside it
+    auto pages = static_cast<std::uint32_t>(file_size / page_size);
+    for (std::size_t place = 32; place-- > 28; pages >>= 8)
+        page[place] = static_cast<char>(pages);
+    return page;
+}
+
+void write_beginning(const TemporaryFile& copy, std::string_view bytes) {
+    if (::pwrite(copy.file(), bytes.data(), bytes.size(), 0) != std::ssize(bytes))
+        throw Failure{std::strerror(errno)};
+}
+
+// What was saved last may lie in the log alone.
+void add_log(const fs::path& file, const fs::path& copy) {
+    std::error_code error;
+    if (fs::file_size(with_suffix(file, "-wal"), error) == 0 || error) return;
+    fs::copy_file(with_suffix(file, "-wal"), with_suffix(copy, "-wal"));
+    try {
+        Connection db{copy, Connection::read_write};
+        fold_log_into_file(db);
+    } catch (const Failure&) {
+        // Then the rest has to do.
+    }
+    for (const char* const suffix : {"-wal", "-shm"})
+        fs::remove(with_suffix(copy, suffix), error);
+}
+
+}  // namespace
+
+std::unique_ptr<TemporaryFile> copy_with_new_first_page(const fs::path& profile) {
+    const fs::path file = profile / workspace_file;
+    if (can_read_layout(file)) return nullptr;
+    return base::or_say("Cannot create the repaired copy", [&] {
+        auto copy = unfinished_copy(profile);
+        fs::copy_file(file, copy->path(), fs::copy_options::overwrite_existing);
+        const std::string page = new_first_page(profile, fs::file_size(file));
+        write_beginning(*copy, page.substr(0, header_size));
+        if (!can_read_layout(copy->path())) write_beginning(*copy, page);
+        copy->close();
+        add_log(file, copy->path());
+        return copy;
+    });
+}
+
+}  // namespace health

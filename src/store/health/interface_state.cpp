@@ -1,0 +1,145 @@
+#include "store/health/interface_state.h"
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "platform/seal.h"
+#include "store/damage.h"
+#include "store/health/damaged_table.h"
+#include "store/health/database_files.h"
+#include "store/records.h"
+#include "store/schema.h"
+
+namespace health {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+
+constexpr const char* state_file = "quarn-v1.sqlite3";
+
+struct Contents {
+    Json values = Json::object();
+    bool is_whole = true;  // every value opened
+};
+
+Contents read_contents(Connection& db) {
+    Contents found;
+    const auto take = [&](sqlite3_stmt* row) {
+        const auto text = [&](int column) {
+            const auto* const bytes = static_cast<const char*>(sqlite3_column_blob(row, column));
+            return std::string{bytes ? bytes : "",
+                               static_cast<std::size_t>(sqlite3_column_bytes(row, column))};
+        };
+        try {
+            found.values[text(1)] = platform::open_sealed(text(2));
+        } catch (const Failure&) {
+            found.is_whole = false;
+        }
+    };
+    if (!DamagedTable{db, "state"}.read(DamagedTable::read_on, take)) found.is_whole = false;
+    return found;
+}
+
+// Where no value opens, it is the key that is missing.
+bool is_damaged(const fs::path& file) {
+    try {
+        Connection db{file, Connection::read_only};
+        {
+            store::Rows rows = db.query("PRAGMA quick_check(1)");
+            if (rows.next() && rows.text(0) != "ok") return true;
+        }
+        if (store::type_in_schema(db, "state").empty()) return false;
+        const Contents contents = read_contents(db);
+        return !contents.is_whole && !contents.values.empty();
+    } catch (const Failure&) {
+        return store::came_upon_damage(file);
+    }
+}
+
+Json rescued_values(const fs::path& file) {
+    try {
+        Connection db{file, Connection::read_only};
+        return read_contents(db).values;
+    } catch (const Failure&) {
+        return Json::object();
+    }
+}
+
+void set_aside(const fs::path& profile) {
+    const fs::path aside = profile / backups_folder /
+                           ("damaged-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid());
+    base::make_private_folder(aside);
+    for (const char* const suffix : {"-wal", "-shm", "-journal", ""}) {
+        const fs::path name = with_suffix(state_file, suffix);
+        if (fs::exists(profile / name)) move_file(profile / name, aside / name);
+    }
+}
+
+bool can_read_state(const fs::path& file) {
+    Connection db{file, Connection::read_only};
+    store::Rows rows = db.query("SELECT value FROM state LIMIT 1");
+    if (!rows.next()) return true;
+    try {
+        platform::open_sealed(rows.text(0));
+        return true;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+Json kept_values(Connection& workspace) {
+    try {
+        const store::Record row = store::load_record(workspace, store::Table::settings, "local-preferences");
+        if (row && base::member(*row, "values").is_object()) return base::member(*row, "values");
+    } catch (const Failure&) {
+        // Then it begins with what it has.
+    }
+    return Json::object();
+}
+
+}  // namespace
+
+void set_aside_lost_state(const fs::path& profile) {
+    std::error_code error;
+    if (!fs::exists(profile / manifest_file, error) || !fs::exists(profile / state_file, error)) return;
+    try {
+        if (!can_read_state(profile / state_file)) set_aside(profile);
+    } catch (const std::exception&) {
+        // The state's own opening has the sentence for it.
+    }
+}
+
+bool begins_anew(const fs::path& profile) {
+    std::error_code error;
+    return !fs::exists(profile / state_file, error) || is_damaged(profile / state_file);
+}
+
+std::unique_ptr<store::LocalState> new_state(const fs::path& profile, Connection* workspace) {
+    const fs::path file = profile / state_file;
+    Json values = workspace ? kept_values(*workspace) : Json::object();
+    std::error_code error;
+    if (fs::exists(file, error)) {
+        values.update(rescued_values(file));
+        set_aside(profile);
+    }
+    // It gets its name when it is whole: who finds none begins again.
+    const fs::path unfinished = with_suffix(file, ".new");
+    fs::remove(unfinished, error);
+    {
+        store::LocalState state{unfinished};
+        for (const auto& [key, value] : values.items()) {
+            try {
+                state.save(key, value.get<std::string>());
+            } catch (const std::exception&) {
+                // The others are worth having.
+            }
+        }
+    }
+    fs::rename(unfinished, file);
+    return std::make_unique<store::LocalState>(file);
+}
+
+}  // namespace health

@@ -1,0 +1,37 @@
+#include "store/health/unchanged.h"
+
+#include "store/records.h"
+
+namespace health {
+
+namespace {
+
+constexpr const char* note = "restored-copy";
+
+// What the person's work is in. The app writes the other tables by itself, too.
+constexpr const char* own_tables[] = {"agents",   "projects",     "memory",
+                                      "messages", "organization", "attachments"};
+
+// Every sealing begins with fresh random bytes, so their sum changes with each record that was written.
+std::string contents_of(store::Connection& db) {
+    std::uint64_t sum = 0;
+    for (const char* const table : own_tables) {
+        store::Rows rows = db.query("SELECT substr(payload,1,8) FROM main." + std::string{table});
+        while (rows.next())
+            sum += store::payload_digest(rows.text(0));
+    }
+    return std::to_string(sum);
+}
+
+}  // namespace
+
+void note_contents(store::Connection& db) {
+    store::save_record(db, store::Table::settings, {{"id", note}, {"contents", contents_of(db)}});
+}
+
+bool is_unchanged_copy(store::Connection& db) {
+    const store::Record noted = store::load_record(db, store::Table::settings, note);
+    return noted && base::is_text(*noted, "contents", contents_of(db));
+}
+
+}  // namespace health

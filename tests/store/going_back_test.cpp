@@ -1,0 +1,262 @@
+// A person goes back to a copy: whatever ends that in the middle, wherever the copies lie, however full the
+// disk is, and however often they do it.
+#include <csignal>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <random>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "failure_of.h"
+#include "store/health/automatic_backups.h"
+#include "store/health/copies.h"
+#include "store/health/interface_state.h"
+#include "store/health/profile_files.h"
+#include "store/health/recovery.h"
+#include "store/health/repair.h"
+#include "store/health/restore.h"
+#include "store/health/startup_check.h"
+#include "store/records.h"
+#include "store/settings.h"
+#include "test_workspace.h"
+
+using namespace store;
+namespace fs = std::filesystem;
+using testing::AnyOf;
+
+namespace {
+
+struct GoingBack : testing::Test {
+    void save(const char* agent) { save_record(*test.lock(), Table::agents, {{"id", agent}}); }
+    void connect(const char* status) {
+        save_record(*test.lock(), Table::accounts, {{"id", "account"}, {"status", status}});
+    }
+    std::string newest() const { return health::list_backups(profile)[0]["filename"]; }
+    void restore(Workspace& workspace, const std::string& name) const {
+        health::Previews previews;
+        const Json preview = previews.preview(profile, name);
+        health::restore_backup(*workspace.lock(), nullptr, previews, name,
+                               preview["token"].get<std::string>());
+    }
+    // Which agents a start finds and how the account is, or its sentence.
+    std::string start() const {
+        return failure_of([&] {
+            const auto workspace = health::open_workspace(profile);
+            std::string found;
+            for (const std::string& id : find_ids(*workspace->lock(), Table::agents, {}))
+                found += id + ' ';
+            const Record account = load_record(*workspace->lock(), Table::accounts, "account");
+            throw Failure{found + std::string{account ? base::text(*account, "status") : ""}};
+        });
+    }
+
+    TestWorkspace test;
+    fs::path profile = test.folder.path;
+};
+
+// SQLite's way to a file, with an end.
+int writes_left = 0;
+ssize_t (*write_to_file)(int, const void*, std::size_t, off_t);
+
+ssize_t write_or_die(int file, const void* bytes, std::size_t count, off_t place) {
+    if (--writes_left < 0) ::raise(SIGKILL);
+    return write_to_file(file, bytes, count, place);
+}
+
+// Whether the work came to its end before that many writes.
+bool is_done_within(int writes, const std::function<void()>& work) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+        writes_left = writes;
+        sqlite3_vfs* const files = sqlite3_vfs_find("unix");
+        for (const char* const name : {"pwrite", "pwrite64"}) {
+            const sqlite3_syscall_ptr found = files->xGetSystemCall(files, name);
+            if (!found) continue;
+            write_to_file = reinterpret_cast<decltype(write_to_file)>(found);
+            files->xSetSystemCall(files, name, reinterpret_cast<sqlite3_syscall_ptr>(&write_or_die));
+        }
+        ::_exit(failure_of(work).empty() ? 0 : 1);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status) || WEXITSTATUS(status) == 0);
+    return WIFEXITED(status);
+}
+
+// Kills the work at moments that are so many writes apart, each time in a profile as it was before, and looks
+// at what is there then.
+void kill_everywhere(const fs::path& profile, int apart, const std::function<void()>& work,
+                     const std::function<void()>& look) {
+    const TestFolder before;
+    fs::copy(profile, before.path, fs::copy_options::recursive);
+    static std::mt19937 random{std::random_device{}()};
+    int writes = std::uniform_int_distribution{0, apart - 1}(random);
+    for (bool is_done = false; !is_done; writes += apart) {
+        SCOPED_TRACE(std::to_string(writes) + " writes");
+        for (const auto& entry : fs::directory_iterator{profile})
+            fs::remove_all(entry);
+        fs::copy(before.path, profile, fs::copy_options::recursive);
+        is_done = is_done_within(writes, work);
+        look();
+    }
+    EXPECT_GT(writes, 5 * apart);
+}
+
+TEST_F(GoingBack, IsDoneWholeOrNotAtAll) {
+    save("then");
+    connect("connected");
+    const fs::path copy = health::make_manual_copy(test.file());
+    save("today");
+    test.workspace.reset();
+    kill_everywhere(
+        profile, 7,
+        [&] {
+            Workspace workspace{test.file()};
+            restore(workspace, copy.filename());
+        },
+        [&] { EXPECT_THAT(start(), AnyOf("then today connected", "then not-configured")); });
+}
+
+TEST_F(GoingBack, EndsWithAFirstStartThatMayBeKilled) {
+    save("then");
+    connect("connected");
+    health::make_manual_copy(test.file());
+    test.workspace.reset();
+    health::prepare_latest_backup(profile);
+    kill_everywhere(
+        profile, 1, [&] { health::open_workspace(profile); },
+        [&] { EXPECT_EQ(start(), "then not-configured"); });
+}
+
+TEST_F(GoingBack, AgainAndAgainKeepsTodaysWork) {
+    std::vector<std::string> names;
+    for (const char* const agent : {"monday", "tuesday", "wednesday", "thursday", "friday"}) {
+        save(agent);
+        names.push_back(health::make_manual_copy(test.file()).filename());
+    }
+    save("today");
+    for (const std::string& name : names) {
+        test.open_again();
+        restore(*test.workspace, name);
+    }
+    save("written in friday's copy");
+    restore(*test.workspace, names[0]);
+    restore(*test.workspace, names[1]);
+    std::string kept;
+    for (const health::FoundFile& copy : health::numbered_copies(profile / "backups")) {
+        Connection db{copy.path, Connection::read_only};
+        for (const char* const agent : {"today", "written in friday's copy"}) {
+            if (load_record(db, Table::agents, agent)) kept += agent + std::string{"; "};
+        }
+    }
+    EXPECT_EQ(health::numbered_copies(profile / "backups").size(), 3);
+    EXPECT_THAT(kept, AnyOf("today; written in friday's copy; ", "written in friday's copy; today; "));
+}
+
+TEST_F(GoingBack, WorksWithCopiesOnAnotherDisk) {
+    std::string pattern = "/dev/shm/tavrel-test-XXXXXX";
+    if (!::mkdtemp(pattern.data())) GTEST_SKIP() << "there is no second disk";
+    struct Disk {
+        ~Disk() { fs::remove_all(path); }
+        fs::path path;
+    } const disk{pattern};
+    fs::create_directory_symlink(disk.path, profile / "backups");
+    save("then");
+    const std::string copy = health::make_manual_copy(test.file()).filename();
+    save("today");
+    restore(*test.workspace, copy);
+    health::mend_backup(profile, copy);
+    test.workspace.reset();
+    EXPECT_EQ(start(), "then ");
+    std::ofstream{test.file()} << "noise";
+    health::prepare_latest_backup(profile);
+    EXPECT_EQ(start(), "then ");
+    const auto aside = health::set_aside_databases(disk.path);
+    ASSERT_EQ(aside.size(), 1);
+    EXPECT_EQ(base::read_file(aside[0].path / "workspace.sqlite3", 100), "noise");
+}
+
+// A disk of its own that goes with the test. Only who may mount can have one.
+struct SmallDisk : TestFolder {
+    explicit SmallDisk(const char* size) {
+        is_there = ::unshare(CLONE_NEWNS) == 0 &&
+                   ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                   ::mount("tavrel", path.c_str(), "tmpfs", 0, size) == 0;
+    }
+    ~SmallDisk() {
+        if (is_there) ::umount2(path.c_str(), MNT_DETACH);
+    }
+    bool is_there;
+};
+
+TEST_F(GoingBack, ToTheNewestCopyTakesNoOlderOneWhenTheDiskIsFull) {
+    const SmallDisk disk{"size=50m"};
+    if (!disk.is_there) GTEST_SKIP() << "only who may mount has a small disk";
+    save("then");
+    connect("connected");
+    health::make_due_backup(*test.workspace);
+    for (int i = 0; i < 20; ++i)
+        save_record(*test.lock(), Table::memory,
+                    {{"id", std::to_string(i)}, {"text", std::string(500'000, 'x')}});
+    save("yesterday");
+    health::make_manual_copy(test.file());
+    test.workspace.reset();
+    std::ofstream{test.file()} << "noise";
+    fs::copy(profile, disk.path, fs::copy_options::recursive);
+    const fs::path filler = disk.path / "filler";
+    std::ofstream{filler} << std::string(fs::space(disk.path).available - 5'000'000, 'x');
+    EXPECT_EQ(failure_of([&] { health::prepare_latest_backup(disk.path); }),
+              "There is too little room on the disk for a copy of the workspace");
+    fs::remove(filler);
+    profile = disk.path;
+    health::prepare_latest_backup(profile);
+    EXPECT_EQ(start(), "then yesterday not-configured");
+}
+
+TEST_F(GoingBack, TakesTheNewestCopyByWhatIsInIt) {
+    save("long ago");
+    const fs::path old = health::make_manual_copy(test.file());
+    fs::last_write_time(old, fs::file_time_type::clock::now() - std::chrono::days{200});
+    save("yesterday");
+    health::make_manual_copy(test.file());
+    test.workspace.reset();
+    const std::string mended = health::mend_backup(profile, old.filename())["filename"];
+    std::ofstream{test.file()} << "noise";
+    health::prepare_latest_backup(profile);
+    EXPECT_EQ(start(), "long ago yesterday ");
+    std::ofstream{test.file()} << "noise";
+    health::prepare_latest_backup(profile, mended);
+    EXPECT_EQ(start(), "long ago ");
+}
+
+TEST_F(GoingBack, BringsADamagedInterfaceStateBack) {
+    const fs::path file = profile / "quarn-v1.sqlite3";
+    {
+        LocalState state{file};
+        state.save("lang", "de");
+        state.save("theme", "dark");
+    }
+    keep_local_state(*test.lock());
+    const std::map<std::string, std::string> kept{{"lang", "de"}, {"theme", "dark"}};
+    const auto begin_anew = [&] {
+        EXPECT_TRUE(health::begins_anew(profile));
+        const auto state = health::new_state(profile, &*test.lock());
+        EXPECT_FALSE(health::begins_anew(profile));
+        return state->load();
+    };
+    EXPECT_FALSE(health::begins_anew(profile));
+    std::ofstream{file} << "noise";
+    EXPECT_EQ(begin_anew(), kept);
+    {  // What was saved since, and can be read, is newer than what the workspace has.
+        LocalState{file}.save("theme", "light");
+        Connection{file, Connection::read_write}.run("UPDATE state SET value=x'00' WHERE key='lang'");
+    }
+    EXPECT_EQ(begin_anew(), (std::map<std::string, std::string>{{"lang", "de"}, {"theme", "light"}}));
+    fs::remove(file);
+    EXPECT_EQ(begin_anew(), kept);
+    EXPECT_EQ(health::set_aside_databases(profile / "backups").size(), 2);
+}
+
+}  // namespace
