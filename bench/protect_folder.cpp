@@ -12,9 +12,9 @@
 
 #include "base/ids.h"
 #include "platform/child.h"
-#include "store/restore_points/maintenance.h"
-#include "store/restore_points/restore_points.h"
-#include "store/restore_points/work_copies.h"
+#include "restore_points/maintenance.h"
+#include "restore_points/restore_points.h"
+#include "restore_points/work_copies.h"
 
 namespace fs = std::filesystem;
 

@@ -6,11 +6,11 @@
 #include "base/files.h"
 #include "base/time.h"
 #include "programs/policy_folder.h"
+#include "restore_points/recovery.h"
 #include "store/conversations.h"
 #include "store/health/profile_files.h"
 #include "store/health/temporary_file.h"
 #include "store/records.h"
-#include "store/restore_points/recovery.h"
 
 namespace app {
 

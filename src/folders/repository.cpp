@@ -8,7 +8,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/child.h"
-#include "store/restore_points/git.h"
+#include "restore_points/git.h"
 
 namespace folders {
 

@@ -12,8 +12,8 @@
 #include "providers/put_away.h"
 #include "providers/repository_question.h"
 #include "providers/tool_servers.h"
-#include "store/restore_points/restore_points.h"
-#include "store/restore_points/work_copies.h"
+#include "restore_points/restore_points.h"
+#include "restore_points/work_copies.h"
 #include "store/task_members.h"
 
 namespace providers {

@@ -7,8 +7,8 @@
 #include "base/time.h"
 #include "programs/isolation.h"
 #include "providers/check_command.h"
+#include "restore_points/work_copies.h"
 #include "store/records.h"
-#include "store/restore_points/work_copies.h"
 #include "store/task_members.h"
 
 namespace runs {

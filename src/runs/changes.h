@@ -1,7 +1,7 @@
 #pragma once
 
 #include "providers/run.h"
-#include "store/restore_points/restore_points.h"
+#include "restore_points/restore_points.h"
 
 namespace runs {
 

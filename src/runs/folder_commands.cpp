@@ -3,9 +3,9 @@
 #include "base/failure.h"
 #include "base/json.h"
 #include "base/time.h"
+#include "restore_points/restore_points.h"
+#include "restore_points/work_copies.h"
 #include "store/records.h"
-#include "store/restore_points/restore_points.h"
-#include "store/restore_points/work_copies.h"
 #include "store/task_members.h"
 
 namespace runs {

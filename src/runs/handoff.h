@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "store/restore_points/restore_points.h"
+#include "restore_points/restore_points.h"
 
 // What a run hands on when another account or a later run goes on with its work.
 namespace runs {

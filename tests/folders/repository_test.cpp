@@ -5,8 +5,8 @@
 #include "base/text.h"
 #include "folders/repository_programs.h"
 #include "platform/child.h"
-#include "store/restore_points/maintenance.h"
-#include "store/restore_points/restore_points.h"
+#include "restore_points/maintenance.h"
+#include "restore_points/restore_points.h"
 #include "store/test_workspace.h"
 
 using namespace testing;

@@ -1,4 +1,4 @@
-#include "store/restore_points/restore_points.h"
+#include "restore_points/restore_points.h"
 
 #include <linux/capability.h>
 #include <sys/prctl.h>
@@ -7,9 +7,9 @@
 
 #include "platform/folders.h"
 #include "project.h"
-#include "store/restore_points/coverage.h"
-#include "store/restore_points/git.h"
-#include "store/restore_points/recovery.h"
+#include "restore_points/coverage.h"
+#include "restore_points/git.h"
+#include "restore_points/recovery.h"
 
 namespace restore_points {
 

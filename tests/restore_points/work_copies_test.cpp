@@ -1,4 +1,4 @@
-#include "store/restore_points/work_copies.h"
+#include "restore_points/work_copies.h"
 
 #include "project.h"
 

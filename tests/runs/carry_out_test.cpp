@@ -6,6 +6,9 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "restore_points/maintenance.h"
+#include "restore_points/restore_points.h"
+#include "restore_points/work_copies.h"
 #include "runs/changes.h"
 #include "runs/decision.h"
 #include "runs/kept_runs.h"
@@ -14,9 +17,6 @@
 #include "store/messages.h"
 #include "store/organization.h"
 #include "store/records.h"
-#include "store/restore_points/maintenance.h"
-#include "store/restore_points/restore_points.h"
-#include "store/restore_points/work_copies.h"
 #include "wait_until.h"
 
 using namespace runs;

@@ -7,10 +7,10 @@
 #include "../store/test_workspace.h"
 #include "base/files.h"
 #include "base/json.h"
+#include "restore_points/maintenance.h"
+#include "restore_points/restore_points.h"
+#include "restore_points/work_copies.h"
 #include "store/records.h"
-#include "store/restore_points/maintenance.h"
-#include "store/restore_points/restore_points.h"
-#include "store/restore_points/work_copies.h"
 
 namespace fs = std::filesystem;
 

@@ -4,9 +4,9 @@
 #include <charconv>
 #include <sys/stat.h>
 
+#include "restore_points/work_copies.h"
 #include "store/health/database_files.h"
 #include "store/health/temporary_file.h"
-#include "store/restore_points/work_copies.h"
 
 namespace health {
 

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "store/restore_points/coverage.h"
-#include "store/restore_points/git.h"
+#include "restore_points/coverage.h"
+#include "restore_points/git.h"
 
 namespace restore_points {
 

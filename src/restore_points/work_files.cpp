@@ -1,4 +1,4 @@
-#include "store/restore_points/work_files.h"
+#include "restore_points/work_files.h"
 
 #include <algorithm>
 #include <array>

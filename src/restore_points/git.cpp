@@ -1,4 +1,4 @@
-#include "store/restore_points/git.h"
+#include "restore_points/git.h"
 
 #include <chrono>
 #include <fcntl.h>
@@ -11,7 +11,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/folders.h"
-#include "store/restore_points/recovery.h"
+#include "restore_points/recovery.h"
 
 namespace restore_points {
 

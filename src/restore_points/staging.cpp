@@ -1,4 +1,4 @@
-#include "store/restore_points/staging.h"
+#include "restore_points/staging.h"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -10,7 +10,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "store/restore_points/survey.h"
+#include "restore_points/survey.h"
 
 namespace restore_points {
 

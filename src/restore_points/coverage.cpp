@@ -1,4 +1,4 @@
-#include "store/restore_points/coverage.h"
+#include "restore_points/coverage.h"
 
 #include <algorithm>
 #include <fstream>

@@ -4,9 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "store/restore_points/placement.h"
-#include "store/restore_points/restore_points.h"
-#include "store/restore_points/staging.h"
+#include "restore_points/placement.h"
+#include "restore_points/restore_points.h"
+#include "restore_points/staging.h"
 
 // What restore points and work copies have in common, on a store that is already held.
 namespace restore_points {

@@ -1,4 +1,4 @@
-#include "store/restore_points/placement.h"
+#include "restore_points/placement.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,4 +1,4 @@
-#include "store/restore_points/survey.h"
+#include "restore_points/survey.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -9,7 +9,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
-#include "store/restore_points/work_files.h"
+#include "restore_points/work_files.h"
 
 namespace restore_points {
 

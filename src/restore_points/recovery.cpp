@@ -1,12 +1,12 @@
-#include "store/restore_points/recovery.h"
+#include "restore_points/recovery.h"
 
 #include <fstream>
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "store/restore_points/git.h"
-#include "store/restore_points/placement.h"
+#include "restore_points/git.h"
+#include "restore_points/placement.h"
 
 namespace restore_points {
 

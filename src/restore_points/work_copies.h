@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <string>
 
-#include "store/restore_points/restore_points.h"
+#include "restore_points/restore_points.h"
 
 // A run can work in a copy of the project folder, filled from its restore point. What it changed there is
 // applied to the folder when the person wants it, after a check that the folder has no other changes of the

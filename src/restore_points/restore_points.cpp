@@ -1,12 +1,12 @@
-#include "store/restore_points/restore_points.h"
+#include "restore_points/restore_points.h"
 
 #include <algorithm>
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "store/restore_points/maintenance.h"
-#include "store/restore_points/operations.h"
+#include "restore_points/maintenance.h"
+#include "restore_points/operations.h"
 
 namespace restore_points {
 

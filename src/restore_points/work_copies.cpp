@@ -1,4 +1,4 @@
-#include "store/restore_points/work_copies.h"
+#include "restore_points/work_copies.h"
 
 #include <algorithm>
 #include <array>
@@ -9,9 +9,9 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "store/restore_points/maintenance.h"
-#include "store/restore_points/operations.h"
-#include "store/restore_points/work_files.h"
+#include "restore_points/maintenance.h"
+#include "restore_points/operations.h"
+#include "restore_points/work_files.h"
 
 namespace restore_points {
 

@@ -1,4 +1,4 @@
-#include "store/restore_points/maintenance.h"
+#include "restore_points/maintenance.h"
 
 #include <charconv>
 #include <condition_variable>
@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "base/text.h"
-#include "store/restore_points/git.h"
+#include "restore_points/git.h"
 
 namespace restore_points {
 

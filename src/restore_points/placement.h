@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "base/files.h"
-#include "store/restore_points/git.h"
+#include "restore_points/git.h"
 
 namespace restore_points {
 
