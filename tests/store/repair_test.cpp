@@ -6,6 +6,7 @@
 #include "../ordinary_user.h"
 #include "failure_of.h"
 #include "store/conversations.h"
+#include "store/damage.h"
 #include "store/health/backup_preview.h"
 #include "store/health/copies.h"
 #include "store/health/database_files.h"
@@ -205,6 +206,12 @@ TEST(Repair, PutsRowsBackIntoTheirTables) {
     EXPECT_TRUE(load_record(db, Table::projects, "garden"));
     EXPECT_FALSE(load_record(db, Table::agents, "garden"));
     EXPECT_FALSE(load_record(db, Table::providers, "house"));
+}
+
+TEST(Copies, OfADamagedWorkspaceBlameNoDisk) {
+    const DamagedProfile profile;
+    write_at(profile.file, middle(profile.file), std::string(60'000, 'x'));
+    EXPECT_EQ(failure_of([&] { health::make_manual_copy(profile.file); }), damage_found);
 }
 
 TEST(Copies, ThatCannotBeRestoredAreMended) {

@@ -11,6 +11,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "store/damage.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
@@ -234,7 +235,10 @@ std::chrono::seconds AutomaticBackups::look(const std::stop_token& stop) {
         status = make_due_backup(workspace_, stop);
         failures_ = 0;
     } catch (const std::exception& failure) {
-        status = {{"status", "error"}, {"error", failure.what()}, {"at", base::now_seconds()}};
+        const bool is_to_blame = !stop.stop_requested() && is_damaged(workspace_.file());
+        status = {{"status", "error"},
+                  {"error", is_to_blame ? store::damage_found : failure.what()},
+                  {"at", base::now_seconds()}};
         failures_ = std::min<unsigned>(failures_ + 1, std::size(after_failures) - 1);
     }
     const std::lock_guard held{mutex_};

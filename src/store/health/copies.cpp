@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/time.h"
+#include "store/damage.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
@@ -34,8 +35,13 @@ fs::path make_copy(const fs::path& workspace, const std::string& beginning) {
     const fs::path folder = workspace.parent_path() / backups_folder;
     base::or_say(no_folder, [&] { base::make_private_folder(folder); });
     const auto unfinished = base::or_say(no_folder, [&] { return unfinished_copy(workspace.parent_path()); });
-    store::copy_workspace(workspace, unfinished->path());
-    check_copy(unfinished->path());
+    try {
+        store::copy_workspace(workspace, unfinished->path());
+        check_copy(unfinished->path());
+    } catch (const Failure&) {
+        if (is_damaged(workspace)) throw Failure{store::damage_found};
+        throw;
+    }
     fs::path copy =
         folder / (beginning + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3");
     base::or_say(no_folder, [&] { unfinished->publish(copy); });

@@ -9,6 +9,7 @@
 #include "archives/archives.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "store/damage.h"
 
 namespace health {
 
@@ -74,6 +75,15 @@ std::vector<std::string> findings(store::Connection& db, const char* check) {
 
 bool is_sound(const std::vector<std::string>& findings) {
     return findings.empty() || (findings.size() == 1 && findings.front() == "ok");
+}
+
+bool is_damaged(const std::filesystem::path& file) {
+    try {
+        store::Connection db = open_for_check(file);
+        return !is_sound(findings(db, "PRAGMA quick_check(1)"));
+    } catch (const Failure&) {
+        return store::came_upon_damage(file);
+    }
 }
 
 void fold_log_into_file(store::Connection& db) {

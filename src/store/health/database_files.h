@@ -39,6 +39,9 @@ store::Connection open_for_check(const std::filesystem::path& file);
 std::vector<std::string> findings(store::Connection& db, const char* check);
 bool is_sound(const std::vector<std::string>& findings);
 
+// Whether the file itself is the reason why something failed.
+bool is_damaged(const std::filesystem::path& file);
+
 void fold_log_into_file(store::Connection& db);
 
 }  // namespace health

@@ -5,11 +5,9 @@
 #include "base/ids.h"
 #include "base/time.h"
 #include "platform/seal.h"
-#include "store/damage.h"
 #include "store/health/damaged_table.h"
 #include "store/health/database_files.h"
 #include "store/records.h"
-#include "store/schema.h"
 
 namespace health {
 
@@ -44,18 +42,13 @@ Contents read_contents(Connection& db) {
 }
 
 // Where no value opens, it is the key that is missing.
-bool is_damaged(const fs::path& file) {
+bool has_lost_values(const fs::path& file) {
     try {
         Connection db{file, Connection::read_only};
-        {
-            store::Rows rows = db.query("PRAGMA quick_check(1)");
-            if (rows.next() && rows.text(0) != "ok") return true;
-        }
-        if (store::type_in_schema(db, "state").empty()) return false;
         const Contents contents = read_contents(db);
         return !contents.is_whole && !contents.values.empty();
     } catch (const Failure&) {
-        return store::came_upon_damage(file);
+        return false;  // it holds nothing yet
     }
 }
 
@@ -114,7 +107,8 @@ void set_aside_lost_state(const fs::path& profile) {
 
 bool begins_anew(const fs::path& profile) {
     std::error_code error;
-    return !fs::exists(profile / state_file, error) || is_damaged(profile / state_file);
+    const fs::path file = profile / state_file;
+    return !fs::exists(file, error) || is_damaged(file) || has_lost_values(file);
 }
 
 std::unique_ptr<store::LocalState> new_state(const fs::path& profile, Connection* workspace) {

@@ -8,15 +8,24 @@ namespace {
 
 constexpr const char* note = "restored-copy";
 
-// What the person's work is in. The app writes the other tables by itself, too.
-constexpr const char* own_tables[] = {"agents",   "projects",     "memory",
-                                      "messages", "organization", "attachments"};
+// All that a person's work is in, without what the app writes by itself while they look around.
+constexpr const char* own_payloads[] = {
+    "agents",
+    "projects",
+    "memory",
+    "conversations",
+    "messages",
+    "organization",
+    "attachments",
+    "settings WHERE id NOT "
+    "IN('restored-copy','local-preferences','startup-times','runs-trimmed','ui-language') "
+    "AND id NOT LIKE 'account-%'"};
 
 // Every sealing begins with fresh random bytes, so their sum changes with each record that was written.
 std::string contents_of(store::Connection& db) {
     std::uint64_t sum = 0;
-    for (const char* const table : own_tables) {
-        store::Rows rows = db.query("SELECT substr(payload,1,8) FROM main." + std::string{table});
+    for (const char* const payloads : own_payloads) {
+        store::Rows rows = db.query("SELECT substr(payload,1,8) FROM main." + std::string{payloads});
         while (rows.next())
             sum += store::payload_digest(rows.text(0));
     }
