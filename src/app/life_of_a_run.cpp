@@ -96,6 +96,7 @@ constexpr runs::AfterRunStep after_run[] = {
     {agents::carry_out_requests},
     // vision: its changes of boards
     {runs::tell_what_was_ended},
+    {runs::tell_what_was_switched_off},
     {runs::ask_advisor, "Kontrola poradcem se nespustila: {0}"},
     {runs::bring_summary_up_to_date},
     {runs::do_what_the_answer_asks,

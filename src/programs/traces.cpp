@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
+#include <fstream>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -21,6 +22,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr const char* list_of_switched_off = "switched-off";
 constexpr std::string_view note_name = "traces-";
 constexpr std::size_t longest_note = 64 << 20;
 constexpr std::size_t longest_settings = 1 << 20;
@@ -90,13 +92,21 @@ class Removal {
         return std::move(undone_);
     }
 
+    ~Removal() {
+        if (switched_off_.empty()) return;
+        std::ofstream list{policy_folder_ / list_of_switched_off, std::ios::app};
+        for (const std::string& path : switched_off_)
+            list << path << '\0';
+    }
+    Removal(const Removal&) = delete;
+
   private:
     void put_back(const Link& link) {
         const fs::path path = link.name;
         const base::Descriptor folder = base::open_folder(root_, path.parent_path());
         const std::string name = path.filename();
         if (!folder || target_of(folder.get(), name.c_str()) == link.target) return;
-        switch_off(folder.get(), name);
+        if (switch_off(folder.get(), name)) switched_off_.push_back(link.name);
         if (::symlinkat(link.target.c_str(), folder.get(), name.c_str()) != 0)
             throw Failure{"A link that other programs follow could not be put back: " + link.name};
         undone_.push_back(link.name);
@@ -108,7 +118,9 @@ class Removal {
         if (!are_samples(repository.folder)) take_from(repository, "hooks");
     }
     void take_from(const Repository& repository, const char* name) {
-        if (switch_off(repository.folder, name)) undone_.push_back(repository.path + name);
+        if (!switch_off(repository.folder, name)) return;
+        undone_.push_back(repository.path + name);
+        switched_off_.push_back(repository.path + name);
     }
 
     // To a repository that no program could have written, such as the one of a further working tree.
@@ -136,6 +148,7 @@ class Removal {
     const fs::path top_;
     const Before& before_;
     std::vector<std::string> undone_;
+    std::vector<std::string> switched_off_;
 };
 
 std::string write_note(int root, const Before& before) {
@@ -209,6 +222,15 @@ bool remove_traces(const fs::path& policy_folder) {
         }
     }
     return all;
+}
+
+std::vector<std::string> list_switched_off(const fs::path& policy_folder) {
+    remove_traces(policy_folder);
+    std::vector<std::string> paths;
+    std::ifstream list{policy_folder / list_of_switched_off};
+    for (std::string path; std::getline(list, path, '\0');)
+        paths.push_back(path);
+    return paths;
 }
 
 }  // namespace programs

@@ -43,4 +43,8 @@ class Traces {
 // Removes those of programs that were cut off. False when something could not be put right.
 bool remove_traces(const std::filesystem::path& policy_folder);
 
+// Once all programs of a policy folder have ended: what was switched off in their work folder. The person has
+// to know, for nobody can tell whether they or a program made it.
+std::vector<std::string> list_switched_off(const std::filesystem::path& policy_folder);
+
 }  // namespace programs

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "platform/folders.h"
 #include "programs/isolation.h"
+#include "programs/traces.h"
 #include "providers/attached_files.h"
 #include "store/records.h"
 #include "store/task_members.h"
@@ -60,6 +61,19 @@ void add_user_servers(std::vector<ToolServer>& servers, const AgentRun& agent) {
     }
 }
 
+// Goes when the agent has ended.
+struct HeldPrograms {
+    programs::Prepared prepared;
+    Run& run;
+
+    ~HeldPrograms() {
+        Json& told = run.task()["switchedOff"];
+        for (const std::string& path : programs::list_switched_off(prepared.folder.path()))
+            told.push_back(base::valid_utf8(path));
+        if (told.is_null()) run.task().erase("switchedOff");
+    }
+};
+
 }  // namespace
 
 void set_tool_servers(std::span<const OfferToolServer> all) {
@@ -88,9 +102,9 @@ std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
     const std::vector<std::string> off = base::texts(agent.task(), store::task::tools_off);
     if (!agent.is_work || agent.access != "folder" || allowed.empty() || std::ranges::count(off, "shell") > 0)
         return std::nullopt;
-    auto prepared = std::make_shared<programs::Prepared>(
-        programs::prepare(agent.profile_folder(), agent.folder, allowed));
-    return ToolServer{"tavrel_work_programs", programs::tool_server(*prepared), {"execute"}, prepared};
+    const std::shared_ptr<HeldPrograms> held{
+        new HeldPrograms{programs::prepare(agent.profile_folder(), agent.folder, allowed), agent.run}};
+    return ToolServer{"tavrel_work_programs", programs::tool_server(held->prepared), {"execute"}, held};
 }
 
 // The files that the agent's program could not look at otherwise.

@@ -46,6 +46,16 @@ void tell_what_was_ended(Finished& run) {
     if (!left.empty()) post_note(run.profile, run.task, say(run, "left-running", {base::join(left, ", ")}));
 }
 
+void tell_what_was_switched_off(Finished& run) {
+    constexpr std::size_t most_named = 10;
+    std::vector<std::string> files = base::texts(run.task, "switchedOff");
+    if (files.size() > most_named) {
+        files.resize(most_named);
+        files.emplace_back("…");
+    }
+    if (!files.empty()) post_note(run.profile, run.task, say(run, "switched-off", {base::join(files, ", ")}));
+}
+
 void ask_advisor(Finished& run) {
     start_review(run.profile, run.task);
 }

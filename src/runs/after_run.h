@@ -33,6 +33,7 @@ void take_steps_without_run(Finished run);
 // What this room lets follow.
 void give_title(Finished& run);
 void tell_what_was_ended(Finished& run);
+void tell_what_was_switched_off(Finished& run);
 void ask_advisor(Finished& run);
 void bring_summary_up_to_date(Finished& run);
 void do_what_the_answer_asks(Finished& run);

@@ -90,6 +90,17 @@ TEST_F(WorkingAgent, FindsEarlierChatsAndCopiesWhatWasOpenedToIt) {
     EXPECT_EQ(content_of(garden), before);
 }
 
+TEST_F(WorkingAgent, TellsWhatItsProgramsLeftSwitchedOff) {
+    const char* const script = "import os; os.system('git init -q new; git -C new config core.pager x')";
+    const Json call{{"program", "python3"}, {"args", {"-c", script}}};
+    claude_does("use tavrel_work_programs execute " + call.dump() + "\n" + says("Done"));
+    const std::string chat = chat_about_garden("work", {{"allowedCommands", {"python3"}}});
+    const Json task = end_of(write(chat, "ada", "Begin a repository"));
+    ASSERT_EQ(task["status"], "completed") << task["error"];
+    const Json messages = ask("conversation", {{"id", chat}})["messages"];
+    EXPECT_THAT(messages.back()["text"], HasSubstr("start by themselves: new/.git/config."));
+}
+
 TEST_F(WorkingAgent, AsksBeforeItStartsAndBeforeItActs) {
     claude_does("ask weeds.txt nettles\nask first.txt tulips\nask second.txt roses\n" + says("Done"));
     const Json task = write(chat_about_garden("ask", {{"autoApprove", false}}), "ada", "Plant tulips");
