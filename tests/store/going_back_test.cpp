@@ -111,7 +111,7 @@ TEST_F(GoingBack, IsDoneWholeOrNotAtAll) {
     save("today");
     test.workspace.reset();
     kill_everywhere(
-        profile, 7,
+        profile, 15,
         [&] {
             Workspace workspace{test.file()};
             restore(workspace, copy.filename());
@@ -191,26 +191,42 @@ struct SmallDisk : TestFolder {
     bool is_there;
 };
 
-TEST_F(GoingBack, ToTheNewestCopyTakesNoOlderOneWhenTheDiskIsFull) {
+TEST_F(GoingBack, OnAFullDiskAsksForRoomAndTakesNoOlderCopy) {
     const SmallDisk disk{"size=50m"};
     if (!disk.is_there) GTEST_SKIP() << "only who may mount has a small disk";
+    const std::string no_room = "There is too little room on the disk for a copy of the workspace";
     save("then");
     connect("connected");
     health::make_due_backup(*test.workspace);
-    for (int i = 0; i < 20; ++i)
+    for (int i = 0; i < 16; ++i)
         save_record(*test.lock(), Table::memory,
                     {{"id", std::to_string(i)}, {"text", std::string(500'000, 'x')}});
     save("yesterday");
-    health::make_manual_copy(test.file());
+    const std::string copy = health::make_manual_copy(test.file()).filename();
+    save("today");
     test.workspace.reset();
-    std::ofstream{test.file()} << "noise";
     fs::copy(profile, disk.path, fs::copy_options::recursive);
-    const fs::path filler = disk.path / "filler";
-    std::ofstream{filler} << std::string(fs::space(disk.path).available - 5'000'000, 'x');
-    EXPECT_EQ(failure_of([&] { health::prepare_latest_backup(disk.path); }),
-              "There is too little room on the disk for a copy of the workspace");
-    fs::remove(filler);
     profile = disk.path;
+    const fs::path file = profile / "workspace.sqlite3";
+    const fs::path filler = profile / "filler";
+    const auto leave = [&](std::uintmax_t bytes) {
+        fs::remove(filler);
+        std::ofstream{filler} << std::string(fs::space(profile).available - bytes, 'x');
+    };
+
+    for (const int megabytes :
+         {5, 12, 20}) {  // for nothing, for the present state, and for the copy beside it
+        leave(megabytes * 1'000'000U);
+        Workspace workspace{file};
+        EXPECT_EQ(failure_of([&] { restore(workspace, copy); }), no_room) << megabytes;
+        EXPECT_EQ(find_ids(*workspace.lock(), Table::agents, {}).size(), 3);
+        for (const health::FoundFile& safety : health::numbered_copies(profile / "backups"))
+            fs::remove(safety.path);
+    }
+    std::ofstream{file} << "noise";
+    leave(5'000'000);
+    EXPECT_EQ(failure_of([&] { health::prepare_latest_backup(profile); }), no_room);
+    fs::remove(filler);
     health::prepare_latest_backup(profile);
     EXPECT_EQ(start(), "then yesterday not-configured");
 }

@@ -34,6 +34,7 @@ fs::path make_copy(const fs::path& workspace, const std::string& beginning) {
     constexpr const char* no_folder = "Cannot create backup directory";
     const fs::path folder = workspace.parent_path() / backups_folder;
     base::or_say(no_folder, [&] { base::make_private_folder(folder); });
+    need_room(folder, fs::file_size(workspace));
     const auto unfinished = base::or_say(no_folder, [&] { return unfinished_copy(workspace.parent_path()); });
     try {
         store::copy_workspace(workspace, unfinished->path());

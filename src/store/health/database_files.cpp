@@ -77,6 +77,11 @@ bool is_sound(const std::vector<std::string>& findings) {
     return findings.empty() || (findings.size() == 1 && findings.front() == "ok");
 }
 
+std::uintmax_t size_of(store::Connection& db) {
+    store::Rows rows = db.query("SELECT page_count*page_size FROM pragma_page_count(),pragma_page_size()");
+    return rows.next() ? static_cast<std::uintmax_t>(rows.integer(0)) : 0;
+}
+
 bool is_damaged(const std::filesystem::path& file) {
     try {
         store::Connection db = open_for_check(file);

@@ -39,6 +39,8 @@ store::Connection open_for_check(const std::filesystem::path& file);
 std::vector<std::string> findings(store::Connection& db, const char* check);
 bool is_sound(const std::vector<std::string>& findings);
 
+std::uintmax_t size_of(store::Connection& db);  // in bytes, once its log is folded into the file
+
 // Whether the file itself is the reason why something failed.
 bool is_damaged(const std::filesystem::path& file);
 

@@ -34,9 +34,7 @@ void remove_old_copy(const fs::path& profile) {
 }
 
 void prepare(Connection& backup, const fs::path& copy) {
-    store::Rows size =
-        backup.query("SELECT page_count*page_size FROM pragma_page_count(),pragma_page_size()");
-    if (size.next()) need_room(copy.parent_path(), static_cast<std::uintmax_t>(size.integer(0)));
+    need_room(copy.parent_path(), size_of(backup));
     {
         Connection db = base::or_say("Cannot create recovery copy", [&] {
             return Connection{copy, Connection::read_write};

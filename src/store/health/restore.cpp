@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "store/health/backup_reader.h"
 #include "store/health/copies.h"
+#include "store/health/database_files.h"
 #include "store/health/fixups.h"
 #include "store/online_copy.h"
 #include "store/records.h"
@@ -20,6 +21,8 @@ namespace {
 
 namespace fs = std::filesystem;
 using store::Connection;
+
+constexpr const char* not_complete = "Restore did not complete; safety backup retained";
 
 // Where nobody can be kept from writing the copy, what is restored is a copy of it that was checked again.
 std::unique_ptr<TemporaryFile> private_copy(const fs::path& copy, const std::string& filename,
@@ -44,9 +47,9 @@ void refuse_other_file(const Hold& hold, const fs::path& copy) {
 // All is put to rest in a copy of its own first. However this ends, the workspace is what it was, or what it
 // is to be.
 std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& hold, const fs::path& profile) {
-    constexpr const char* not_complete = "Restore did not complete; safety backup retained";
     const BackupReader backup{copy};
     refuse_other_file(hold, copy);
+    need_room(profile / backups_folder, size_of(*backup));
     auto settled = base::or_say(not_complete, [&] {
         auto file = unfinished_copy(profile);
         Connection db{file->path(), Connection::read_write};
@@ -65,9 +68,15 @@ std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& ho
 }
 
 void replace_contents(Connection& db, const fs::path& settled) {
-    base::or_say("Restore did not complete; safety backup retained", [&] {
-        const BackupReader contents{settled};
-        store::copy_contents(*contents, db);
+    const BackupReader contents{settled};
+    need_room(db.file().parent_path(), size_of(*contents));  // all of it passes through the log
+    base::or_say(not_complete, [&] {
+        try {
+            store::copy_contents(*contents, db);
+        } catch (const Failure&) {
+            fold_log_into_file(db);  // else it keeps the room that it took
+            throw;
+        }
     });
     db.forget_derived();
     store::index_all_later(db);
