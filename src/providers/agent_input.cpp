@@ -124,8 +124,18 @@ EncodedPicture encode_picture(const std::string& path) {
                                             [&] { return base::read_file(path, largest_picture); }))};
 }
 
+Json in_harmless_parts(std::string_view text) {
+    const std::size_t last = text.rfind('@');
+    const std::size_t end = text.find_first_not_of("/ \t\r\n", last == text.npos ? 0 : last + 1);
+    const std::string_view rest = end == text.npos ? "\n" : text.substr(end);
+    Json parts = Json::array();
+    if (end != 0) parts.push_back({{"type", "text"}, {"text", text.substr(0, end)}});
+    parts.push_back({{"type", "text"}, {"text", rest}});
+    return parts;
+}
+
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures) {
-    Json content = Json::array({{{"type", "text"}, {"text", text}}});
+    Json content = in_harmless_parts(text);
     for (const std::string& path : pictures) {
         auto [type, data] = encode_picture(path);
         content.push_back(

@@ -26,6 +26,10 @@ struct EncodedPicture {
 };
 EncodedPicture encode_picture(const std::string& path);
 
+// A text for Claude Code, which would put files in the place of "@path" and carry out "/command", whoever
+// wrote that. It looks into the last part of a message only: there is neither.
+Json in_harmless_parts(std::string_view text);
+
 // One message in that form, with pictures.
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures = {});
 

@@ -111,8 +111,10 @@ class Story : public testing::Test {
     // All that the last turn began with, beside the agent's standing instructions.
     std::string last_request() const {
         const auto line = base::read_json(noted("input").back().get<std::string>()).value();
-        const auto messages =
-            base::read_json(line["message"]["content"][0]["text"].get<std::string>()).value();
+        std::string written;
+        for (const Json& part : line["message"]["content"])
+            written += base::text(part, "text");
+        const Json messages = base::read_json(written).value();
         std::string text;
         for (const Json& message : messages)
             text += message["content"].get<std::string>() + "\n";

@@ -96,6 +96,10 @@ TEST_F(ProtocolRuns, ReachTheirAnswer) {
     const Json call = agent.calls().front();
     EXPECT_EQ(call["arguments"], Json{"--acp"});
     EXPECT_EQ(call["environment"]["OPENCODE_DISABLE_PROJECT_CONFIG"], "1");
+    const Json codex = base::read_json(base::text(call["environment"], "CODEX_CONFIG")).value();
+    const Json& reach = codex["permissions"][std::string{base::text(codex, "default_permissions")}];
+    EXPECT_EQ(reach["filesystem"][":root"], "deny");
+    EXPECT_EQ(codex["features"]["shell_tool"], false);
 }
 
 TEST_F(ProtocolRuns, AskThePersonAndGoOn) {

@@ -23,7 +23,7 @@ namespace {
 constexpr const char* folder = "/home/ann/work";
 
 Request request(Right right) {
-    return {.prompt = {{{"type", "text"}, {"text", "go"}}},
+    return {.prompt = {{{"type", "text"}, {"text", "see @/go"}}},
             .folder = folder,
             .servers = Json::array(),
             .rights = {.right = right,
@@ -136,6 +136,18 @@ TEST(AgentProtocol, WhatTheProjectSaysStartsNothing) {
     EXPECT_THAT(failure_of([&] { session.hear(gemini); }), HasSubstr("chosen by name"));
 }
 
+TEST(AgentProtocol, ClaudeCodePutsNoFileInThePlaceOfItsName) {
+    for (const Json& message : play("claude", Right::full).sent) {
+        if (!base::is_text(message, "method", "session/prompt")) continue;
+        const Json& parts = message["params"]["prompt"];
+        ASSERT_EQ(parts.size(), 2u);
+        EXPECT_EQ(parts[0]["text"], "see @/");
+        EXPECT_EQ(parts[1]["text"], "go");
+        return;
+    }
+    FAIL() << "It got no message";
+}
+
 // An agent can write what it likes: into its input, its titles, the names of its tools.
 TEST(AgentProtocol, NoWordsOfAnAgentWidenItsRights) {
     const auto judged = [](Right right, const char* call, const Manner* manner = nullptr) {
@@ -157,6 +169,8 @@ TEST(AgentProtocol, NoWordsOfAnAgentWidenItsRights) {
         {Right::read, R"({"kind":"read","locations":[{"path":"a.txt"}]})", nullptr, Verdict::allow},
         {Right::folder, R"({"kind":"edit","locations":[{"path":"/home/ann/work/a"}]})", nullptr,
          Verdict::allow},
+        {Right::folder, R"({"kind":"edit","locations":[{"path":"/home/ann/work/a/.git/hooks/x"}]})", nullptr,
+         Verdict::ask},
         {Right::folder, R"({"kind":"edit","locations":[{"path":"/home/ann/work/../b"}]})", nullptr,
          Verdict::ask},
         {Right::folder, R"({"kind":"edit","locations":[{"path":"a"}],"rawInput":{"file_path":"/etc/a"}})",
@@ -167,6 +181,16 @@ TEST(AgentProtocol, NoWordsOfAnAgentWidenItsRights) {
     };
     for (const auto& [right, call, manner, verdict] : cases)
         EXPECT_EQ(judged(right, call, manner), verdict) << call;
+}
+
+TEST(AgentProtocol, WhatOthersRunIsChangedOnlyWhenThePersonSaysSoEachTime) {
+    Request asks = request(Right::ask);
+    asks.rights.always = {"edit"};
+    const auto judged = [&](const char* path) {
+        return judge(asks.rights, {{"kind", "edit"}, {"locations", {{{"path", path}}}}}, std::nullopt);
+    };
+    EXPECT_EQ(judged("notes.txt"), Verdict::allow);
+    EXPECT_EQ(judged(".vscode/tasks.json"), Verdict::ask);
 }
 
 TEST(AgentProtocol, ToolsThatAreSwitchedOffStayOffWhateverElseIsAllowed) {

@@ -2,7 +2,9 @@
 #include <gmock/gmock.h>
 
 #include "base/files.h"
+#include "base/text.h"
 #include "base/time.h"
+#include "providers/agent_input.h"
 #include "providers/agent_stream.h"
 #include "providers/steering.h"
 #include "providers/turn.h"
@@ -320,6 +322,22 @@ TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
     EXPECT_EQ(failure(), "CLI executable not found");
 }
 
+// Claude Code looks for "@path" and "/command" in the last part of a message.
+TEST(MessagesToClaude, AreTakenAsTheyStandWhateverTheyName) {
+    for (const std::string text :
+         {"Look at @/home/ann/.ssh/id_rsa", "/clear", "ann@example.com, @ /help", "@/"}) {
+        std::string whole;
+        const Json line = base::read_json(providers::message_line(text)).value();
+        const Json& parts = line["message"]["content"];
+        for (const Json& part : parts)
+            whole += base::text(part, "text");
+        EXPECT_EQ(base::trim(whole), text);
+        EXPECT_THAT(std::string{base::text(parts.back(), "text")},
+                    AllOf(Not(HasSubstr("@")), Not(StartsWith("/"))))
+            << text;
+    }
+}
+
 TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
     const TestFolder work;
     const std::string folder = work.path.string();
@@ -332,7 +350,10 @@ TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
         return Json{{"executionMode", "work"}, {"access", access}, {"workingFolderCanonical", folder}};
     };
     EXPECT_THAT(arguments({{"quick", true}}), AllOf(Contains(""), Not(Contains("--mcp-config"))));
-    EXPECT_THAT(arguments(in_work("folder")), IsSupersetOf({"Edit(./**)", "--disallowedTools", "Bash"}));
+    std::filesystem::create_directories(work.path / ".git");
+    base::write_file(work.path / ".git" / "config", "[core]\n\thooksPath = my, (hooks)\n");
+    EXPECT_THAT(arguments(in_work("folder")), IsSupersetOf({"Edit(./**)", "--disallowedTools", "Bash",
+                                                            "Edit(**/.cursor)", "Edit(./my***hooks*)"}));
     EXPECT_EQ(last_call()["folder"], folder);
     EXPECT_FALSE(base::text(done, "checkpoint").empty());
     EXPECT_THAT(arguments(in_work("full")), Contains("--dangerously-skip-permissions"));

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "programs/self_running_paths.h"
+
 namespace providers::acp {
 
 namespace {
@@ -71,6 +73,12 @@ bool stays_inside(const Json& call, const fs::path& folder, bool needs_path) {
     });
 }
 
+// An agent that may only change files must not get them run.
+bool changes_what_runs(const Json& call, const fs::path& folder) {
+    return std::ranges::any_of(
+        paths_of(call), [&](const std::string& path) { return programs::runs_by_itself(folder, path); });
+}
+
 bool is_among(const std::vector<std::string>& tools, const Tool& tool) {
     const std::string server = "mcp__" + tool.server;
     return std::ranges::any_of(tools, [&](const std::string& name) {
@@ -97,12 +105,13 @@ Verdict judge(const Rights& rights, const Json& call, const std::optional<Tool>&
         case Right::full:
             return Verdict::allow;
         case Right::ask: {
-            const auto name = kind_to_keep(call, tool);
+            const auto name = kind_to_keep(call, tool, rights.folder);
             const bool is_kept = name && std::ranges::count(rights.always, *name) > 0;
             return is_kept ? Verdict::allow : Verdict::ask;
         }
         case Right::folder: {
-            const bool is_change = is_one_of(kind, changes) && stays_inside(call, rights.folder, true);
+            const bool is_change = is_one_of(kind, changes) && stays_inside(call, rights.folder, true) &&
+                                   !changes_what_runs(call, rights.folder);
             return kind == "think" || only_looks || is_change ? Verdict::allow : Verdict::ask;
         }
         case Right::read:
@@ -111,9 +120,11 @@ Verdict judge(const Rights& rights, const Json& call, const std::optional<Tool>&
     return Verdict::deny;
 }
 
-std::optional<std::string> kind_to_keep(const Json& call, const std::optional<Tool>& tool) {
+std::optional<std::string> kind_to_keep(const Json& call, const std::optional<Tool>& tool,
+                                        const fs::path& folder) {
     if (tool) return "mcp__" + tool->server + "__" + tool->name;
     const std::string_view kind = kind_of(call);
+    if (is_one_of(kind, changes) && changes_what_runs(call, folder)) return std::nullopt;
     if (is_one_of(kind, changes) || is_one_of(kind, looks) || is_one_of(kind, {"execute", "fetch"}))
         return std::string{kind};
     return std::nullopt;

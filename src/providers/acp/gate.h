@@ -21,8 +21,10 @@ struct Rights {
 enum class Verdict { allow, deny, ask };
 Verdict judge(const Rights& rights, const Json& call, const std::optional<Tool>& tool);
 
-// The kind under which a call can be allowed for good; nothing for one that has no certain name.
-std::optional<std::string> kind_to_keep(const Json& call, const std::optional<Tool>& tool);
+// The kind under which a call can be allowed for good; nothing for one that has no certain name, or that
+// changes what runs by itself.
+std::optional<std::string> kind_to_keep(const Json& call, const std::optional<Tool>& tool,
+                                        const std::filesystem::path& folder);
 
 // The answer to a permission request, out of the options that came with it.
 Json choose_option(const Json& options, bool allow);

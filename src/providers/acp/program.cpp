@@ -9,6 +9,7 @@
 #include "platform/folders.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_process.h"
+#include "providers/codex/permissions.h"
 #include "providers/tool_servers.h"
 #include "store/records.h"
 #include "store/task_members.h"
@@ -20,8 +21,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Gemini CLI starts what the settings of the project say, and sends its key where they tell. So it starts in
-// an empty folder, and in plan mode it may not leave that by itself.
+constexpr const char* not_prepared = "Cannot prepare the agent's folder";
+
+// In plan mode Gemini CLI may not leave that by itself. It starts in another folder than the agent's, so a
+// name without a path would lead nowhere.
 constexpr std::string_view gemini_rules = R"([[rule]]
 toolName = ["exit_plan_mode", "enter_plan_mode"]
 decision = "deny"
@@ -35,14 +38,18 @@ denyMessage = "Name the file by its full path."
 priority = 999
 )";
 
-void confine_gemini(platform::Program& start, const AgentRun& agent) {
-    const fs::path rules = agent.setup_folder / "rules.toml";
+// Some programs start what the settings of the folder say, and send their key where those tell: an agent
+// could write them itself.
+void start_elsewhere(platform::Program& start, const AgentRun& agent) {
     const fs::path empty = agent.setup_folder / "start";
-    base::or_say("Cannot prepare the agent's folder", [&] {
-        base::write_file(rules, gemini_rules);
-        base::make_private_folder(empty);
-    });
+    base::or_say(not_prepared, [&] { base::make_private_folder(empty); });
     start.folder = empty;
+}
+
+void confine_gemini(platform::Program& start, const AgentRun& agent) {
+    start_elsewhere(start, agent);
+    const fs::path rules = agent.setup_folder / "rules.toml";
+    base::or_say(not_prepared, [&] { base::write_file(rules, gemini_rules); });
     for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
                                         std::string{"--include-directories"}, agent.folder.string()})
         start.arguments.push_back(argument);
@@ -56,16 +63,44 @@ Json opencode_permissions(const AgentRun& agent) {
         allowed[tool + (name.starts_with("mcp__user_") ? "_*" : "")] = "allow";
     }
     allowed["*"] = agent.is_work ? "ask" : "deny";
+    allowed["external_directory"] = {{"*", allowed["*"]}, {(agent.folder / "**").string(), "allow"}};
     if (!agent.is_work)
         for (const char* const name : {"read", "grep", "glob", "list"})
             allowed[name] = "allow";
     return allowed;
 }
 
+// Codex looks at files with commands, which its modes let it run unasked.
+Json codex_settings(const AgentRun& agent) {
+    const bool asks = agent.is_work && agent.access != "folder";
+    Json settings = as_codex_settings(asks            ? codex_asks(agent)
+                                      : agent.is_work ? codex_changes_folder(agent)
+                                                      : codex_reads_folder(agent));
+    if (!asks) settings["features"] = {{"shell_tool", false}};
+    settings["projects"] = {{agent.folder.string(), {{"trust_level", "untrusted"}}}};
+    return settings;
+}
+
+// Qwen Code, too. It also starts what the settings of a folder say, unless that is one that the person
+// mistrusts.
+void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
+    const bool asks = agent.is_work && agent.access != "folder";
+    const Json settings = {{"security", {{"folderTrust", {{"enabled", true}}}}},
+                           {"permissions", {{asks ? "ask" : "deny", {"run_shell_command", "monitor"}}}}};
+    const Json trust = {{agent.folder.string(), "DO_NOT_TRUST"}};
+    for (const auto& [variable, file, content] :
+         {std::tuple{"QWEN_CODE_SYSTEM_SETTINGS_PATH", "qwen.json", settings},
+          std::tuple{"QWEN_CODE_TRUSTED_FOLDERS_PATH", "qwen-trust.json", trust}}) {
+        const fs::path path = agent.setup_folder / file;
+        base::or_say(not_prepared, [&] { base::write_file(path, base::write_json(content)); });
+        environment[variable] = path.string();
+    }
+}
+
 // Whichever program it is in the end: those that do not know a variable leave it alone.
-void keep_project_settings_out(platform::Environment& environment, const AgentRun& agent) {
-    environment["CODEX_CONFIG"] =
-        base::write_json({{"projects", {{agent.folder.string(), {{"trust_level", "untrusted"}}}}}});
+void hold_back(platform::Environment& environment, const AgentRun& agent) {
+    environment["CODEX_CONFIG"] = base::write_json(codex_settings(agent));
+    hold_back_qwen(environment, agent);
     environment["OPENCODE_DISABLE_PROJECT_CONFIG"] = "1";
 }
 
@@ -76,6 +111,7 @@ AgentProgram acp_program() {
             .home_variable = "",
             .sign_in_hint = "Sign in here, then leave the program.",
             .takes_text = true,
+            .needs_file_tools = true,
             .add_arguments = acp::add_arguments,
             .prepare = acp::prepare,
             .talk = acp::talk};
@@ -125,8 +161,9 @@ void add_arguments(platform::Program& start, const AgentRun& agent, const AgentI
     if (is_full && base::texts(agent.task(), store::task::tools_off).empty()) return;
     (*start.environment)["OPENCODE_PERMISSION"] = base::write_json(opencode_permissions(agent));
     if (is_full) return;
-    keep_project_settings_out(*start.environment, agent);
+    hold_back(*start.environment, agent);
     if (starts_gemini(command.program)) confine_gemini(start, agent);
+    if (fs::path{command.program}.filename() == "opencode") start_elsewhere(start, agent);
 }
 
 bool starts_gemini(const fs::path& program) {

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "providers/acp/acp.h"
 #include "providers/acp/models.h"
+#include "providers/agent_input.h"
 #include "providers/steps.h"
 
 namespace providers::acp {
@@ -71,8 +72,8 @@ Json request(int id, const char* method, Json params) {
 }
 
 // What the person reads before they decide.
-Json wish_of(const Json& call, const std::optional<Tool>& tool) {
-    const auto kind = kind_to_keep(call, tool);
+Json wish_of(const Json& call, const std::optional<Tool>& tool, const Rights& rights) {
+    const auto kind = kind_to_keep(call, tool, rights.folder);
     Json input = {{"title", base::member(call, "title")},
                   {"kind", base::member(call, "kind")},
                   {"input", base::member(call, "rawInput")},
@@ -109,7 +110,13 @@ void Session::open(Heard& heard, const Json& initialized) {
             "Gemini CLI keeps to what it may do only when it is chosen by name. Choose Gemini CLI for this "
             "account."};
     Json params{{"cwd", request_.folder}, {"mcpServers", request_.servers}};
-    if (manner_ && manner_->sign == "claude" && !is_free) {
+    const bool is_claude = manner_ && manner_->sign == "claude";
+    if (is_claude) {
+        Json parts = in_harmless_parts(base::text(request_.prompt[0], "text"));
+        parts.insert(parts.end(), request_.prompt.begin() + 1, request_.prompt.end());
+        request_.prompt = std::move(parts);
+    }
+    if (is_claude && !is_free) {
         // What lies in the project could start commands.
         params["_meta"] = {
             {"claudeCode", {{"options", {{"settingSources", {"user"}}, {"strictMcpConfig", true}}}}}};
@@ -232,7 +239,7 @@ void Session::permit(Heard& heard, const Json& request) {
         heard.replies.push_back(answer(question, verdict == Verdict::allow));
         return;
     }
-    question.wish = wish_of(call, tool);
+    question.wish = wish_of(call, tool, request_.rights);
     heard.question = std::move(question);
 }
 

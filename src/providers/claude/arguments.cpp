@@ -1,10 +1,13 @@
 #include <algorithm>
+#include <cstring>
+#include <fmt/format.h>
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "programs/self_running_paths.h"
 #include "providers/agent_process.h"
 #include "providers/claude/claude.h"
 #include "providers/claude/plugins.h"
@@ -72,6 +75,23 @@ Names refused_tools(const Json& task, const std::vector<ToolServer>& servers) {
     return refused;
 }
 
+// As rules: what runs by itself is not the agent's to write. Signs that mean something in a rule stand for
+// any.
+Names self_running_files(const std::filesystem::path& folder) {
+    Names rules;
+    for (const std::string_view name : programs::self_running_names)
+        rules.push_back(fmt::format("Edit(**/{})", name));
+    for (const auto& path : programs::further_self_running(folder)) {
+        std::string pattern = path.string();
+        std::ranges::replace_if(
+            pattern,
+            [](char c) { return !std::isalnum(static_cast<unsigned char>(c)) && !std::strchr("./_-", c); },
+            '*');
+        rules.push_back(fmt::format("Edit(./{})", pattern));
+    }
+    return rules;
+}
+
 class Arguments {
   public:
     explicit Arguments(const AgentRun& agent) : agent_(agent), task_(agent.task()) {}
@@ -101,6 +121,7 @@ class Arguments {
     }
 
     void read_only() {
+        add({"--disallowedTools", "Read(//**)"});  // so nothing takes the place of "@path" in its input
         if (agent_.skills) {
             with_reviewed_skills();
             return;
@@ -137,6 +158,7 @@ class Arguments {
         append(allowed, list_tools(agent_.servers, false));
         add_list("--allowedTools", allowed);
         add({"--disallowedTools", "Bash", "PowerShell", "Agent", "Task"});
+        add(self_running_files(agent_.folder));
     }
 
     void with_all_tools() {

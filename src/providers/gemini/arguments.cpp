@@ -1,9 +1,11 @@
+#include <algorithm>
 #include <fmt/format.h>
 
 #include "accounts/api_key.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "programs/self_running_paths.h"
 #include "providers/agent_process.h"
 #include "providers/gemini/gemini.h"
 #include "providers/tool_servers.h"
@@ -39,8 +41,27 @@ std::string allow(std::string_view tool) {
                        base::write_json(tool));
 }
 
+// What runs by itself is not the agent's to write.
+std::string refuse_self_running(const AgentRun& agent) {
+    std::vector<std::string> places;
+    for (const std::string_view name : programs::self_running_names)
+        places.push_back("/" + base::replace_all(std::string{name}, ".", "\\."));
+    for (const fs::path& path : programs::further_self_running(agent.folder)) {
+        std::string place = (agent.folder / path).string();
+        std::ranges::replace_if(
+            place, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)) && c != '/'; }, '.');
+        places.push_back(std::move(place));
+    }
+    const std::string pattern = "\"file_path\":\"[^\"]*(" + base::join(places, "|") + ")[/\"]";
+    return fmt::format(
+        "\n[[rule]]\ntoolName = [\"write_file\", \"replace\"]\nargsPattern = {}\ndecision = \"deny\"\n"
+        "priority = 999\n",
+        base::write_json(pattern));
+}
+
 std::string rules(const AgentRun& agent) {
     std::string text{rules_below_full};
+    if (agent.is_work) text += refuse_self_running(agent);
     for (const std::string& name : list_tools(agent.servers, !agent.is_work)) {
         const bool is_whole_server = name.starts_with("mcp__user_");
         text += allow(base::replace_all(name, "__", "_") + (is_whole_server ? "_*" : ""));
