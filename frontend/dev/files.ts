@@ -31,9 +31,19 @@ const listing = ({
   chats: true,
 });
 
+const repository = {
+  repo: true,
+  branch: "feature/spring-catalogue/prices-with-two-tax-rates",
+  ahead: 2,
+  behind: 1,
+  changes: [{ path: "src/prices.ts" }],
+  commits: [{ hash: "1f3a", subject: "Round to whole crowns", when: "2 days ago" }],
+};
+
 export const filesCommands = {
   files_action: ({ action, payload }: { action: string; payload: any }) =>
     action === "list" ? listing(payload) : action === "add" ? payload.paths : true,
+  dev_tools: ({ action }: { action: string }) => (action === "git" ? repository : null),
 };
 
 export const knowledgeActions = {

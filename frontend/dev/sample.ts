@@ -15,13 +15,26 @@ const subjects = [
   "Names for the new tea",
 ];
 
+/** People explain, and tables and code are wider than any window. */
+const atLength: Record<string, string> = {
+  [subjects[1]!]: `${subjects[1]}, which has been cold on every second day since the beginning of November, although we have written to him twice and called three times. Mention the rent that we could hold back, stay friendly, and name https://www.housing.example/tenants/rights/heating/what-to-do-when-it-stays-cold-for-weeks?region=south`,
+};
+
 const question = "What should I look at first?";
 const reply = `Start with **the dates**: two of them have passed.
 
 - The offer from March is no longer valid.
 - The new one needs your signature.
 
-> Ask for a confirmation in writing.`;
+> Ask for a confirmation in writing.
+
+\`\`\`ts
+export const priceOf = (tea: Tea, { tax = 0.21, discount = 0, currency = "CZK" }: Options = {}) => Math.round(tea.price * (1 + tax) * (1 - discount) * rates[currency]) / rates[currency]; // whole crowns
+\`\`\`
+
+| Tea | Harvest | Price per 100 g | With the new tax | Last year | Where it comes from | What customers say about it |
+| --- | --- | --- | --- | --- | --- | --- |
+| Longjing | April | 240 Kč | 268 Kč | 231 Kč | Hangzhou, Zhejiang | Fresh, and gone by the end of June every year |`;
 
 const conversation = (index: number) => ({
   id: `chat-${index}`,
@@ -92,7 +105,7 @@ const run = (index: number) => ({
   agentId: ["ada", "ben", "cleo"][index % 3],
   projectId: index % 4 ? null : "shop",
   model: "sonnet",
-  prompt: subjects[(index * 3) % subjects.length],
+  prompt: atLength[subjects[(index * 3) % subjects.length]!] ?? subjects[(index * 3) % subjects.length],
   executionMode: index % 3 ? "work" : "chat",
   workingFolderCanonical: "/home/me/shop",
   status: index === 0 ? "waiting-approval" : ["completed", "completed", "completed", "failed", "cancelled"][index % 5],

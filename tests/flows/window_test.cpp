@@ -4,10 +4,26 @@
 
 namespace {
 
+// What scrolls sideways although it should not: only code and tables may be wider than the window.
+constexpr const char* too_wide = R"(
+    return [...document.querySelectorAll("main, main *")]
+        .filter((part) => part.localName === "main" || /auto|scroll/.test(getComputedStyle(part).overflowY))
+        .filter((part) => !part.matches('pre, :has(> table)') && part.scrollWidth > part.clientWidth + 1)
+        .map((part) => [part.localName, part.className, part.scrollWidth, part.clientWidth].join(" "));)";
+
+std::string in_words(int count) {
+    std::string text;
+    for (int i = 0; i < count; ++i)
+        text += "longer ";
+    return text;
+}
+
 TEST_F(Story, TheFirstAnswerComesInTheWindow) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
-    claude_does(says("It is 42."));
+    const std::string long_line = in_words(40);
+    claude_does(says("It is 42.\n\n```\n" + long_line + "\n```\n\n| a | b |\n|---|---|\n| " +
+                     std::string(150, 'x') + " | " + std::string(150, 'y') + " |\n"));
     const driver::Screen screen;
     driver::Page page{screen,
                       platform::own_program().parent_path() / "tavrel-window-test",
@@ -16,8 +32,14 @@ TEST_F(Story, TheFirstAnswerComesInTheWindow) {
                        {"LANG", "C.UTF-8"},
                        {"PATH", claude.program().parent_path().string() + ":/usr/bin:/bin"}}};
     page.press("Connect");
-    page.type("textarea", "What is the answer?\uE007");
+    page.type("textarea", "What is the answer to a ");
+    page.run("document.execCommand('insertText', false, given[0])", {long_line});
+    page.type("textarea", "question?\uE007");
     page.wait_for("It is 42.");
+    EXPECT_EQ(page.run(too_wide), Json::array());
+    page.press("Ask something else");
+    page.wait_for("What do you need?");
+    EXPECT_EQ(page.run(too_wide), Json::array());
 
     // WebKit gives the lists of a dialog less height than other browsers do.
     EXPECT_EQ(page.run(R"(

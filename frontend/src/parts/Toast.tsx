@@ -62,7 +62,9 @@ export function Toasts() {
   useLayoutEffect(() => {
     // Shown anew each time, because a dialog that opened since would otherwise cover it.
     list.current?.hidePopover();
-    if (all.length > 0) list.current?.showPopover();
+    if (all.length === 0) return;
+    list.current!.style.translate = `${document.querySelector("main")?.getBoundingClientRect().left ?? 0}px`;
+    list.current!.showPopover();
   }, [all]);
   return (
     <ul ref={list} popover="manual" role="status" aria-live="polite" className={css.toasts}>

@@ -31,6 +31,8 @@ interface Props<Item> {
   /** All items have exactly that height. Lists of thousands scroll more lightly when nothing is measured. */
   even?: boolean;
   gap?: number;
+  /** What the person has asked for, such as a search: another answer begins at its top. */
+  asked?: unknown;
   /** For rows to choose from: arrow keys go from row to row, and Tab leaves the list. */
   rows?: boolean;
   /** Stays at the newest item as long as the person has not scrolled away from it. */
@@ -55,6 +57,7 @@ export function VirtualList<Item>({
   estimate = 52,
   even,
   gap = 2,
+  asked,
   rows: choosing,
   followEnd,
   onAway,
@@ -92,6 +95,8 @@ export function VirtualList<Item>({
       scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
     },
   }));
+
+  useEffect(() => void (asked !== undefined && scroller.current?.scrollTo({ top: 0 })), [asked]);
 
   const stay = () => {
     const element = scroller.current;

@@ -18,8 +18,6 @@ walk(
       play("read", `ask ${text}.txt Tea`, answers);
       await field.fill(text);
       await field.press("Enter");
-      await press("Let it start");
-      await expect.poll(focused, { timeout: patience }).toBe("TEXTAREA");
       await press(answer);
       await expect.poll(focused, { timeout: patience }).toBe("TEXTAREA");
       await page.getByRole("status").getByText("Ben has finished").waitFor();

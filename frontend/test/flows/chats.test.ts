@@ -83,6 +83,17 @@ test("a photo from a phone becomes a picture for the agent, or is told to go alo
   expect(faults).toEqual([]);
 });
 
+test("a search begins with its best results, however far the list was scrolled", async () => {
+  await open(sample(5000));
+  await page.evaluate(() => (location.hash = "#/chat"));
+  const chats = page.getByRole("list", { name: "Chats" });
+  await chats.getByRole("button").first().press("End");
+  await chats.locator('[aria-posinset="4900"]').waitFor();
+  await page.getByRole("searchbox").fill("vienna");
+  await chats.locator('[aria-posinset="1"]').getByText("Trip to Vienna").waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("the palette finds people, chats and help, and what can be done with the open chat; long chats are searched", async () => {
   await open(sample(30));
   await page.evaluate(() => (location.hash = "#/chat"));

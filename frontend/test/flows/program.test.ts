@@ -38,6 +38,7 @@ walk(
     await open("agents/new");
     await page.getByRole("textbox", { name: "Name" }).fill("Ben");
     await page.getByRole("switch", { name: /^Works on a copy/ }).press("Space");
+    await page.getByRole("switch", { name: /^Starts without your approval/ }).press("Space");
     await press("Create the agent");
     await press("New chat");
 

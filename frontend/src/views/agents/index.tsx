@@ -108,7 +108,7 @@ export default function Agents({ rest: [id] }: ViewProps) {
   // Services with a key only answer; an agent that may act needs an agent program.
   const canAct = useWorkspace(({ accounts }) => accounts.some((account) => methodOf(account).agent));
   const fresh = useMemo<Agent>(
-    () => ({ id: crypto.randomUUID(), name: "", permission: canAct ? "ask" : "read-only" }),
+    () => ({ id: crypto.randomUUID(), name: "", permission: canAct ? "ask" : "read-only", autoApprove: canAct }),
     [id],
   );
   if (id === "new") return <Editor key={fresh.id} isNew agent={fresh} />;

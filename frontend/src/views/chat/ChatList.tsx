@@ -209,6 +209,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
           handle={list}
           label={t("Chats", "Chaty")}
           items={items}
+          asked={filter}
           identify={identifyEntry}
           onRange={showChats}
           estimate={57}

@@ -21,7 +21,7 @@ const tileWidth = 150;
 const tileHeight = 162;
 
 /** As many tiles side by side as the place has room for. */
-function Tiles({ project, entries }: { project: string; entries: readonly Entry[] }) {
+function Tiles({ project, entries, asked }: { project: string; entries: readonly Entry[]; asked: string }) {
   const frame = useRef<HTMLDivElement>(null);
   const [columns, setColumns] = useState(4);
   useLayoutEffect(() => {
@@ -45,6 +45,7 @@ function Tiles({ project, entries }: { project: string; entries: readonly Entry[
         rows
         label={t("Files", "Soubory")}
         items={rows}
+        asked={asked}
         estimate={tileHeight}
         identify={([first]) => pathOf(first!)}
         render={(row) => (
@@ -100,6 +101,7 @@ export function AllFiles({ project, name, place, way }: Props) {
     place === "own" ? reload() : go("projects", project, "files"),
   );
 
+  const asked = `${order} ${find}`;
   const tiles = entries && (shape ?? (mostlyPictures(entries) ? "tiles" : "list")) === "tiles";
   const choose = (next: "list" | "tiles") => () => {
     chosenShape = next;
@@ -173,7 +175,7 @@ export function AllFiles({ project, name, place, way }: Props) {
           {t("There are more. Write more of the name.", "Je jich víc. Napište větší část názvu.")}
         </p>
       )}
-      {entries && entries.length > 0 && tiles && <Tiles project={project} entries={entries} />}
+      {entries && entries.length > 0 && tiles && <Tiles project={project} entries={entries} asked={asked} />}
       {entries && entries.length > 0 && !tiles && (
         <div className={css.body}>
           <VirtualList
@@ -181,6 +183,7 @@ export function AllFiles({ project, name, place, way }: Props) {
             rows
             label={t("Files", "Soubory")}
             items={entries}
+            asked={asked}
             estimate={placed ? 57 : 40}
             identify={pathOf}
             render={(entry) => <FileRow project={project} entry={entry} placed={placed} />}

@@ -139,6 +139,7 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
               rows
               label={t("Skills", "Dovednosti")}
               items={rows}
+              asked={wanted}
               identify={(row) => (typeof row === "string" ? row : row.place.join())}
               estimate={57}
               render={(row) => {

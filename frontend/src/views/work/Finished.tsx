@@ -176,6 +176,7 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
           estimate={57}
           label={t("Finished work", "Hotová práce")}
           items={items}
+          asked={filter}
           identify={identifyEntry}
           onRange={finished.show}
           render={(task) =>
