@@ -127,7 +127,7 @@ export function RunApproval({ task: known, name }: { task: Task; name: string })
 const longestSpoken = 300;
 
 function ToolQuestion({ run, request, name }: { run: string; request: ToolRequest; name: string }) {
-  const { wish, target, said, code, changes, input } = readToolWish(request.tool, request.input);
+  const { wish, target, said, code, changes, input, lasts } = readToolWish(request.tool, request.input);
   const id = useId();
   const answer = (allow: boolean, always?: boolean) => answerToolRequest(run, request.id, allow, always);
   const stays = canStay(request.tool);
@@ -137,7 +137,11 @@ function ToolQuestion({ run, request, name }: { run: string; request: ToolReques
       title={`${name} ${wish}`}
       about={about?.slice(0, longestSpoken)}
       answers={[
-        { label: t("Allow once", "Povolit jednou"), tone: "agent", onPress: () => answer(true) },
+        {
+          label: lasts ? t("Allow", "Povolit") : t("Allow once", "Povolit jednou"),
+          tone: "agent",
+          onPress: () => answer(true),
+        },
         ...(stays
           ? [{ label: t("Always allow", "Povolit vždy"), describedBy: id, onPress: () => answer(true, true) }]
           : []),

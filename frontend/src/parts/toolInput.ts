@@ -10,6 +10,8 @@ export interface ToolWish {
   said?: string;
   code?: { text: string; language: string };
   changes?: FileDiff[];
+  /** A yes holds for the same wish from then on. */
+  lasts?: boolean;
   /** Whatever else the tool gets. */
   input?: Record<string, unknown>;
 }
@@ -116,6 +118,7 @@ const known: Record<string, Look> = {
         "chce pracovat ve složce, kde git sám spouští tyto příkazy, teď i později",
       ),
       target: folder,
+      lasts: true,
       code: { text: commands!, language: "bash" },
     }),
   },
