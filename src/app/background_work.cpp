@@ -10,6 +10,7 @@
 #include "providers/agent_jobs.h"
 #include "runs/changes.h"
 #include "runs/kept_runs.h"
+#include "store/disk_room.h"
 #include "store/trimming.h"
 
 namespace app {
@@ -40,6 +41,9 @@ void start_background_work(Services& services) {
     });
     background.once([&workspace = services.profile.workspace](const std::stop_token& stop) {
         store::trim_old_runs(workspace, stop);
+    });
+    background.every(1min, [&workspace = services.profile.workspace](const std::stop_token& stop) {
+        store::give_back_room(workspace, stop);
     });
 }
 

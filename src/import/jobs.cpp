@@ -10,6 +10,7 @@
 #include "import/chat_record.h"
 #include "import/local_work.h"
 #include "import/sessions.h"
+#include "store/disk_room.h"
 #include "store/health/backup_reader.h"
 #include "store/health/copies.h"
 #include "store/import_steps.h"
@@ -68,16 +69,20 @@ void note(Json& record, const Progress& progress) {
     record["skipped"] = progress.skipped;
 }
 
-// A copy that could not be restored is no help, and a workspace of that size must still take imports: they
-// come whole or not at all.
+// A very large workspace must take imports also where no second one fits on the disk: they come whole or not
+// at all.
 std::optional<std::string> copy_before(const fs::path& workspace) {
-    try {
-        return health::make_safety_copy(workspace).string();
-    } catch (const Failure&) {
-        std::error_code error;
-        if (fs::file_size(workspace, error) <= health::largest_backup) throw;
-        return std::nullopt;
-    }
+    std::error_code error;
+    const std::uintmax_t size = fs::file_size(workspace, error);
+    if (size > health::largest_backup && !store::has_room(workspace, size)) return std::nullopt;
+    return health::make_safety_copy(workspace).string();
+}
+
+// SQLite doesn't tell a full disk from other troubles.
+std::string reason_of(const std::exception& failure, const fs::path& workspace) {
+    const bool is_disk =
+        std::string_view{failure.what()} == store::database_failure && !store::has_room(workspace, 0);
+    return is_disk ? store::disk_is_full : failure.what();
 }
 
 }  // namespace
@@ -166,7 +171,7 @@ void Jobs::look_through(Running& job, const Source& source, const Origin& origin
                   [&](const Consumer& take) { read_source(source, job.is_cancelled, take); });
         if (record["count"] == 0) error = "No compatible conversations found; no data was imported";
     } catch (const std::exception& failure) {
-        error = failure.what();
+        error = reason_of(failure, profile_.workspace.file());
     }
     if (is_ending_) return;
     if (error) record["error"] = *error;
@@ -247,9 +252,10 @@ Json Jobs::commit(Running& job, const std::string& project) {
         end(job);
         return report;
     } catch (const std::exception& failure) {
-        note_failure(job, failure.what());
+        const std::string reason = reason_of(failure, profile_.workspace.file());
+        note_failure(job, reason);
         end(job);
-        throw;
+        throw Failure{reason};
     }
 }
 
@@ -314,8 +320,8 @@ Json Jobs::adopt(const LocalWork& work, const std::string& name) {
                 {"newConversations", report["newConversations"]},
                 {"newMessages", report["newMessages"]}};
     } catch (const std::exception& failure) {
-        const std::string said =
-            job->is_cancelled ? "Import cancelled; no history changes committed" : failure.what();
+        const std::string said = job->is_cancelled ? "Import cancelled; no history changes committed"
+                                                   : reason_of(failure, profile_.workspace.file());
         let_go(job->id);
         note_failure(*job, said);
         end(*job);

@@ -134,18 +134,14 @@ Json commit_import(Workspace& workspace, std::string_view job, std::string_view 
         const Preparation preparation = prepare_import(workspace, job, check_wish);
         return finish_import(*workspace.lock(), job, project, preparation, check_wish);
     } catch (...) {
-        try {
-            clear_import(workspace, job);
-        } catch (const Failure&) {
-            workspace.lock()->derived<AbandonedImports>().jobs.emplace_back(job);
-        }
+        clear_import_or_later(workspace, job);
         throw;
     }
 }
 
 void delete_staged(Workspace& workspace, std::string_view job) {
     const std::lock_guard alone{workspace.importing()};
-    clear_import(workspace, job);
+    clear_import_or_later(workspace, job);
 }
 
 }  // namespace store

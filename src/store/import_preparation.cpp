@@ -78,6 +78,12 @@ struct Sealed {
         }
     }
     ReadyConversation ready;
+    std::size_t size() const {
+        std::size_t size = source.size();
+        for (const SealedMessage& message : messages)
+            size += message.sealed.size();
+        return size;
+    }
     std::string source_hash;
     std::string source;
     std::vector<SealedMessage> messages;
@@ -140,6 +146,7 @@ class Writer {
         : workspace_(workspace), job_(job), result_(result) {}
 
     void write(Sealed& conversation, const std::function<void()>& check_wish) {
+        refuse_full_disk(workspace_, conversation.size());
         ReadyConversation& ready = conversation.ready;
         const std::string place = ready.is_new ? ready.id : waiting_place(ready.id);
         auto next = conversation.messages.begin();

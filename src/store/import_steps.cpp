@@ -1,6 +1,8 @@
 #include "store/import_steps.h"
 
+#include "base/failure.h"
 #include "store/conversations.h"
+#include "store/disk_room.h"
 
 namespace store {
 
@@ -70,8 +72,20 @@ ImportStep::LooseRules::~LooseRules() {
     sqlite3_exec(db_.handle(), "PRAGMA foreign_keys=ON; PRAGMA synchronous=FULL;", nullptr, nullptr, nullptr);
 }
 
+void refuse_full_disk(const Workspace& workspace, std::size_t bytes) {
+    if (!has_room(workspace.file(), 2 * bytes)) throw Failure{disk_is_full};  // in the log, then in the file
+}
+
 void clear_import(Workspace& workspace, std::string_view job, const std::stop_token& stop) {
     while (!stop.stop_requested() && clear_some(workspace, job)) {
+    }
+}
+
+void clear_import_or_later(Workspace& workspace, std::string_view job) {
+    try {
+        clear_import(workspace, job);
+    } catch (const Failure&) {
+        workspace.lock()->derived<AbandonedImports>().jobs.emplace_back(job);
     }
 }
 

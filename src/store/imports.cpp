@@ -60,6 +60,7 @@ Json exported_message(const Json& message) {
 void stage_conversation(Workspace& workspace, std::string_view job, ImportedConversation conversation) {
     const std::string id = conversation.id;
     const std::string payload = seal_payload(to_json(std::move(conversation)));
+    refuse_full_disk(workspace, payload.size());
     ImportStep step{workspace};
     (*step).run(
         "INSERT INTO staged(job_id,id,payload) VALUES(?1,?2,?3) "

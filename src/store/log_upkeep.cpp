@@ -1,5 +1,7 @@
 #include "store/log_upkeep.h"
 
+#include "store/disk_room.h"
+
 namespace store {
 
 namespace {
@@ -8,6 +10,7 @@ namespace {
 constexpr int worth_folding = 1000;
 constexpr int far_ahead = 4000;
 constexpr int long_log = 8000;
+constexpr std::uintmax_t comfortable = 64 << 20;  // bytes on the disk
 
 }  // namespace
 
@@ -43,7 +46,9 @@ int LogUpkeep::unfolded_pages() const {
 }
 
 void LogUpkeep::wait_while_long() {
-    if (pages_ >= long_log || unfolded_pages() >= far_ahead) fold();
+    // Until it is folded, the log takes its room twice.
+    const int most = has_room(own_.file(), comfortable) ? far_ahead : worth_folding;
+    if (pages_ >= long_log || unfolded_pages() >= most) fold();
 }
 
 void LogUpkeep::fold() {

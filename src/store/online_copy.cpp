@@ -7,6 +7,7 @@
 
 #include "base/failure.h"
 #include "base/open_files.h"
+#include "store/disk_room.h"
 #include "store/workspace.h"
 
 namespace store {
@@ -42,8 +43,8 @@ void leave_out_imports(Connection& db) {
     db.script(R"(
         DELETE FROM messages WHERE conversation_id NOT IN (SELECT id FROM conversations);
         DELETE FROM source_records WHERE conversation_id NOT IN (SELECT id FROM conversations);
-        DELETE FROM staged;
-        VACUUM;)");
+        DELETE FROM staged;)");
+    drop_free_pages(db);
 }
 
 }  // namespace
@@ -79,9 +80,9 @@ void copy_workspace(const std::filesystem::path& file, const std::filesystem::pa
             before_step();
             base::start_writing(disk.get());
         });
-        target.script("PRAGMA journal_mode=DELETE");
         drop_foreign_parts(target);
         leave_out_imports(target);
+        target.script("PRAGMA journal_mode=DELETE");
     }
     if (!disk || ::fsync(disk.get()) != 0) throw Failure{database_failure};
 }

@@ -42,6 +42,10 @@ std::int64_t schema_version(Connection& db) {
     return rows.next() ? rows.integer(0) : 0;
 }
 
+void let_file_shrink(Connection& db) {
+    db.run("PRAGMA main.auto_vacuum=INCREMENTAL");
+}
+
 void complete_schema(Connection& db) {
     db.script(schema);
 }

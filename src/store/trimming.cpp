@@ -6,14 +6,12 @@
 #include "base/time.h"
 #include "store/quick_record.h"
 #include "store/records.h"
-#include "store/search.h"
 
 namespace store {
 
 namespace {
 
 constexpr std::int64_t month = 2'592'000;
-constexpr std::int64_t worth_compacting = 30 << 20;  // bytes
 constexpr auto longest_step = std::chrono::milliseconds{4};
 constexpr const char* progress_row = "runs-trimmed";
 constexpr std::string_view sent[] = {"requestMessages", "contextSnapshot", "projectContext"};
@@ -30,7 +28,6 @@ struct Progress {
     std::int64_t row = 0;  // the last one that was looked at
     bool may_settle = true;
     bool is_done = false;
-    std::size_t trimmed = 0;
 };
 
 void trim(Connection& db, Table table, const QuickRecord& record, std::int64_t now) {
@@ -49,7 +46,6 @@ void look_at(Connection& db, Table table, const QuickRecord& record, std::int64_
             sent, [&](std::string_view member) { return is_filled(record.value(member)); });
         if (is_untrimmed) {
             trim(db, table, record, now);
-            ++progress.trimmed;
         }
     } else {
         progress.may_settle = false;
@@ -75,24 +71,10 @@ void take_step(Connection& db, Table table, std::int64_t now, Progress& progress
     }
 }
 
-std::int64_t number_of(Connection& db, const char* pragma) {
-    Rows rows = db.query(std::string{"PRAGMA "} + pragma);
-    return rows.next() ? rows.integer(0) : 0;
-}
-
-void compact(Connection& db) {
-    if (number_of(db, "freelist_count") * number_of(db, "page_size") <= worth_compacting) return;
-    db.script("VACUUM");
-    // Rows may have other numbers now, and the word index knows texts by what is forgotten here.
-    db.forget_derived();
-    index_all_later(db);
-}
-
 }  // namespace
 
 void trim_old_runs(Workspace& workspace, const std::stop_token& stop) {
     const std::int64_t now = base::now_seconds();
-    std::size_t trimmed = 0;
     for (const Table table : {Table::tasks, Table::agent_runs}) {
         Progress progress;
         {
@@ -105,7 +87,6 @@ void trim_old_runs(Workspace& workspace, const std::stop_token& stop) {
             take_step(*workspace.lock(), table, now, progress);
             workspace.wait_for_disk();
         }
-        trimmed += progress.trimmed;
         if (progress.settled == begin) continue;
         const auto db = workspace.lock();
         const Record before = load_record(*db, Table::settings, progress_row);
@@ -113,7 +94,6 @@ void trim_old_runs(Workspace& workspace, const std::stop_token& stop) {
         row[name_of(table)] = progress.settled;
         save_record(*db, Table::settings, row);
     }
-    if (trimmed > 0 && !stop.stop_requested()) compact(*workspace.lock());
 }
 
 }  // namespace store

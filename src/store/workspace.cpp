@@ -39,6 +39,7 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::f
         fill_record_index(*db, Table::settings);
     }
     may_write();
+    if (version == 0) let_file_shrink(*db);
     switch_to_log(*db);
     db->script("PRAGMA journal_size_limit=67108864; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
     if (version == 0) {

@@ -1,6 +1,9 @@
 #include "import/chat_files.h"
 #include "imports/someone.h"
+#include "small_disk.h"
+#include "store/disk_room.h"
 #include "store/failure_of.h"
+#include "store/import_steps.h"
 
 using namespace testing;
 
@@ -66,6 +69,21 @@ TEST_F(Exports, ThatAreLaterAddWhatIsNew) {
     EXPECT_EQ(ann.import(ann.file("b.json", chat((first + "," + second).c_str())), "anthropic"),
               report(0, 1));
     EXPECT_THAT(said(ann.chats().at("Trip")), ElementsAre("user: Where to?", "assistant: To the sea"));
+}
+
+TEST(LargeExports, NameTheDiskThatTheyDoNotFitOn) {
+    const TestFolder elsewhere;
+    std::string text = "[";
+    for (int i = 0; i < 60; ++i)
+        text += fmt::format(R"({}{{"id":"{}","title":"Long","messages":[{{"text":"{}"}}]}})", i ? "," : "", i,
+                            std::string(1 << 20, 'x'));
+    base::write_file(elsewhere.path / "large.json", text + "]");
+    const SmallDisk disk;
+    if (!disk) GTEST_SKIP() << "nothing can be mounted here";
+    Someone ann;
+    EXPECT_EQ(ann.import(elsewhere.path / "large.json", "openai"), store::disk_is_full);
+    store::give_back_room(*ann.workspace);  // goes on by itself in the app
+    EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(5, 23));
 }
 
 TEST_F(Exports, ThatRepeatAConversationGiveTheLastOfThem) {

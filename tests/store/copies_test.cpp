@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "store/health/restore.h"
 #include "store/health/space.h"
 #include "store/records.h"
 #include "store/session_files.h"
@@ -65,6 +66,25 @@ TEST(Copies, ForSafetyAreFew) {
     health::make_safety_copy(test.file(), {backups / "workspace-10-a.sqlite3"});
     EXPECT_THAT(names_in(backups),
                 testing::ElementsAre("workspace-10-", "workspace-60-", "workspace-70-", "workspace-man"));
+}
+
+TEST(Copies, OfAVeryLargeWorkspaceAreOneOfEachKind) {
+    TestWorkspace test;
+    const fs::path backups = test.folder.path / "backups";
+    write(backups / "large-workspace-auto-1-a.sqlite3", 1);
+    write(backups / "large-workspace-1-a.sqlite3", 1);
+    save_record(*test.lock(), Table::agents, {{"id", "ada"}});
+    const std::string copy = health::make_large_copy(test.file()).filename();
+    EXPECT_FALSE(fs::exists(backups / "large-workspace-auto-1-a.sqlite3"));
+    EXPECT_TRUE(fs::exists(backups / "large-workspace-1-a.sqlite3"));
+
+    delete_record(*test.lock(), Table::agents, "ada");
+    health::Previews previews;
+    const Json preview = previews.preview(test.folder.path, copy);
+    EXPECT_EQ(preview["counts"]["agents"], 1);
+    auto db = test.lock();
+    health::restore_backup(*db, nullptr, previews, copy, base::text(preview, "token"));
+    EXPECT_TRUE(load_record(*db, Table::agents, "ada"));
 }
 
 TEST(StorageSpace, FreesOnlyWhatNobodyNeeds) {

@@ -102,11 +102,16 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
     const std::string noise(60'000, '\x5a');
     const std::string refusal = "Cannot fully read tasks; automatic repair stopped to avoid losing records";
     const Case cases[] = {
-        {"middle", [&](const fs::path& f) { write_at(f, middle(f), noise); },
-         "The database check could not finish", refusal, 120},
+        {"middle", [&](const fs::path& f) { write_at(f, middle(f), noise); }, not_sound, refusal, 120},
         {"the beginning", [&](const fs::path& f) { write_at(f, 0, std::string(100, 'x')); },
          "Cannot check the database", "Cannot read the database version", 0},
         {"the first page", [&](const fs::path& f) { write_at(f, 0, std::string(4096, 'x')); },
+         "Cannot check the database", "Cannot read the database version", 0},
+        {"the first page of an earlier workspace",
+         [&](const fs::path& f) {
+             run_sql(f, "PRAGMA auto_vacuum=NONE; VACUUM");
+             write_at(f, 0, std::string(4096, 'x'));
+         },
          "Cannot check the database", "Cannot read the database version", 0},
         {"cut in half", [&](const fs::path& f) { fs::resize_file(f, middle(f)); },
          "Cannot check the database", "Cannot read the database version", tasks / 2},

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/time.h"
+#include "store/disk_room.h"
 #include "store/records.h"
 #include "store/search.h"
 #include "test_workspace.h"
@@ -76,6 +77,7 @@ TEST_F(OldRuns, GiveTheirRoomBack) {
                      {"projectContext", std::string(1 << 20, 'x')}});
     }
     trim_old_runs(*test.workspace, {});
+    give_back_room(*test.workspace);
     save_record(*test.lock(), Table::agents, {{"id", "ada"}, {"name", "Ada"}});
     EXPECT_THAT(find_text(*test.lock(), "ada"), testing::Optional(testing::ElementsAre("agents:ada")));
     test.open_again();

@@ -1,5 +1,6 @@
 #include "store/health/automatic_backups.h"
 
+#include <algorithm>
 #include <fcntl.h>
 #include <future>
 #include <sys/resource.h>
@@ -13,6 +14,7 @@
 #include "base/time.h"
 #include "store/damage.h"
 #include "store/health/backup_reader.h"
+#include "store/health/copies.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
 #include "store/online_copy.h"
@@ -70,7 +72,7 @@ void behind_others(Work&& work) {
     }).get();
 }
 
-void refuse_large_workspace(const fs::path& file) {
+bool is_large(const fs::path& file) {
     const auto size = base::or_say("Cannot measure the workspace", [&] {
         store::Connection db{file, store::Connection::read_only};
         store::Rows rows =
@@ -78,7 +80,7 @@ void refuse_large_workspace(const fs::path& file) {
         if (!rows.next()) throw Failure{""};
         return static_cast<std::uintmax_t>(rows.integer(0));
     });
-    if (size > largest_backup) throw Failure{"The workspace is larger than the 2 GiB backup limit"};
+    return size > largest_backup;
 }
 
 void write_archive(const fs::path& snapshot, TemporaryFile& archive, const std::stop_token& stop) {
@@ -104,6 +106,7 @@ void check_as_for_restore(const fs::path& backup, const std::stop_token& stop) {
 fs::path make_backup(const fs::path& workspace, const std::stop_token& stop) {
     const fs::path folder = workspace.parent_path() / backups_folder;
     base::or_say("Cannot create backup directory", [&] { base::make_private_folder(folder); });
+    need_room(folder, 2 * fs::file_size(workspace));  // for the archive, too
     Notes notes{folder};
     const auto temporary = [&](const char* refusal) {
         return base::or_say(refusal, [&] { return std::make_unique<TemporaryFile>(notes.new_file()); });
@@ -204,7 +207,14 @@ Json make_due_backup(store::Workspace& workspace, const std::stop_token& stop) {
         return {{"status", "ok"}, {"lastAt", *last}, {"nextAt", *last + interval}};
 
     store::keep_local_state(*workspace.lock());
-    refuse_large_workspace(workspace.file());
+    if (is_large(workspace.file())) {
+        const auto is_recent = [&](const FoundFile& copy) {
+            return copy.time <= now && now - copy.time < interval;
+        };
+        if (std::ranges::none_of(large_copies(workspace.file().parent_path() / backups_folder), is_recent))
+            make_large_copy(workspace.file(), stop);
+        throw Failure{"The workspace is larger than the 2 GiB backup limit"};
+    }
     const fs::path backup = make_backup(workspace.file(), stop);
     remove_oldest(backup, policy.keep);
     const std::int64_t made = base::now_seconds();

@@ -126,7 +126,8 @@ Json validate_backup(const fs::path& copy, const std::string& filename) {
     struct stat info {};
     if (::fstat(hold.file(), &info) != 0) throw Failure{"Cannot inspect backup"};
     const auto bytes = static_cast<std::uintmax_t>(info.st_size);
-    if (bytes > largest_backup) throw Failure{"Backup exceeds the supported 2 GiB recovery limit"};
+    if (bytes > largest_backup && !filename.starts_with(large_copy))
+        throw Failure{"Backup exceeds the supported 2 GiB recovery limit"};
     refuse_side_files(copy);
     // Each of these reads the whole copy.
     std::future<std::string> token = std::async(std::launch::async, [&] { return fingerprint_of(hold); });

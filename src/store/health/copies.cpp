@@ -13,7 +13,7 @@
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
 #include "store/health/unchanged.h"
-#include "store/workspace.h"
+#include "store/online_copy.h"
 
 namespace health {
 
@@ -21,31 +21,52 @@ namespace {
 
 namespace fs = std::filesystem;
 
-void check_copy(const fs::path& copy) {
-    base::or_say("The safety copy could not be checked; nothing was changed", [&] {
-        if (fs::file_size(copy) > largest_backup) throw Failure{"A larger copy could not be restored"};
-        const BackupReader reader{copy};
+constexpr const char* not_made = "The safety copy could not be checked; nothing was changed";
+
+void check_copy(const fs::path& copy, const std::stop_token& stop) {
+    base::or_say(not_made, [&] {
+        const BackupReader reader{copy, stop};
         verify_backup(*reader);
     });
 }
 
+// One is kept that was made by itself, and one that was made before something else.
+void remove_other_large_copies(const fs::path& made, const std::vector<fs::path>& needed) {
+    const auto is_automatic = [](const fs::path& copy) {
+        return copy.filename().native().starts_with(std::string{large_copy} + "auto-");
+    };
+    for (const FoundFile& other : large_copies(made.parent_path())) {
+        const auto is_same = [&](const fs::path& copy) { return copy.filename() == other.path.filename(); };
+        std::error_code ignored;
+        if (is_automatic(other.path) == is_automatic(made) && !is_same(made) &&
+            std::ranges::none_of(needed, is_same))
+            fs::remove(other.path, ignored);
+    }
+}
+
 // It gets its name when it is whole, so that nobody ever finds half a copy.
-fs::path make_copy(const fs::path& workspace, const std::string& beginning) {
+fs::path make_copy(const fs::path& workspace, std::string beginning, const std::vector<fs::path>& needed = {},
+                   const std::stop_token& stop = {}) {
     constexpr const char* no_folder = "Cannot create backup directory";
     const fs::path folder = workspace.parent_path() / backups_folder;
     base::or_say(no_folder, [&] { base::make_private_folder(folder); });
     need_room(folder, fs::file_size(workspace));
     const auto unfinished = base::or_say(no_folder, [&] { return unfinished_copy(workspace.parent_path()); });
     try {
-        store::copy_workspace(workspace, unfinished->path());
-        check_copy(unfinished->path());
+        store::copy_workspace(workspace, unfinished->path(), [&] {
+            if (stop.stop_requested()) throw Failure{not_made};
+        });
+        check_copy(unfinished->path(), stop);
     } catch (const Failure&) {
-        if (is_damaged(workspace)) throw Failure{store::damage_found};
+        if (!stop.stop_requested() && is_damaged(workspace)) throw Failure{store::damage_found};
         throw;
     }
+    const bool is_large = fs::file_size(unfinished->path()) > largest_backup;
+    if (is_large && !beginning.starts_with(large_copy)) beginning.insert(0, "large-");
     fs::path copy =
         folder / (beginning + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3");
     base::or_say(no_folder, [&] { unfinished->publish(copy); });
+    if (beginning.starts_with(large_copy)) remove_other_large_copies(copy, needed);
     return copy;
 }
 
@@ -87,11 +108,15 @@ fs::path make_manual_copy(const fs::path& workspace) {
 }
 
 fs::path make_safety_copy(const fs::path& workspace, const std::vector<fs::path>& needed) {
-    const fs::path copy = make_copy(workspace, "workspace-");
+    const fs::path copy = make_copy(workspace, "workspace-", needed);
     std::vector<fs::path> kept = needed;
     kept.push_back(copy);
     remove_older_copies(copy.parent_path(), kept);
     return copy;
+}
+
+fs::path make_large_copy(const fs::path& workspace, const std::stop_token& stop) {
+    return make_copy(workspace, std::string{large_copy} + "auto-", {}, stop);
 }
 
 }  // namespace health

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <stop_token>
 #include <vector>
 
 namespace health {
@@ -16,5 +17,9 @@ std::filesystem::path make_manual_copy(
 // the first to go hold only what another copy had brought.
 std::filesystem::path make_safety_copy(const std::filesystem::path& workspace,
                                        const std::vector<std::filesystem::path>& needed = {});
+
+// In place of an automatic backup, for a workspace that is too large for those. The one before it goes.
+std::filesystem::path make_large_copy(const std::filesystem::path& workspace,
+                                      const std::stop_token& stop = {});
 
 }  // namespace health

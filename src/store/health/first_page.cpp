@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <fstream>
 #include <unistd.h>
 
 #include "base/failure.h"
@@ -28,16 +29,28 @@ bool can_read_layout(const fs::path& file) {
     }
 }
 
+// A file that can shrink begins its second page with the kind of the third: it holds a table. The second page
+// of the others is a table itself.
+bool can_shrink(const fs::path& file) {
+    constexpr char holds_table = 1;
+    std::ifstream bytes{file, std::ios::binary};
+    return bytes.seekg(page_size) && bytes.get() == holds_table;
+}
+
 // As SQLite writes it for a new workspace. The tables are made in the same order everywhere, and so they
 // begin at the same pages. The header is explained at https://www.sqlite.org/fileformat.html.
-std::string new_first_page(const fs::path& profile, std::uintmax_t file_size) {
+std::string new_first_page(const fs::path& profile, const fs::path& file) {
     const auto fresh = unfinished_copy(profile);
-    store::complete_schema(*std::make_unique<Connection>(fresh->path(), Connection::read_write));
+    {
+        Connection db{fresh->path(), Connection::read_write};
+        if (can_shrink(file)) store::let_file_shrink(db);
+        store::complete_schema(db);
+    }
     std::string page(page_size, '\0');
     if (::pread(fresh->file(), page.data(), page.size(), 0) != std::ssize(page))
         throw Failure{std::strerror(errno)};
     page[18] = page[19] = 2;  // has a log beside it
-    auto pages = static_cast<std::uint32_t>(file_size / page_size);
+    auto pages = static_cast<std::uint32_t>(fs::file_size(file) / page_size);
     for (std::size_t place = 32; place-- > 28; pages >>= 8)
         page[place] = static_cast<char>(pages);
     return page;
@@ -71,7 +84,7 @@ std::unique_ptr<TemporaryFile> copy_with_new_first_page(const fs::path& profile)
     return base::or_say("Cannot create the repaired copy", [&] {
         auto copy = unfinished_copy(profile);
         fs::copy_file(file, copy->path(), fs::copy_options::overwrite_existing);
-        const std::string page = new_first_page(profile, fs::file_size(file));
+        const std::string page = new_first_page(profile, file);
         write_beginning(*copy, page.substr(0, header_size));
         if (!can_read_layout(copy->path())) write_beginning(*copy, page);
         copy->close();

@@ -70,7 +70,13 @@ std::vector<FoundFile> automatic_backups(const std::filesystem::path& backups) {
     }));
 }
 
+std::vector<FoundFile> large_copies(const std::filesystem::path& backups) {
+    return newest_first(
+        entries(backups, Kind::file, [](std::string_view name) { return name.starts_with(large_copy); }));
+}
+
 bool is_backup_name(std::string_view name) {
+    if (name.starts_with(large_copy)) return name.ends_with(".sqlite3");
     return name.size() >= 10 && name.starts_with("workspace-") &&
            (name.ends_with(".sqlite3") || name.ends_with(".zip"));
 }

@@ -19,6 +19,12 @@ std::vector<FoundFile> numbered_copies(const std::filesystem::path& backups);
 
 std::vector<FoundFile> automatic_backups(const std::filesystem::path& backups);  // newest first
 
+// A workspace beyond 2 GiB has no backups like the others. In their place stands one plain copy under a name
+// of its own, and one of what it was before the last restore or import.
+inline constexpr std::string_view large_copy = "large-workspace-";
+
+std::vector<FoundFile> large_copies(const std::filesystem::path& backups);  // newest first
+
 // Everything that a lost workspace could come back from, newest first.
 bool is_backup_name(std::string_view name);
 std::vector<FoundFile> all_backups(const std::filesystem::path& backups);

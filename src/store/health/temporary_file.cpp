@@ -8,6 +8,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "store/disk_room.h"
 
 namespace health {
 
@@ -40,9 +41,7 @@ void TemporaryFile::publish(const std::filesystem::path& target) {
 }
 
 void need_room(const std::filesystem::path& folder, std::uintmax_t bytes) {
-    std::error_code error;
-    const std::filesystem::space_info space = std::filesystem::space(folder, error);
-    if (!error && space.available < bytes) throw FullDisk{};
+    if (!store::has_room(folder, bytes)) throw FullDisk{};
 }
 
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile) {

@@ -1,0 +1,83 @@
+#include "store/disk_room.h"
+
+#include "store/import_steps.h"
+#include "store/search.h"
+
+namespace store {
+
+namespace {
+
+constexpr std::int64_t worth_it = 8 << 20;  // bytes
+
+std::int64_t number_of(Connection& db, const char* pragma) {
+    Rows rows = db.query(std::string{"PRAGMA main."} + pragma);
+    return rows.next() ? rows.integer(0) : 0;
+}
+
+bool can_shrink(Connection& db) {
+    constexpr int incremental = 2;
+    return number_of(db, "auto_vacuum") == incremental;
+}
+
+// Earlier workspaces give nothing back before they were written anew once. Everybody waits for that, so it is
+// not done to very large ones.
+void write_anew(Connection& db) {
+    constexpr std::int64_t most = 512 << 20;
+    constexpr std::int64_t worth_waiting = 30 << 20;
+    const std::int64_t free = number_of(db, "freelist_count") * number_of(db, "page_size");
+    const std::int64_t size = number_of(db, "page_count") * number_of(db, "page_size") - free;
+    if (free < worth_waiting || size > most || !has_room(db.file(), 2 * static_cast<std::uintmax_t>(size)))
+        return;
+    db.script("PRAGMA auto_vacuum=INCREMENTAL; VACUUM");
+    // Rows may have other numbers now, and the word index knows texts by what is forgotten here.
+    db.forget_derived();
+    index_all_later(db);
+}
+
+// False when nothing is left to do.
+bool give_back_some(Workspace& workspace) {
+    constexpr std::string_view some = "PRAGMA main.incremental_vacuum(16)";
+    ImportStep step{workspace};
+    std::int64_t left = 0;
+    while ((left = number_of(*step, "freelist_count")) > 0 && !step.is_long())
+        (*step).run(some);
+    step.commit();
+    return left > 0;
+}
+
+void give_back_free_pages(Workspace& workspace, const std::stop_token& stop) {
+    {
+        const auto db = workspace.lock();
+        if (number_of(*db, "freelist_count") * number_of(*db, "page_size") <= worth_it) return;
+        if (!can_shrink(*db)) return write_anew(*db);
+    }
+    while (!stop.stop_requested() && give_back_some(workspace)) {
+    }
+}
+
+}  // namespace
+
+bool has_room(const std::filesystem::path& place, std::uintmax_t bytes) {
+    constexpr std::uintmax_t left_to_others = 16 << 20;
+    std::error_code unknown;
+    const std::filesystem::space_info disk = std::filesystem::space(place, unknown);
+    return unknown || disk.available >= bytes + left_to_others;
+}
+
+void give_back_room(Workspace& workspace, const std::stop_token& stop) {
+    // An import that is being committed fills the free pages again.
+    const std::unique_lock alone{workspace.importing(), std::try_to_lock};
+    if (!alone) return;
+    clear_abandoned_imports(workspace, stop);
+    give_back_free_pages(workspace, stop);
+}
+
+void drop_free_pages(Connection& db) {
+    if (can_shrink(db)) {
+        db.run("PRAGMA main.incremental_vacuum");
+    } else {
+        db.run("VACUUM");
+    }
+}
+
+}  // namespace store

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <fmt/format.h>
+#include <fstream>
+#include <sched.h>
+#include <string>
+#include <sys/mount.h>
+#include <unistd.h>
+
+#include "store/test_workspace.h"
+
+// A disk of 50 MB, on which the temporary files of a test lie while it lives. Whoever is not root mounts it
+// in a namespace of their own. Where that is forbidden, too, it is false.
+class SmallDisk {
+  public:
+    SmallDisk() {
+        { const TestWorkspace first; }  // the home of all tests stays where it is
+        if (const char* const folder = std::getenv("TMPDIR")) before_ = folder;
+        is_mounted_ = may_mount() && ::mount("tmpfs", place_.path.c_str(), "tmpfs", 0, "size=50m") == 0;
+        if (is_mounted_) ::setenv("TMPDIR", place_.path.c_str(), 1);
+    }
+    ~SmallDisk() {
+        if (!is_mounted_) return;
+        before_.empty() ? ::unsetenv("TMPDIR") : ::setenv("TMPDIR", before_.c_str(), 1);
+        ::umount2(place_.path.c_str(), MNT_DETACH);
+    }
+    SmallDisk(const SmallDisk&) = delete;
+    explicit operator bool() const { return is_mounted_; }
+
+    std::uintmax_t free() const { return std::filesystem::space(place_.path).available; }
+    // Somebody else's file takes all that is left.
+    std::filesystem::path fill() const {
+        const std::filesystem::path file = place_.path / "film";
+        const base::Descriptor film{::open(file.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600)};
+        const std::string piece(4096, 'x');
+        while (::write(film.get(), piece.data(), piece.size()) > 0) {
+        }
+        return file;
+    }
+
+  private:
+    static bool may_mount() {
+        const uid_t user = ::geteuid();
+        const gid_t group = ::getegid();
+        if (::unshare(user == 0 ? CLONE_NEWNS : CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
+        if (user != 0) {
+            std::ofstream{"/proc/self/setgroups"} << "deny";
+            std::ofstream{"/proc/self/uid_map"} << fmt::format("{0} {0} 1", user);
+            std::ofstream{"/proc/self/gid_map"} << fmt::format("{0} {0} 1", group);
+        }
+        return ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+    }
+
+    TestFolder place_;
+    std::string before_;
+    bool is_mounted_ = false;
+};

@@ -1,0 +1,77 @@
+#include <gmock/gmock.h>
+
+#include "../small_disk.h"
+#include "../wait_until.h"
+#include "failure_of.h"
+#include "store/disk_room.h"
+#include "store/import_steps.h"
+#include "store/imports.h"
+#include "store/records.h"
+#include "test_workspace.h"
+
+using namespace store;
+
+namespace {
+
+constexpr std::size_t megabyte = 1 << 20;
+
+class FullDisk : public testing::Test {
+  protected:
+    void SetUp() override {
+        if (!disk) GTEST_SKIP() << "nothing can be mounted here";
+        test = std::make_unique<TestWorkspace>();
+    }
+    void stage(int number) {
+        const std::string id = std::to_string(number);
+        stage_conversation(
+            *test->workspace, "job",
+            {.id = id,
+             .source_id = id,
+             .provider = "openai",
+             .account_id = "account",
+             .title = id,
+             .messages = {{.id = "m" + id, .role = "user", .text = std::string(megabyte, 'x')}}});
+    }
+    int staged() { return staged_samples(*test->lock(), "job", 0)["total"]; }
+    void save_something() {
+        save_record(*test->lock(), Table::agents, {{"id", "ada"}, {"picture", std::string(megabyte, 'x')}});
+    }
+
+    const SmallDisk disk;
+    std::unique_ptr<TestWorkspace> test;
+};
+
+TEST_F(FullDisk, StopsAnImportWhileItCanStillBeTakenBack) {
+    int count = 0;
+    EXPECT_EQ(failure_of([&] {
+                  for (;; ++count)
+                      stage(count);
+              }),
+              disk_is_full);
+    EXPECT_GT(count, 10);
+    save_something();
+    test->open_again();  // as after a kill
+    wait_until([&] { return staged() == 0; }, "the end of the import");
+    save_something();
+    const auto is_small = [&] {
+        give_back_room(*test->workspace);  // does nothing while others use the pages
+        return !test->lock()->query("SELECT 1 FROM pragma_freelist_count() WHERE freelist_count>0").next();
+    };
+    wait_until(is_small, "the room");
+    test->open_again();
+    EXPECT_GT(disk.free(), 44 * megabyte);
+}
+
+TEST_F(FullDisk, OfSomebodyElseKeepsAnImportOnlyUntilThereIsRoom) {
+    for (int i = 0; i < 10; ++i)
+        stage(i);
+    const auto film = disk.fill();
+    delete_staged(*test->workspace, "job");
+    EXPECT_GT(staged(), 0);
+    std::filesystem::remove(film);
+    give_back_room(*test->workspace);
+    EXPECT_EQ(staged(), 0);
+    save_something();
+}
+
+}  // namespace
