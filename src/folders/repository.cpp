@@ -104,7 +104,10 @@ std::vector<Setting> read_settings(const fs::path& file) {
         .environment = restore_points::git_environment()};
     const std::string text = base::read_file(file, longest_settings);
     const auto outcome = platform::run_program(program, text, {.output = 2 * longest_settings});
-    if (outcome.ending != platform::Outcome::ended || outcome.status != 0) return settings;
+    // Settings that are too long to be looked through must not pass for none.
+    if (outcome.ending != platform::Outcome::ended)
+        throw Failure{"The git settings of this folder can't be read"};
+    if (outcome.status != 0) return settings;
     for (const std::string_view entry : base::split(outcome.output, '\0')) {
         if (entry.empty()) continue;
         const auto end = entry.find('\n');
