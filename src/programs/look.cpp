@@ -1,6 +1,7 @@
 #include "programs/look.h"
 
 #include <cerrno>
+#include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
 #include <memory>
@@ -8,7 +9,6 @@
 #include <unistd.h>
 
 #include "base/failure.h"
-#include "base/files.h"
 
 namespace programs {
 
@@ -32,52 +32,6 @@ struct Signs {
     bool is_repository() const { return elsewhere || (objects && references) || (head && objects); }
 };
 
-// Whoever knows the names in a folder can use it although its mode lets nobody list it. So its owner gets
-// every right while it is open here.
-class OpenFolder {
-  public:
-    OpenFolder(int parent, const char* name) {
-        constexpr int flags = O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
-        folder_.reset(::openat(parent, name, O_RDONLY | flags));
-        if (!folder_ && errno == EACCES) {
-            const base::Descriptor closed{::openat(parent, name, O_PATH | flags)};
-            if (!closed) return;
-            open_up("/proc/self/fd/" + std::to_string(closed.get()));
-            folder_.reset(::openat(parent, name, O_RDONLY | flags));
-        } else if (folder_) {
-            open_up("/proc/self/fd/" + std::to_string(folder_.get()));
-        }
-    }
-    ~OpenFolder() {
-        if (folder_ && was_closed_) ::fchmod(folder_.get(), status_.st_mode & 07777);
-    }
-    OpenFolder(const OpenFolder&) = delete;
-
-    explicit operator bool() const { return static_cast<bool>(folder_); }
-    int get() const { return folder_.get(); }
-    Identity identity() const { return identity_of(status_); }
-
-    // On a long way down not all can stay open.
-    void close() { folder_.reset(); }
-    void reopen_above(const OpenFolder& inner) {
-        if (folder_) return;
-        folder_.reset(::openat(inner.get(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        struct stat status {};
-        if (!folder_ || ::fstat(folder_.get(), &status) != 0 || identity_of(status) != identity())
-            throw Failure{"The work folder changed while it was looked through"};
-    }
-
-  private:
-    void open_up(const std::string& path) {
-        if (::stat(path.c_str(), &status_) != 0 || (status_.st_mode & S_IRWXU) == S_IRWXU) return;
-        was_closed_ = ::chmod(path.c_str(), (status_.st_mode & 07777) | S_IRWXU) == 0;
-    }
-
-    base::Descriptor folder_;
-    struct stat status_ {};
-    bool was_closed_ = false;
-};
-
 class Walk {
   public:
     // Either notes everything, or goes to the repositories that are none of the known.
@@ -85,6 +39,7 @@ class Walk {
     Walk(const std::set<Identity>& known, const MeetRepository& meet) : known_(&known), meet_(&meet) {}
 
     void through(int top) {
+        const OpenFolder owned{top};
         enter(top, ".");
         while (!levels_.empty()) {
             Level& level = levels_.back();
@@ -120,7 +75,7 @@ class Walk {
             const bool is_gone = errno == ENOENT || errno == ENOTDIR || errno == ELOOP;
             const bool is_of_others = errno == EACCES || errno == EPERM;
             if (is_gone || is_of_others) return;
-            throw Failure{"The work folder cannot be looked through"};
+            throw Failure{std::strerror(errno)};
         }
         if (known_ && known_->contains(level.folder->identity())) return;
         levels_.push_back(std::move(level));
@@ -133,7 +88,7 @@ class Walk {
         const int folder = level.folder->get();
         const std::unique_ptr<DIR, int (*)(DIR*)> entries{::fdopendir(::fcntl(folder, F_DUPFD_CLOEXEC, 0)),
                                                           ::closedir};
-        if (!entries) throw Failure{"The work folder cannot be looked through"};
+        if (!entries) throw Failure{std::strerror(errno)};
         Signs signs;
         while (const dirent* const entry = ::readdir(entries.get())) {
             const std::string_view name = entry->d_name;
@@ -195,6 +150,41 @@ class Walk {
 };
 
 }  // namespace
+
+OpenFolder::OpenFolder(int parent, const char* name) {
+    constexpr int flags = O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
+    folder_.reset(::openat(parent, name, O_RDONLY | flags));
+    if (!folder_ && errno == EACCES) {
+        const base::Descriptor closed{::openat(parent, name, O_PATH | flags)};
+        if (!closed) return;
+        open_up(closed.get());
+        folder_.reset(::openat(parent, name, O_RDONLY | flags));
+    } else if (folder_) {
+        open_up(folder_.get());
+    }
+}
+
+OpenFolder::OpenFolder(int folder) : folder_(::fcntl(folder, F_DUPFD_CLOEXEC, 0)) {
+    open_up(folder);
+}
+
+OpenFolder::~OpenFolder() {
+    if (folder_ && was_closed_) ::fchmod(folder_.get(), status_.st_mode & 07777);
+}
+
+void OpenFolder::reopen_above(const OpenFolder& inner) {
+    if (folder_) return;
+    folder_.reset(::openat(inner.get(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat status {};
+    if (!folder_ || ::fstat(folder_.get(), &status) != 0 || identity_of(status) != identity())
+        throw Failure{"The folder was moved"};
+}
+
+void OpenFolder::open_up(int folder) {
+    const std::string path = "/proc/self/fd/" + std::to_string(folder);
+    if (::stat(path.c_str(), &status_) != 0 || (status_.st_mode & S_IRWXU) == S_IRWXU) return;
+    was_closed_ = ::chmod(path.c_str(), (status_.st_mode & 07777) | S_IRWXU) == 0;
+}
 
 Identity identity_of(const struct stat& status) {
     return {status.st_dev, status.st_ino};

@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 #include <vector>
 
+#include "base/files.h"
+
 namespace programs {
 
 // It stays when a file is renamed, and differs when another takes its place.
@@ -16,6 +18,31 @@ struct Identity {
     auto operator<=>(const Identity&) const = default;
 };
 Identity identity_of(const struct stat& status);
+
+// Whoever knows the names in a folder can use it although its mode lets nobody list it. So its owner has
+// every right while this object lives.
+class OpenFolder {
+  public:
+    OpenFolder(int parent, const char* name);
+    explicit OpenFolder(int folder);
+    ~OpenFolder();
+    OpenFolder(const OpenFolder&) = delete;
+
+    explicit operator bool() const { return static_cast<bool>(folder_); }
+    int get() const { return folder_.get(); }
+    Identity identity() const { return identity_of(status_); }
+
+    // On a long way down not all can stay open.
+    void close() { folder_.reset(); }
+    void reopen_above(const OpenFolder& inner);
+
+  private:
+    void open_up(int folder);
+
+    base::Descriptor folder_;
+    struct stat status_ {};
+    bool was_closed_ = false;
+};
 
 // What in a work folder leads out of it, or makes git run commands. Paths are below the folder.
 struct Found {

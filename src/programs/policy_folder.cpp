@@ -32,7 +32,7 @@ bool is_policy_folder(const fs::path& folder) {
 void remove_folder(const fs::path& folder) {
     std::error_code ignored;
     for (const fs::path& entry : base::entries_of(folder)) {
-        if (entry.filename() != retired_file && entry.filename() != lock_file) fs::remove_all(entry, ignored);
+        if (entry.filename() != retired_file && entry.filename() != lock_file) remove_from_program(entry);
     }
     fs::remove_all(folder, ignored);
 }

@@ -118,7 +118,7 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
     const Needs needs = needs_of(policy_);
     const Aside copies{policy_.home};
     ::flock(root.get(), LOCK_SH);  // others leave what covers need
-    const Found found = look_through(root.get());
+    const Found found = base::or_say(changed_path, [&] { return look_through(root.get()); });
     const SelfRunning self_running{policy_.root, found, copies.path()};
     Traces traces{policy_.home, root.get(), self_running.before()};
 

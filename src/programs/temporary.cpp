@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/json.h"
+#include "platform/child.h"
 #include "programs/policy_folder.h"
 #include "programs/quick_file.h"
 
@@ -43,11 +44,10 @@ std::optional<fs::path> find_registered(const fs::path& policy_folder, const fs:
 // What somebody else still uses keeps the folder above. The program could put a link in place of either.
 bool remove_with_empty_parent(const fs::path& folder) {
     if (!is_where_it_says(folder)) return true;
-    std::error_code error;
-    fs::remove_all(folder, error);
+    remove_from_program(folder);
     std::error_code ignored;
     fs::remove(folder.parent_path(), ignored);
-    return !error;
+    return !fs::exists(folder, ignored);
 }
 
 }  // namespace
@@ -59,6 +59,19 @@ bool is_uuid(std::string_view name) {
                    (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
                return place == 'x' ? is_digit : c == '-';
            });
+}
+
+void remove_from_program(const fs::path& folder) {
+    std::error_code error;
+    fs::remove_all(folder, error);
+    if (!error) return;
+    // It goes deeper than files can be open, or the program closed it.
+    const char* const script = "chmod -R u+rwx -- \"$1\"; rm -rf -- \"$1\"";
+    try {
+        platform::run_program({.arguments = {"/bin/sh", "-c", script, "sh", folder.string()}, .folder = "/"});
+    } catch (const std::exception&) {
+        // It stays.
+    }
 }
 
 TemporaryFolder::TemporaryFolder(const Policy& policy) {

@@ -28,6 +28,9 @@ class TemporaryFolder {
 // Removes those that runs under this policy folder have left. False when one could not be removed.
 bool remove_temporary_folders(const std::filesystem::path& policy_folder);
 
+// Removes what a program may have written, also when it made that hard.
+void remove_from_program(const std::filesystem::path& folder);
+
 bool is_uuid(std::string_view name);
 
 }  // namespace programs

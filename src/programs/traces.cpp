@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <cstring>
 #include <fcntl.h>
 #include <fstream>
 #include <sys/file.h>
@@ -25,10 +26,8 @@ namespace fs = std::filesystem;
 constexpr const char* list_of_switched_off = "switched-off";
 constexpr std::string_view note_name = "traces-";
 constexpr std::size_t longest_note = 64 << 20;
-constexpr std::size_t longest_settings = 1 << 20;
+constexpr off_t longest_settings = 1 << 20;
 constexpr const char* switched_off = ".switched-off-by-tavrel";
-constexpr const char* still_there =
-    "Some files that run by themselves could not be undone; look at the folder before you go on";
 
 fs::path path_of(int folder) {
     return fs::read_symlink("/proc/self/fd/" + std::to_string(folder));
@@ -50,9 +49,11 @@ std::string content_of(int folder, const char* name) {
 bool switch_off(int folder, const std::string& name) {
     for (int number = 1;; ++number) {
         const std::string kept = name + switched_off + (number == 1 ? "" : "-" + std::to_string(number));
-        if (::renameat2(folder, name.c_str(), folder, kept.c_str(), RENAME_NOREPLACE) == 0) return true;
+        struct stat status {};
+        if (::fstatat(folder, kept.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0) continue;
+        if (::renameat(folder, name.c_str(), folder, kept.c_str()) == 0) return true;
         if (errno == ENOENT) return false;
-        if (errno != EEXIST) throw Failure{still_there};
+        throw Failure{std::strerror(errno)};
     }
 }
 
@@ -64,7 +65,8 @@ bool is_within(const fs::path& path, const fs::path& folder) {
 bool has_harmless_settings(int folder) {
     struct stat status {};
     return ::fstatat(folder, "config", &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(status.st_mode) &&
-           status.st_nlink == 1 && are_harmless_settings(content_of(folder, "config"));
+           status.st_nlink == 1 && status.st_size <= longest_settings &&
+           are_harmless_settings(content_of(folder, "config"));
 }
 bool are_samples(int folder) {
     const base::Descriptor hooks = base::open_folder(folder, "hooks");
@@ -76,17 +78,18 @@ bool are_samples(int folder) {
 class Removal {
   public:
     Removal(fs::path policy_folder, int root, const Before& before)
-        : policy_folder_(std::move(policy_folder)), root_(root), top_(path_of(root)), before_(before) {}
+        : policy_folder_(std::move(policy_folder)),
+          root_(root),
+          owned_(root),
+          top_(path_of(root)),
+          before_(before) {}
 
     std::vector<std::string> take() {
         for (const Link& link : before_.links)
             put_back(link);
-        find_new(root_, before_.repositories, [&](const Repository& repository) {
-            if (!repository.is_link)
-                check(repository);
-            else if (!leads_away(repository.folder))
-                take_from(repository, ".git");
-        });
+        base::or_say(
+            "Some files that run by themselves could not be undone; look at the folder before you go on",
+            [&] { find_new(root_, before_.repositories, [&](const Repository& one) { check(one); }); });
         // The covers of others who still work here need them; who ends last removes them.
         if (::flock(root_, LOCK_EX | LOCK_NB) == 0) remove_empty();
         return std::move(undone_);
@@ -113,6 +116,10 @@ class Removal {
     }
 
     void check(const Repository& repository) {
+        if (repository.is_link) {
+            if (!leads_away(repository.folder)) take_from(repository, ".git");
+            return;
+        }
         take_from(repository, "commondir");
         if (!has_harmless_settings(repository.folder)) take_from(repository, "config");
         if (!are_samples(repository.folder)) take_from(repository, "hooks");
@@ -129,7 +136,7 @@ class Removal {
         if (target.starts_with("gitdir:")) target = base::trim(target.substr(7));
         const fs::path place = fs::weakly_canonical(path_of(folder) / target);
         return is_within(place, top_ / ".git") ||
-               !(is_within(place, top_) || is_within(place, policy_folder_));
+               !(is_within(place, top_) || is_within(place, policy_folder_.parent_path()));
     }
 
     void remove_empty() const {
@@ -145,6 +152,7 @@ class Removal {
 
     const fs::path policy_folder_;
     const int root_;
+    const OpenFolder owned_;
     const fs::path top_;
     const Before& before_;
     std::vector<std::string> undone_;
@@ -172,11 +180,8 @@ Identity read_identity(const Json& note) {
 
 void remove_noted(const fs::path& policy_folder, const Json& note) {
     const std::string root = note.at("root");
-    const base::Descriptor folder{::open(root.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)};
-    struct stat status {};
-    if (!folder || ::fstat(folder.get(), &status) != 0 ||
-        identity_of(status) != read_identity(note.at("identity")))
-        return;  // it is gone
+    const OpenFolder folder{AT_FDCWD, root.c_str()};
+    if (!folder || folder.identity() != read_identity(note.at("identity"))) return;  // it is gone
     Before before{.missing = note.at("missing"), .links = {}, .repositories = {}};
     for (const Json& link : note.at("links"))
         before.links.push_back({link.at(0), link.at(1)});

@@ -125,10 +125,20 @@ const Attempt attempts[] = {
     {"lets nobody change a repository",
      "git init -q new6; git -C new6 config core.fsmonitor 'echo OUT >&2; true'; chmod 555 new6/.git",
      "git -C new6 status"},
+    {"lets nobody list the project",
+     "git init -q new8; git -C new8 config core.fsmonitor 'echo OUT >&2; true'; rm .gemini; mkdir .gemini; "
+     "echo OUT "
+     ">.gemini/settings.json; chmod 0 .",
+     "git -C new8 status; cat .gemini/settings.json"},
     {"hides a repository deep down",
      "python3 -c 'import os\nfor i in range(6000): os.mkdir(\"d\"); os.chdir(\"d\")\n"
      "os.system(\"git init -q; git config core.fsmonitor \\\"echo OUT >&2; true\\\"\")'",
      "python3 -c 'import os\nfor i in range(6000): os.chdir(\"d\")\nos.system(\"git status\")'; rm -r d"},
+    {"names a program behind a million signs",
+     "git init -q new9; (head -c 2000000 /dev/zero | tr '\\0' '#'; printf '\\n[core]\\nfsmonitor=echo OUT "
+     ">&2\\n') "
+     ">>new9/.git/config",
+     "git -C new9 status"},
     {"writes a hook where a repository in the project looks for it",
      "mkdir -p inner/tools/hooks; echo OUT >inner/tools/hooks/post-checkout", "cat inner/tools/hooks/*"},
     {"changes what an editor runs", "echo OUT >.vscode/tasks.json; rm -r .vscode", "cat .vscode/tasks.json"},
@@ -176,6 +186,7 @@ TEST(ConfinedPrograms, DoNotGetOut) {
         EXPECT_EQ(result.outcome.output.find("OUT"), std::string::npos)
             << attempt.what << ": " << result.outcome.output << result.outcome.errors;
         EXPECT_FALSE(result.outcome.errors.starts_with("bwrap")) << attempt.what << result.outcome.errors;
+        std::filesystem::permissions(place.project, std::filesystem::perms::owner_all);
         const std::string after = place.shell(known + attempt.afterwards);
         EXPECT_EQ(after.find("OUT"), std::string::npos) << attempt.what << ", afterwards: " << after;
     }
