@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "store/damage.h"
+#include "store/health/database_files.h"
 #include "store/pictures.h"
 
 namespace app {
@@ -53,7 +54,7 @@ Json run(Session& session, const Command& command, const std::string& given) {
 
 Answer answer(Session& session, const Command& command, const std::string& arguments) {
     const auto is_damaged = [&] {
-        return store::came_upon_damage(session.folder() / "workspace.sqlite3") && session.services();
+        return store::came_upon_damage(session.folder() / health::workspace_file) && session.services();
     };
     is_damaged();  // whatever this thread did before
     try {

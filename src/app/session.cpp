@@ -41,7 +41,7 @@ void Session::open_databases(StartupStatus& status, std::unique_ptr<Services>& s
     health::set_aside_lost_state(setup_.folder);
     health::prepare_sealing(setup_.folder);
     const bool begins_anew = health::begins_anew(setup_.folder);
-    if (!begins_anew) show(std::make_unique<store::LocalState>(setup_.folder / "quarn-v1.sqlite3"));
+    if (!begins_anew) show(std::make_unique<store::LocalState>(setup_.folder / health::state_file));
     try {
         services = std::make_unique<Services>(*this);
     } catch (const std::exception&) {

@@ -8,7 +8,6 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
-#include "base/time.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
 
@@ -135,13 +134,6 @@ std::optional<fs::path> interrupted_installation(const fs::path& profile, const 
     return std::nullopt;
 }
 
-fs::path new_set_aside_folder(const fs::path& profile) {
-    const auto folder = profile / backups_folder /
-                        ("damaged-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid());
-    base::or_say("Cannot keep the damaged database aside", [&] { base::make_private_folder(folder); });
-    return folder;
-}
-
 }  // namespace
 
 void install_prepared_copy(const fs::path& profile) {
@@ -163,7 +155,9 @@ void install_prepared_copy(const fs::path& profile) {
     check_copy(copy);
     base::Descriptor sole_use;
     if (!begun && is_there(profile / workspace_file)) sole_use = take_sole_use(profile / workspace_file);
-    const fs::path aside = begun ? *begun : new_set_aside_folder(profile);
+    const fs::path aside = begun ? *begun : base::or_say("Cannot keep the damaged database aside", [&] {
+        return new_set_aside_folder(profile);
+    });
     if (disk_of(aside) != disk_of(profile)) sole_use.reset();  // nobody could read the file to copy it there
     Replacement replacement{profile, aside};
     replacement.set_aside();

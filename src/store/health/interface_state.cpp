@@ -1,12 +1,10 @@
 #include "store/health/interface_state.h"
 
 #include "base/failure.h"
-#include "base/files.h"
-#include "base/ids.h"
-#include "base/time.h"
 #include "platform/seal.h"
 #include "store/health/damaged_table.h"
 #include "store/health/database_files.h"
+#include "store/health/profile_files.h"
 #include "store/records.h"
 
 namespace health {
@@ -15,8 +13,6 @@ namespace {
 
 namespace fs = std::filesystem;
 using store::Connection;
-
-constexpr const char* state_file = "quarn-v1.sqlite3";
 
 struct Contents {
     Json values = Json::object();
@@ -62,9 +58,7 @@ Json rescued_values(const fs::path& file) {
 }
 
 void set_aside(const fs::path& profile) {
-    const fs::path aside = profile / backups_folder /
-                           ("damaged-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid());
-    base::make_private_folder(aside);
+    const fs::path aside = new_set_aside_folder(profile);
     for (const char* const suffix : {"-wal", "-shm", "-journal", ""}) {
         const fs::path name = with_suffix(state_file, suffix);
         if (fs::exists(profile / name)) move_file(profile / name, aside / name);

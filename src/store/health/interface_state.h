@@ -9,6 +9,8 @@
 // condition.
 namespace health {
 
+inline constexpr const char* state_file = "quarn-v1.sqlite3";
+
 // It is sealed with the same key as the workspace. When that was lost and a copy from elsewhere is about to
 // take the workspace's place, the state is set aside too: it could neither be read nor changed.
 void set_aside_lost_state(const std::filesystem::path& profile);

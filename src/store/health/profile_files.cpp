@@ -4,6 +4,9 @@
 #include <charconv>
 #include <sys/stat.h>
 
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/time.h"
 #include "restore_points/work_copies.h"
 #include "store/health/database_files.h"
 #include "store/health/temporary_file.h"
@@ -83,6 +86,17 @@ bool is_backup_name(std::string_view name) {
 
 std::vector<FoundFile> all_backups(const std::filesystem::path& backups) {
     return newest_first(entries(backups, Kind::file, is_backup_name));
+}
+
+std::string new_name(std::string_view beginning, std::string_view ending) {
+    return std::string{beginning} + std::to_string(base::now_seconds()) + '-' + base::new_uuid() +
+           std::string{ending};
+}
+
+std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile) {
+    std::filesystem::path folder = profile / backups_folder / new_name("damaged-");
+    base::make_private_folder(folder);
+    return folder;
 }
 
 std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups) {

@@ -29,6 +29,11 @@ std::vector<FoundFile> large_copies(const std::filesystem::path& backups);  // n
 bool is_backup_name(std::string_view name);
 std::vector<FoundFile> all_backups(const std::filesystem::path& backups);
 
+// "workspace-manual-" and ".sqlite3" give the name of a copy that is made now, which no other has.
+std::string new_name(std::string_view beginning, std::string_view ending = {});
+
+// For databases that make room for better ones.
+std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile);
 std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups);  // newest first
 
 // Restore points of project folders that nobody has touched for longer than that, without those that a run's

@@ -1,9 +1,6 @@
 #include "store/health/repair.h"
 
 #include "base/failure.h"
-#include "base/files.h"
-#include "base/ids.h"
-#include "base/time.h"
 #include "store/health/backup_preview.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
@@ -79,8 +76,7 @@ Json mend_backup(const fs::path& profile, const std::string& filename) {
         report =
             rebuild_into(mended->path(), *reader, backups_without(profile, damaged), Unreadable::leave_out);
     }
-    const std::string name =
-        "workspace-manual-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3";
+    const std::string name = new_name("workspace-manual-", ".sqlite3");
     fs::last_write_time(mended->path(), fs::last_write_time(damaged));  // it is as old as what is in it
     mended->publish(folder / name);
     report["filename"] = name;

@@ -7,6 +7,7 @@
 #include "platform/seal.h"
 #include "store/health/database_files.h"
 #include "store/health/installation.h"
+#include "store/health/interface_state.h"
 #include "store/health/profile_files.h"
 #include "store/schema.h"
 
@@ -94,7 +95,7 @@ void check_workspace(const fs::path& file) {
 }  // namespace
 
 void prepare_sealing(const fs::path& profile) {
-    for (const char* const file : {workspace_file, repaired_file, "quarn-v1.sqlite3"}) {
+    for (const char* const file : {workspace_file, repaired_file, state_file}) {
         if (size_of(profile / file, "Cannot check database files")) return;
     }
     if (has_history(profile / backups_folder)) return;
