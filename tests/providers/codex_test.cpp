@@ -119,6 +119,29 @@ TEST_F(CodexRuns, NeverReadTheKeyAndTheDataOfTheApp) {
                                             rule(attached / "list.txt", "read"))));
 }
 
+// Every user of the computer can read arguments.
+TEST_F(CodexRuns, GetThePersonsToolServersInAPrivateFile) {
+    base::write_file(folder.path / "config.toml",
+                     "mcp_servers.shop.url = \"https://shop.example/?key=secret\"\n"
+                     "mcp_servers.files = {command = \"files\", env = {TOKEN = \"secret\"}}\n");
+    ::setenv("CODEX_HOME", folder.path.c_str(), 1);
+    codex.play("read all\nnote $CODEX_HOME/tavrel-task-1.config.toml\nplay " +
+               (transcripts / "command.jsonl").string() + "\n[--help]\nprint <CONFIG_PROFILE_V2>\n");
+    Json more = work("full");
+    more["personalSetup"] = true;
+    take_turn(more);
+    ::unsetenv("CODEX_HOME");
+    EXPECT_THAT(arguments(), AllOf(Contains("tavrel-task-1"), Each(Not(HasSubstr("secret")))));
+    std::string noted;
+    for (const Json& call : codex.calls())
+        noted += base::text(call, "text");
+    EXPECT_EQ(noted,
+              "[mcp_servers]\n"
+              "\"files\" = {\"command\"=\"files\",\"env\"={\"TOKEN\"=\"secret\"}}\n"
+              "\"shop\" = {\"url\"=\"https://shop.example/?key=secret\"}\n");
+    EXPECT_FALSE(std::filesystem::exists(test.folder.path / "profiles/codex/tavrel-task-1.config.toml"));
+}
+
 TEST_F(CodexRuns, LeaveNoEmptyFoldersOfTheirSandbox) {
     std::filesystem::create_directories(folder.path / ".codex");
     std::filesystem::create_directories(folder.path / ".git" / "objects");

@@ -69,19 +69,8 @@ env = { CODEX_HOME = "/x" }
                                             .parent_path();
     const providers::CodexSetup setup = providers::read_codex_setup(codex);
     EXPECT_THAT(setup.plugins, ElementsAre("Notes@own", "sheets@openai-curated-remote"));
-    platform::Environment environment;
-    const std::string start = R"(["-c","export TOKEN=\"$TAVREL_files_TOKEN\"; exec \"$@\"","sh",)";
-    EXPECT_THAT(providers::codex_overrides(setup, environment),
-                ElementsAre(R"(marketplaces.own.source="https://example.com/\"x\"")",
-                            R"(shell_environment_policy.set.TAVREL_files_TOKEN="")",
-                            "mcp_servers.files.args=" + start + R"("files","-v","2"])",
-                            R"(mcp_servers.files.command="/bin/sh")",
-                            R"(mcp_servers.files.env_vars=["TAVREL_files_TOKEN"])",
-                            R"(shell_environment_policy.set.TAVREL_shop_HEADER_1="")",
-                            R"(mcp_servers.shop.env_http_headers={"Authorization"="TAVREL_shop_HEADER_1"})",
-                            R"(mcp_servers.shop.url="https://example.com/")"));
-    EXPECT_EQ(environment,
-              (platform::Environment{{"TAVREL_files_TOKEN", "t"}, {"TAVREL_shop_HEADER_1", "Bearer t"}}));
+    EXPECT_THAT(providers::codex_marketplaces(setup),
+                ElementsAre(R"(marketplaces.own.source="https://example.com/\"x\"")"));
 
     const auto chosen = providers::choose_from(setup, {" notes "});
     ASSERT_TRUE(chosen);
@@ -90,7 +79,7 @@ env = { CODEX_HOME = "/x" }
     EXPECT_EQ(chosen->marketplaces.size(), 1u);
     EXPECT_FALSE(providers::choose_from(setup, {"other"}));
 
-    put(".codex/config.toml", 0600, "[plugins");
+    put(".codex/config.toml", 0600, "[");
     EXPECT_THAT(providers::read_codex_setup(codex).plugins, IsEmpty());
 }
 

@@ -63,6 +63,18 @@ void install_missing(const platform::Program& start, const AgentRun& agent, cons
     }
 }
 
+void add_servers(platform::Program& start, const AgentRun& agent, const Path& home, const CodexSetup& setup) {
+    if (!knows_option(agent.file, "<CONFIG_PROFILE_V2>")) {
+        agent.run.add_log("This Codex is too old for the user's own tool servers");
+        return;
+    }
+    const std::string run = agent.run.id();
+    const std::string profile = write_codex_servers(home, run, setup);
+    agent.run.do_later([home, run] { remove_codex_servers(home, run); });
+    const auto behind_exec = start.arguments.begin() + 2;  // it is no option of "resume"
+    start.arguments.insert(behind_exec, {"--profile", profile});
+}
+
 }  // namespace
 
 void add_personal_setup(platform::Program& start, const AgentRun& agent) {
@@ -72,7 +84,7 @@ void add_personal_setup(platform::Program& start, const AgentRun& agent) {
     const auto chosen = choose_from(whole, base::texts(agent.task(), "plugins"));
     const CodexSetup& used = chosen ? *chosen : whole;
 
-    Names settings = codex_overrides(used, *start.environment);
+    Names settings = codex_marketplaces(used);
     install_missing(start, agent, home, used.plugins, settings);
     if (chosen) {
         for (const std::string& plugin : enabled_codex_plugins(home)) {
@@ -81,6 +93,7 @@ void add_personal_setup(platform::Program& start, const AgentRun& agent) {
         }
     }
     add_codex_settings(start, settings);
+    if (!used.servers.empty()) add_servers(start, agent, home, used);
     const auto needs_apps = [](const std::string& plugin) {
         return plugin.ends_with("@openai-curated-remote");
     };

@@ -2,46 +2,28 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <sstream>
-#include <toml++/toml.h>
 
+#include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "base/toml.h"
 
 namespace providers {
 
 namespace {
 
 constexpr std::size_t most_bytes = 16 << 20;
+const std::string profile_start = "tavrel-";
+constexpr std::string_view profile_ending = ".config.toml";
 
-Json to_json(const toml::node& node) {
-    if (const auto* const table = node.as_table()) {
-        Json object = Json::object();
-        for (const auto& [key, value] : *table)
-            object[std::string{key.str()}] = to_json(value);
-        return object;
-    }
-    if (const auto* const array = node.as_array()) {
-        Json list = Json::array();
-        for (const toml::node& value : *array)
-            list.push_back(to_json(value));
-        return list;
-    }
-    if (const auto text = node.value_exact<std::string>()) return *text;
-    if (const auto yes = node.value_exact<bool>()) return *yes;
-    if (const auto whole = node.value_exact<std::int64_t>()) return *whole;
-    if (const auto fraction = node.value_exact<double>()) return *fraction;
-    std::ostringstream date;
-    node.visit([&](const auto& value) { date << value; });
-    return date.str();
-}
-
+// Nothing where there is none, or one that Codex cannot read either.
 Json read_config(const std::filesystem::path& codex_home) {
     try {
-        return to_json(toml::parse(base::read_file(codex_home / "config.toml", most_bytes)));
-    } catch (const std::exception&) {
-        return Json::object();  // none, or one that Codex cannot read either
+        const auto config = base::read_toml(base::read_file(codex_home / "config.toml", most_bytes));
+        return config ? *config : Json::object();
+    } catch (const Failure&) {
+        return Json::object();
     }
 }
 
@@ -108,16 +90,6 @@ void hide_variables(Json& server, Hidden& hidden) {
     for (const Json& argument : base::array(server, "args"))
         arguments.push_back(argument);
     server.update({{"command", "/bin/sh"}, {"args", std::move(arguments)}, {"env_vars", std::move(passed)}});
-}
-
-void hide_headers(Json& server, Hidden& hidden) {
-    const Json headers = base::member(server, "http_headers");
-    server.erase("http_headers");
-    if (!headers.is_object()) return;
-    int number = 0;
-    for (const auto& [header, value] : headers.items())
-        if (value.is_string())
-            server["env_http_headers"][header] = hidden.add(fmt::format("HEADER_{}", ++number), value);
 }
 
 void add_settings(std::vector<std::string>& overrides, const char* section, const std::string& name,
@@ -195,18 +167,35 @@ std::vector<std::string> codex_server(const std::string& name, Json server,
     if (!is_plugin_name(name)) return overrides;
     Hidden hidden{name, environment, overrides};
     hide_variables(server, hidden);
-    hide_headers(server, hidden);
     add_settings(overrides, "mcp_servers", name, server);
     return overrides;
 }
 
-std::vector<std::string> codex_overrides(const CodexSetup& setup, platform::Environment& environment) {
+std::vector<std::string> codex_marketplaces(const CodexSetup& setup) {
     std::vector<std::string> overrides;
     for (const auto& [name, table] : setup.marketplaces)
         add_settings(overrides, "marketplaces", name, table);
-    for (const auto& [name, table] : setup.servers)
-        std::ranges::move(codex_server(name, table, environment), std::back_inserter(overrides));
     return overrides;
+}
+
+std::string write_codex_servers(const std::filesystem::path& home, const std::string& run,
+                                const CodexSetup& setup) {
+    std::string text = "[mcp_servers]\n";
+    for (const auto& [name, table] : setup.servers)
+        text += base::write_json(name) + " = " + write_toml(table) + "\n";
+    const std::string name = profile_start + run;
+    base::or_say("Cannot create task workspace",
+                 [&] { base::write_file(home / (name + std::string{profile_ending}), text); });
+    return name;
+}
+
+void remove_codex_servers(const std::filesystem::path& home, std::string_view run) {
+    std::error_code ignored;
+    for (const auto& file : base::entries_of(home)) {
+        const std::string name = file.filename();
+        if (name.starts_with(profile_start + std::string{run}) && name.ends_with(profile_ending))
+            std::filesystem::remove(file, ignored);
+    }
 }
 
 void add_codex_settings(platform::Program& start, const std::vector<std::string>& settings) {

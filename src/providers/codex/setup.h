@@ -27,10 +27,18 @@ std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector
 // All plugins that are switched on there, by their full names.
 std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& codex_home);
 
-// The marketplaces and tool servers, or one server, as arguments of "-c". Other users of the machine can read
-// those, and a server's variables and headers may hold keys: they go through the environment that Codex is
-// given.
-std::vector<std::string> codex_overrides(const CodexSetup& setup, platform::Environment& environment);
+// Its marketplaces as arguments of "-c".
+std::vector<std::string> codex_marketplaces(const CodexSetup& setup);
+
+// Other users of the machine can read arguments, and the address of a tool server, its variables and headers
+// may hold keys. So all that is said of the setup's servers stands in a file of the agent's home, which lasts
+// as long as the run: gives its name for "--profile".
+std::string write_codex_servers(const std::filesystem::path& home, const std::string& run,
+                                const CodexSetup& setup);
+void remove_codex_servers(const std::filesystem::path& home, std::string_view run = {});  // of all runs
+
+// A tool server of the app or of an agent, as arguments of "-c". Its variables go through the environment
+// that Codex is given.
 std::vector<std::string> codex_server(const std::string& name, Json server,
                                       platform::Environment& environment);
 
