@@ -37,6 +37,7 @@ std::atomic<Moment> started;  // until its time is recorded
 void begin_process() {
     started = std::chrono::steady_clock::now();
     platform::give_memory_back();
+    platform::keep_memory_private();
     std::signal(SIGPIPE, SIG_IGN);
     std::set_terminate(end_with_message);
 }

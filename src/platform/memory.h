@@ -6,4 +6,8 @@ namespace platform {
 // Called once, before there are threads.
 void give_memory_back();
 
+// No core file and no other program of the user gets to see the sealing key and what it opens. Programs that
+// we start are as they always are.
+void keep_memory_private();
+
 }  // namespace platform

@@ -1,5 +1,7 @@
 #include "app/window/webkit/desktop.h"
 
+#include <sys/prctl.h>
+
 #include "app/window/webkit/signals.h"
 
 namespace window {
@@ -38,6 +40,15 @@ void subscribe(GDBusConnection* bus, const char* name, const char* interface, co
            GVariant* arguments, gpointer hear) { (*static_cast<Hear*>(hear))(signal, arguments); },
         new Hear{std::move(hear)}, [](gpointer hear) { delete static_cast<Hear*>(hear); });
 }
+
+// At our first call the portal looks into /proc for who we are, which only a program lets it do whose memory
+// may be seen.
+class Visible {
+  public:
+    Visible() { ::prctl(PR_SET_DUMPABLE, 1); }
+    ~Visible() { ::prctl(PR_SET_DUMPABLE, 0); }
+    Visible(const Visible&) = delete;
+};
 
 }  // namespace
 
@@ -93,7 +104,9 @@ void Desktop::follow_colours() {
               });
     call(bus_, portal, portal_path, portal_settings, "Read",
          g_variant_new("(ss)", appearance, "color-scheme"), end_,
-         [this](GVariant* answer) { colour_scheme(g_variant_get_child_value(answer, 0)); });
+         [this, visible = std::make_shared<Visible>()](GVariant* answer) {
+             colour_scheme(g_variant_get_child_value(answer, 0));
+         });
 }
 
 // 1 asks for dark, 2 for light, 0 for neither; old portals wrap the number twice.
