@@ -64,6 +64,16 @@ void append_answer(Connection& db, const Json& task) {
     store::append_message(db, base::text(task, "conversationId"), "assistant", without_marks(text), metadata);
 }
 
+// A record that is too large could never be saved. The answer stays; what was sent is still in the chat.
+void make_fit(Json& task) {
+    constexpr std::size_t most = 15 << 20;
+    for (const char* const name :
+         {store::task::last_answer, store::task::messages, store::task::earlier_messages, "activity"}) {
+        if (base::write_json(task).size() <= most) return;
+        task.erase(name);
+    }
+}
+
 }  // namespace
 
 void save_finished_run(Connection& db, const Json& task, bool has_answer) {
@@ -113,6 +123,7 @@ void finish(providers::Run& run, const Outcome& outcome) {
         if (!run.answer().empty()) task[store::task::partial_answer] = run.answer();
     }
     task["finishedAt"] = base::now_seconds();
+    make_fit(task);
 }
 
 Saved save_end(providers::Run& run, bool has_answer) {

@@ -17,6 +17,7 @@
 #include "store/messages.h"
 #include "store/organization.h"
 #include "store/records.h"
+#include "store/task_members.h"
 #include "wait_until.h"
 
 using namespace runs;
@@ -132,6 +133,15 @@ TEST_F(CarriedOut, AnAnswerReachesItsConversationAndWhatFollowsFromIt) {
     EXPECT_THAT(test.desktop.notifications(), ElementsAre("Ada finished the task: Take the train."));
     const auto db = test.lock();
     EXPECT_EQ((*store::load_organization(*db, conversation))["title"], "Plan a trip");
+}
+
+TEST_F(CarriedOut, AnAnswerIsSavedThoughItsRecordWouldBeTooLarge) {
+    const auto say = [](providers::Run& run) {
+        run.task()[store::task::last_answer] = std::string(17 << 20, 'x');
+        return providers::Turn{"Hello", {}};
+    };
+    EXPECT_EQ(run({{"id", "t"}}, {say}, "completed")["output"], "Hello");
+    EXPECT_THAT(answers(), ElementsAre("Hello"));
 }
 
 TEST_F(CarriedOut, OnlyWhatCameOutOfTheWorkIsShownAtOnce) {
