@@ -7,7 +7,9 @@
 #include "app/sweep.h"
 #include "memory/document_index.h"
 #include "providers/acp/earlier_accounts.h"
+#include "providers/acp/kept_talks.h"
 #include "providers/agent_jobs.h"
+#include "providers/put_away.h"
 #include "runs/changes.h"
 #include "runs/kept_runs.h"
 #include "store/disk_room.h"
@@ -27,6 +29,8 @@ void start_background_work(Services& services) {
         accounts::keep_accounts_up(*services.workspace, services.accounts, stop);
     });
     background.every(10min, providers::job_sweep(folder));
+    background.once(providers::put_away_left(folder));
+    background.once(providers::acp::forget_left_talks(folder));
     background.once(agents::requests_left(services.profile, services.queue));
     background.once(sweep(services.profile));
     // The first request need not wait for what is known of documents.

@@ -1,6 +1,7 @@
 #include "platform/file_lock.h"
 
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 
@@ -42,6 +43,14 @@ FileLock FileLock::take(const std::filesystem::path& file, Kind kind) {
     auto opened = open_lock(file);
     lock(opened.get(), kind, F_OFD_SETLKW);
     return FileLock{std::move(opened)};
+}
+
+// The system gives a lease for reading only while nobody writes. Whoever begins to while we have it makes it
+// send us a signal, so that is one which does nothing.
+bool is_being_written(const std::filesystem::path& file) {
+    const base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW)};
+    return opened && ::fcntl(opened.get(), F_SETSIG, SIGURG) == 0 &&
+           ::fcntl(opened.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
 }
 
 }  // namespace platform

@@ -21,4 +21,7 @@ class FileLock {
     base::Descriptor file_;
 };
 
+// Whether somebody has the file open for writing; only of the user's own files.
+bool is_being_written(const std::filesystem::path& file);
+
 }  // namespace platform

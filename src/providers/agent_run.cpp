@@ -4,7 +4,6 @@
 
 #include "base/failure.h"
 #include "base/files.h"
-#include "providers/acp/acp.h"
 #include "providers/agent_process.h"
 #include "providers/agent_stream.h"
 #include "providers/generated_images.h"
@@ -127,27 +126,16 @@ class Transcript {
   public:
     explicit Transcript(const AgentRun& agent) : agent_(agent) {}
     ~Transcript() {
-        try {
-            const store::Record lender =
-                agent_.program.talk ? acp::lender_of(agent_.run.profile(), agent_.account) : nullptr;
-            put_away_later(lender ? *lender : agent_.account, lender || agent_.session.is_kept);
-        } catch (const std::exception&) {
-            // It has no home of its own.
-        }
+        const AgentProgram& program = agent_.program;
+        if (program.session_folder.empty() || base::is_text(agent_.account, "profile", "default")) return;
+        const KeptSession session{agent_home(agent_.profile_folder(), agent_.account), program.method.name,
+                                  agent_.session.is_kept ? agent_.session.id : ""};
+        begin_to_put_away(session);
+        agent_.run.do_later([session] { put_away(session); });
     }
     Transcript(const Transcript&) = delete;
 
   private:
-    // It lies in the home of the account whose sign-in was used.
-    void put_away_later(const Json& owner, bool is_kept) const {
-        const AgentProgram& program = agent_program_of(owner);
-        if (program.session_folder.empty() || base::is_text(owner, "profile", "default")) return;
-        const KeptSession session{agent_home(agent_.profile_folder(), owner), program.method.name,
-                                  is_kept ? agent_.session.id : ""};
-        begin_to_put_away(session);
-        agent_.run.do_later([session] { put_away(session); });
-    }
-
     const AgentRun& agent_;
 };
 

@@ -12,6 +12,8 @@
 #include "base/text.h"
 #include "platform/seal_file.h"
 #include "providers/agent_jobs.h"
+#include "providers/agent_programs.h"
+#include "providers/codex/setup.h"
 #include "providers/sessions.h"
 #include "store/connection.h"
 #include "store/session_files.h"
@@ -171,6 +173,23 @@ void put_away(const KeptSession& session) {
     const std::lock_guard held{mutex};
     if (const auto found = under_way.find(session.id); found != under_way.end()) under_way.erase(found);
     changed.notify_all();
+}
+
+base::Background::Work put_away_left(const fs::path& profile_folder) {
+    std::vector<KeptSession> left;
+    for (const fs::path& home : base::entries_of(profile_folder / "profiles")) {
+        remove_codex_servers(home);  // of runs that were cut off
+        for (const AgentProgram& program : agent_programs()) {
+            for (std::string& id : readable_sessions(home, program.method.name)) {
+                left.push_back({home, program.method.name, std::move(id)});
+                begin_to_put_away(left.back());
+            }
+        }
+    }
+    return [left = std::move(left)](const std::stop_token&) {
+        for (const KeptSession& session : left)
+            put_away(session);
+    };
 }
 
 void wait_until_put_away(const std::string& session) {

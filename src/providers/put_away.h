@@ -3,6 +3,8 @@
 #include <filesystem>
 #include <string>
 
+#include "base/background.h"
+
 // What agent programs keep of a conversation in the homes that they get from the app lies there readable only
 // while a turn of it runs.
 namespace providers {
@@ -20,6 +22,9 @@ void begin_to_put_away(const KeptSession& session);
 // Seals the transcripts of the session, and lets the program's own lists forget what it was about. What can't
 // be sealed is removed. Never fails.
 void put_away(const KeptSession& session);
+
+// The same for the sessions of runs that were cut off. To be called before the first run.
+base::Background::Work put_away_left(const std::filesystem::path& profile_folder);
 
 // Whoever removes its files waits for that, too: else they would come back sealed.
 void wait_until_put_away(const std::string& session);

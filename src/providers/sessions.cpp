@@ -81,6 +81,17 @@ std::vector<fs::path> find_session_files(const fs::path& home, std::string_view 
     return found;
 }
 
+std::vector<std::string> readable_sessions(const fs::path& home, std::string_view method) {
+    std::vector<std::string> found;
+    visit_sessions(home, find_agent_program(method), [&](const fs::path& entry) {
+        constexpr std::size_t id_size = 36;  // Codex writes more before it
+        if (entry.extension() != ".jsonl") return;
+        const std::string name = entry.stem();
+        found.push_back(name.substr(name.size() > id_size ? name.size() - id_size : 0));
+    });
+    return found;
+}
+
 void forget_session(store::Profile& profile, std::string_view conversation) {
     Json row;
     try {

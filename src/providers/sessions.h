@@ -24,6 +24,9 @@ std::vector<std::filesystem::path> find_session_files(const std::filesystem::pat
 // Removes the conversation's session, its files and its row. Never fails.
 void forget_session(store::Profile& profile, std::string_view conversation);
 
+// The ids of sessions there whose transcripts can be read.
+std::vector<std::string> readable_sessions(const std::filesystem::path& home, std::string_view method);
+
 // Removes the files of the session in such a row. Never fails.
 void remove_session_files(const std::filesystem::path& profile, const Json& row);
 

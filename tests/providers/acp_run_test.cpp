@@ -1,8 +1,10 @@
+#include <fstream>
 #include <future>
 #include <gmock/gmock.h>
 
 #include "base/failure.h"
 #include "providers/acp/acp.h"
+#include "providers/acp/kept_talks.h"
 #include "providers/turn.h"
 #include "runs/test_profile.h"
 #include "standins/agent.h"
@@ -85,7 +87,7 @@ TEST_F(ProtocolRuns, ReachTheirAnswer) {
     agent.play(
         opening +
         say({{"sessionUpdate", "plan"}, {"entries", {{{"content", "Greet"}, {"status", "completed"}}}}}) +
-        text("Hel") + text("lo") +
+        text("[MODE_UPDATE] plan") + text("Hel") + text("lo") +
         result(3, {{"stopReason", "end_turn"}, {"usage", {{"inputTokens", 5}, {"totalTokens", 9}}}}));
     const providers::Turn turn = take_turn();
     EXPECT_EQ(turn.answer, "Hello");
@@ -141,6 +143,64 @@ TEST_F(ProtocolRuns, AreStoppedAlsoWhileTheyAsk) {
     EXPECT_EQ(said.back()["result"]["outcome"]["outcome"], "cancelled");
 }
 
+TEST_F(ProtocolRuns, WaitForWhatTheAgentLeftRunning) {
+    const std::filesystem::path output = test.folder.path / "task.output";
+    std::optional<std::ofstream> command{output};
+    const Json started = {{"toolResponse", {{"backgroundOutputPath", output.string()}}}};
+    agent.play(opening +
+               say({{"sessionUpdate", "tool_call_update"},
+                    {"toolCallId", "1"},
+                    {"title", "make all"},
+                    {"_meta", {{"claudeCode", started}}}}) +
+               text("It builds.") + result(3, {{"stopReason", "end_turn"}}) + "wait built\n" +
+               text("Built.") +
+               say({{"sessionUpdate", "usage_update"},
+                    {"_meta", {{"_claude/origin", {{"kind", "task-notification"}}}}}}) +
+               "read\n");
+    auto build = std::async(std::launch::async, [&] {
+        wait_until(
+            [&] { return base::write_json(test.events()).find("still runs: make all") != std::string::npos; },
+            "the wait");
+        command.reset();
+        base::write_file(test.folder.path / "bin" / "built", "");
+    });
+    EXPECT_EQ(take_turn().answer, "It builds.\n\nBuilt.");
+}
+
+TEST_F(ProtocolRuns, LeaveNothingReadableInTheFolderOfTheSignIn) {
+    const std::string session = "7f58796d-b94a-4160-a2fb-f96f97f87e26";
+    const std::filesystem::path home = test.folder.path / "qwen", chats = home / "projects" / "x" / "chats";
+    const auto keep = [&] {
+        std::filesystem::create_directories(chats);
+        base::write_file(chats / (session + ".jsonl"), "said");
+        base::write_file(chats / "of-the-person.jsonl", "said");
+        store::Connection db{home / "state.db", store::Connection::read_write};
+        db.run("CREATE TABLE IF NOT EXISTS said(session_id TEXT)");
+        db.run("INSERT INTO said VALUES(?1),('of-the-person')", session);
+    };
+    const auto check_what_is_left = [&] {
+        EXPECT_THAT(base::entries_of(chats), ElementsAre(chats / "of-the-person.jsonl"));
+        store::Connection db{home / "state.db", store::Connection::read_only};
+        EXPECT_FALSE(db.query("SELECT 1 FROM said WHERE session_id=?1", session).next());
+        EXPECT_TRUE(db.query("SELECT 1 FROM said").next());
+        EXPECT_THAT(base::entries_of(test.folder.path / "open-talks"), IsEmpty());
+    };
+    keep();
+    ::setenv("QWEN_HOME", home.c_str(), 1);
+    agent.play("read\n" + result(1, {{"protocolVersion", 1}, {"agentInfo", {{"name", "qwen-code"}}}}) +
+               "read\n" + result(2, {{"sessionId", session}}) + "read\n" + text("Hello") +
+               result(3, {{"stopReason", "end_turn"}}));
+    take_turn();
+    ::unsetenv("QWEN_HOME");
+    check_what_is_left();
+
+    // A run that was cut off
+    keep();
+    base::write_file(test.folder.path / "open-talks" / session, home.string());
+    providers::acp::forget_left_talks(test.folder.path)({});
+    check_what_is_left();
+}
+
 TEST_F(ProtocolRuns, TellWhyTheyFail) {
     agent.play("error TypeError: no such thing\nerror }\nerror Node.js v18");
     EXPECT_EQ(failure_of([&] { take_turn(); }),
@@ -155,6 +215,8 @@ TEST_F(ProtocolRuns, TellWhyTheyFail) {
         opening +
         R"(print {"id":3,"error":{"code":-32603,"message":"auth","data":{"errorKind":"rate_limit"}}})");
     EXPECT_THROW(take_turn(), providers::LimitReached);
+    agent.play(opening + text(" ") + result(3, {{"stopReason", "end_turn"}}));
+    EXPECT_EQ(failure_of([&] { take_turn(); }), "The agent finished without an answer");
     agent.play(opening + text("exceeded retry limit, last status: 429") + result(3, Json::object()));
     EXPECT_THROW(take_turn(), providers::LimitReached);
 }

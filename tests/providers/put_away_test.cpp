@@ -51,6 +51,18 @@ TEST_F(PutAway, ATranscriptIsReadableOnlyWhileItIsNeeded) {
     EXPECT_FALSE(is_there("projects/work/0a1b2c3d-1.jsonl"));
 }
 
+TEST_F(PutAway, SoAreThoseOfRunsThatWereCutOff) {
+    const std::string session = "0a1b2c3d-0000-0000-0000-000000000001";
+    put("profiles/a/projects/work/" + session + ".jsonl", 0600, "said");
+    put("profiles/b/sessions/2027/01/01/rollout-2027-" + session + ".jsonl", 0600, "said");
+    put("profiles/b/tavrel-run.config.toml", 0600, "a key");
+    put_away_left(home_)({});
+    EXPECT_TRUE(is_there(("profiles/a/projects/work/" + session + ".jsonl.sealed").c_str()));
+    EXPECT_FALSE(is_there(("profiles/a/projects/work/" + session + ".jsonl").c_str()));
+    EXPECT_FALSE(is_there(("profiles/b/sessions/2027/01/01/rollout-2027-" + session + ".jsonl").c_str()));
+    EXPECT_FALSE(is_there("profiles/b/tavrel-run.config.toml"));
+}
+
 TEST_F(PutAway, CodexForgetsWhatItsThreadsWereAbout) {
     constexpr const char* gone = "11111111-1111-1111-1111-111111111111";
     constexpr const char* running = "22222222-2222-2222-2222-222222222222";

@@ -63,6 +63,19 @@ Json read_plan(const Json& update) {
     return plan;
 }
 
+// Gemini CLI tells in this way that its mode has changed.
+bool is_remark_on_mode(std::string_view text) {
+    return text.starts_with("[MODE_UPDATE] ") && text.find('\n') == std::string_view::npos;
+}
+
+std::optional<Background> background_of(const Json& call, const Json& told) {
+    const Json& answer =
+        base::member(base::member(base::member(told, "_meta"), "claudeCode"), "toolResponse");
+    auto output = base::optional_text(answer, "backgroundOutputPath");
+    if (!output) return std::nullopt;
+    return Background{std::string{base::text(call, "title", "command")}, std::move(*output)};
+}
+
 Json reply(const Json& id, Json outcome) {
     return {{"jsonrpc", "2.0"}, {"id", id}, {"result", {{"outcome", std::move(outcome)}}}};
 }
@@ -101,6 +114,7 @@ void Session::open(Heard& heard, const Json& initialized) {
     manner_ = manner_of(initialized);
     const Json& info = base::member(initialized, "agentInfo");
     agent_ = base::text(info, "title", base::text(info, "name", "Agent"));
+    program_ = base::lower(base::text(info, "name"));
     const Json& takes = base::member(base::member(initialized, "agentCapabilities"), "promptCapabilities");
     if (!base::flag(takes, "image"))
         request_.prompt.erase(request_.prompt.begin() + 1, request_.prompt.end());
@@ -194,7 +208,7 @@ Heard Session::hear(const Json& message) {
 void Session::say(Heard& heard, const Json& told) {
     const Json& content = base::member(told, "content");
     const std::string_view text = base::text(content, "text");
-    if (!base::is_text(content, "type", "text") || text.empty()) return;
+    if (!base::is_text(content, "type", "text") || text.empty() || is_remark_on_mode(text)) return;
     const Json& part = base::member(told, "messageId");
     const bool is_other = begins_part_ || (!part.is_null() && !part_.is_null() && part != part_);
     if (is_other && said_ > 0 && !last_words_.ends_with("\n\n")) heard.text = "\n\n";
@@ -204,6 +218,7 @@ void Session::say(Heard& heard, const Json& told) {
     heard.text += text;
     last_words_ += last_words_.empty() ? std::string{text} : heard.text;
     said_ += heard.text.size();
+    has_words_ = has_words_ || !base::trim(text).empty();
 }
 
 void Session::update(Heard& heard, const Json& told) {
@@ -222,9 +237,13 @@ void Session::update(Heard& heard, const Json& told) {
             if (Json steps = shown_steps(arguments.is_object() ? arguments : input); !steps.empty())
                 heard.plan = std::move(steps);
         }
+        heard.background = background_of(call, told);
         for (Json& step : calls_.steps(manner_, false))
             heard.activity.push_back(std::move(step));
         begins_part_ = true;
+    } else if (kind == "usage_update") {
+        const Json& origin = base::member(base::member(told, "_meta"), "_claude/origin");
+        heard.is_over = has_ended_ && base::is_text(origin, "kind", "task-notification");
     }
 }
 
@@ -257,14 +276,13 @@ std::optional<Json> Session::stop() {
 
 void Session::end(Heard& heard, const Json& result) {
     heard.activity = calls_.steps(manner_, true);
-    heard.is_over = true;
+    heard.is_over = has_ended_ = begins_part_ = true;
     usage_ = usage_record(result, agent_);
     const std::string_view reason = base::text(result, "stopReason", "end_turn");
-    const bool has_answered = !base::trim(last_words_).empty() || said_ > 0;
-    if (reason == "refusal" && !has_answered) throw Failure{"The agent refused this request"};
+    if (reason == "refusal" && !has_words_) throw Failure{"The agent refused this request"};
     // Some programs end their turn when something was not allowed.
     if (is_stopping_ || (reason == "cancelled" && !was_refused_)) throw Failure{"Run cancelled"};
-    if (!has_answered && !was_refused_) throw Failure{"The agent finished without an answer"};
+    if (!has_words_ && !was_refused_) throw Failure{"The agent finished without an answer"};
 }
 
 }  // namespace providers::acp

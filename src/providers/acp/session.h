@@ -27,6 +27,12 @@ struct Question {
     Json wish;     // {tool_name, input}, for tools/approvals.h
 };
 
+// A command that goes on while the agent does something else, and writes into that file until it ends.
+struct Background {
+    std::string command;
+    std::string output;
+};
+
 // What one line of the agent means for its run.
 struct Heard {
     std::vector<Json> replies;  // messages for the agent
@@ -34,7 +40,8 @@ struct Heard {
     std::vector<Json> activity;
     std::optional<Json> plan;
     std::optional<Question> question;
-    bool is_over = false;
+    std::optional<Background> background;
+    bool is_over = false;  // also when it has said something more about what went on in the background
 };
 
 // The talk with one agent about one message, without its streams: lines come in, and what follows from them
@@ -52,6 +59,7 @@ class Session {
         return manner_ != nullptr;
     }  // a program of the table may send long ones
     const std::string& id() const { return id_; }
+    const std::string& program() const { return program_; }  // its name in small letters
     const Json& usage() const { return usage_; }
     const std::string& last_words() const { return last_words_; }  // since it last used a tool
 
@@ -69,14 +77,17 @@ class Session {
     const Manner* manner_ = nullptr;
     std::string id_;
     std::string agent_;  // its name, for the counts
+    std::string program_;
     Calls calls_;
     Json usage_;
     Json part_;  // the message of the agent that its words belong to
     std::string last_words_;
     std::size_t said_ = 0;
+    bool has_words_ = false;  // and not only blanks
     bool begins_part_ = false;
     bool was_refused_ = false;
     bool is_stopping_ = false;
+    bool has_ended_ = false;
     Json waiting_;  // requests that come after the answer to the mode
 };
 

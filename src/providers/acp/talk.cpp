@@ -10,11 +10,15 @@
 #include "base/localize.h"
 #include "base/redact.h"
 #include "base/text.h"
+#include "platform/file_lock.h"
 #include "platform/line_reader.h"
 #include "platform/output_tail.h"
 #include "providers/acp/acp.h"
+#include "providers/acp/kept_talks.h"
 #include "providers/acp/session.h"
+#include "providers/activity.h"
 #include "providers/agent_input.h"
+#include "providers/agent_stream.h"
 #include "providers/tool_servers.h"
 #include "store/task_members.h"
 #include "tools/approvals.h"
@@ -30,11 +34,12 @@ using namespace std::chrono_literals;
 constexpr std::size_t longest_line = 8 << 20;
 constexpr std::size_t longest_known_line = 64
                                            << 20;  // a changed word brings the whole file, before and after
-constexpr std::size_t longest_answer = 16 << 20;
+constexpr std::size_t longest_answer = 2 << 20;
 constexpr std::size_t most_errors = 8192;
 constexpr auto longest_work = 45min;  // without the time in which the person decides
 constexpr auto longest_look = 15min;
 constexpr auto patience_after_stop = 3s;
+constexpr auto time_to_tell = 60s;  // what came of work in the background
 constexpr auto between_looks = 50ms;
 constexpr auto between_pictures = 30ms;  // the page draws no faster
 
@@ -139,6 +144,7 @@ class Talk {
         : agent_(agent),
           run_(agent.run),
           session_(request_of(agent, program, input)),
+          environment_(*program.environment),
           program_(program),
           errors_(program_.errors(), most_errors),
           outbox_(program_) {}
@@ -172,22 +178,47 @@ class Talk {
                     if (line.size() > longest_line && !session_.has_unusual_lines())
                         throw Failure{"The agent sent too much at once"};
                     if (const auto message = base::read_json(line); message && message->is_object())
-                        if (take(session_.hear(*message))) return;
+                        take(session_.hear(*message));
                     break;
                 case platform::LineReader::timed_out:
                     program_.wait_for({});  // when only its keeper has died, this ends the rest
                     break;
                 case platform::LineReader::end:
+                    if (answered_at_) return;
                     tell_end();
                 case platform::LineReader::too_long:
                     throw Failure{"The agent sent too much at once"};
                 case platform::LineReader::stopped:
+                    if (answered_at_) return;
                     stop_agent();
                     break;
             }
+            if (answered_at_ && !goes_on()) return;
             pass_on_answers();
             show_text(false);
         }
+    }
+
+    // What the agent has started and not waited for would end with it. When that is done, the agent says
+    // something more.
+    bool goes_on() {
+        const auto now = Clock::now();
+        std::erase_if(background_,
+                      [](const Background& one) { return !platform::is_being_written(one.output); });
+        if (!waiting_.empty()) return true;
+        if (background_.empty()) {
+            const Clock::duration patience = told_at_ > worked_at_ ? longest_background.load() : time_to_tell;
+            return worked_at_ > *answered_at_ && now - std::max(worked_at_, told_at_) < patience;
+        }
+        std::vector<std::string> left;
+        for (const Background& one : background_)
+            left.push_back(one.command);
+        if (worked_at_ == Clock::time_point{})
+            run_.add_activity({activity("wait", "Waiting for what still runs: " + base::join(left, ", "))});
+        worked_at_ = now;
+        if (now - *answered_at_ < longest_background.load()) return true;
+        run_.task()["leftRunning"] = std::move(left);
+        return false;
     }
 
     void stop_agent() {
@@ -207,14 +238,19 @@ class Talk {
         if (waiting_.empty()) spent_ += now - looked_at_;
         looked_at_ = now;
         if (stopped_at_ && now - *stopped_at_ > patience_after_stop) throw Failure{"Run cancelled"};
-        if (spent_ > (agent_.is_work ? longest_work : longest_look))
+        if (!answered_at_ && spent_ > (agent_.is_work ? longest_work : longest_look))
             throw Failure{"The agent did not finish in time"};
         if (outbox_.is_broken()) throw Failure{"The agent stopped reading"};
     }
 
-    bool take(Heard heard) {
+    void take(Heard heard) {
+        if (!is_noted_ && !session_.id().empty()) {
+            forget_talk_later(run_, session_.program(), environment_, session_.id());
+            is_noted_ = true;
+        }
         for (const Json& reply : heard.replies)
             outbox_.send(reply);
+        if (!heard.text.empty() || !heard.activity.empty()) told_at_ = Clock::now();
         growing_ += heard.text;
         if (run_.answer().size() + growing_.size() > longest_answer)
             throw Failure{"Provider response exceeded limit"};
@@ -225,7 +261,8 @@ class Talk {
             run_.emit({{"plan", run_.task()["plan"]}});
         }
         if (heard.question) ask(std::move(*heard.question));
-        return heard.is_over;
+        if (heard.background) background_.push_back(std::move(*heard.background));
+        if (heard.is_over) answered_at_ = Clock::now();
     }
 
     // Pieces of a few letters are gathered for the page.
@@ -310,6 +347,7 @@ class Talk {
     AgentRun& agent_;
     Run& run_;
     Session session_;
+    const platform::Environment environment_;
     platform::Child program_;
     platform::OutputTail errors_;
     Outbox outbox_;
@@ -319,6 +357,11 @@ class Talk {
     Clock::time_point looked_at_ = Clock::now();
     Clock::duration spent_{};
     std::optional<Clock::time_point> stopped_at_;
+    std::optional<Clock::time_point> answered_at_;
+    std::vector<Background> background_;
+    Clock::time_point worked_at_{};  // when something went on there last
+    Clock::time_point told_at_{};    // when the agent said or did something last
+    bool is_noted_ = false;
     std::atomic<bool> is_over_ = false;
     std::list<Waiting> waiting_, left_;
 };

@@ -1,0 +1,143 @@
+#include "providers/acp/kept_talks.h"
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "store/connection.h"
+
+namespace providers::acp {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t shortest_id = 16;  // a shorter one could stand in any name
+constexpr int deepest = 4;
+constexpr std::size_t longest_note = 16 << 10;
+
+// Where programs keep things: what stands below the folder that the variable names, else in the user's home.
+constexpr struct {
+    std::string_view program;
+    const char* variable;
+    std::string_view below;
+    std::string_view usual;
+} places[] = {
+    {"claude", "CLAUDE_CONFIG_DIR", "", ".claude"},
+    {"codex", "CODEX_HOME", "", ".codex"},
+    {"gemini", "GEMINI_CLI_HOME", ".gemini", ".gemini"},
+    {"opencode", "XDG_DATA_HOME", "opencode", ".local/share/opencode"},
+    {"qwen", "QWEN_HOME", "", ".qwen"},
+};
+
+std::optional<fs::path> folder_of(std::string_view program, const platform::Environment& environment) {
+    for (const auto& place : places) {
+        if (program.find(place.program) == std::string_view::npos) continue;
+        const auto named = environment.find(place.variable);
+        if (named == environment.end() || named->second.empty()) return platform::home_folder() / place.usual;
+        return place.below.empty() ? fs::path{named->second} : fs::path{named->second} / place.below;
+    }
+    return std::nullopt;
+}
+
+// Some names have only the beginning of the id: "session-2027-01-01T05-33-ef9acee9.jsonl", "jobs/ef9acee9".
+bool is_named_after(std::string_view name, std::string_view session) {
+    const std::string_view beginning = session.substr(0, 8);
+    return name.find(session) != std::string_view::npos || name == beginning ||
+           (name.starts_with("session-") && name.find("-" + std::string{beginning} + ".") != name.npos);
+}
+
+std::vector<fs::path> files_of(const fs::path& folder, std::string_view session) {
+    std::vector<fs::path> found;
+    std::error_code error;
+    fs::recursive_directory_iterator at{folder, fs::directory_options::skip_permission_denied, error};
+    for (; !error && at != fs::recursive_directory_iterator{}; at.increment(error)) {
+        const bool fits = is_named_after(at->path().filename().native(), session);
+        if (fits) found.push_back(at->path());
+        if (fits || at.depth() == deepest) at.disable_recursion_pending();
+    }
+    return found;
+}
+
+std::string as_name(std::string_view name) {
+    return '"' + base::replace_all(std::string{name}, "\"", "\"\"") + '"';
+}
+
+// Rows that name the session belong to it alone.
+void forget_in(const fs::path& file, const std::string& session) {
+    store::Connection db{file, store::Connection::read_write};
+    db.run("PRAGMA busy_timeout=2000");
+    db.run("PRAGMA secure_delete=1");
+    db.run("PRAGMA trusted_schema=1");  // indexes look into JSON
+    std::vector<std::string> deletions;
+    {
+        store::Rows rows = db.query(
+            "SELECT m.name,c.name FROM sqlite_master m,pragma_table_info(m.name) c WHERE m.type='table' AND "
+            "c.name IN ('id','thread_id','session_id','aggregate_id')");
+        while (rows.next())
+            deletions.push_back("DELETE FROM " + as_name(rows.text(0)) + " WHERE " + as_name(rows.text(1)) +
+                                "=?1");
+    }
+    store::Savepoint savepoint{db, "forget"};
+    for (const std::string& deletion : deletions)
+        db.run(deletion, session);
+    savepoint.release();
+    db.run("PRAGMA wal_checkpoint(TRUNCATE)");
+}
+
+void forget(const fs::path& folder, const std::string& session) {
+    std::error_code ignored;
+    for (const fs::path& path : files_of(folder, session))
+        fs::remove_all(path, ignored);
+    for (const fs::path& file : base::entries_of(folder)) {
+        if (file.extension() != ".sqlite" && file.extension() != ".db") continue;
+        try {
+            forget_in(file, session);
+        } catch (const Failure&) {
+            // The program keeps it to itself.
+        }
+    }
+}
+
+bool is_session(std::string_view id) {
+    return base::is_plain_id(id) && id.size() >= shortest_id && id.size() <= 100;
+}
+
+fs::path notes_in(const fs::path& profile_folder) {
+    return profile_folder / "open-talks";
+}
+
+void forget_noted(const fs::path& note) {
+    try {
+        const std::string session = note.filename();
+        if (is_session(session)) forget(base::read_file(note, longest_note, false), session);
+    } catch (const std::exception&) {
+        // Half a note.
+    }
+    std::error_code ignored;
+    fs::remove(note, ignored);
+}
+
+}  // namespace
+
+void forget_talk_later(Run& run, std::string_view program, const platform::Environment& environment,
+                       const std::string& session) {
+    const auto folder = folder_of(program, environment);
+    if (!folder || !is_session(session)) return;
+    const fs::path notes = notes_in(run.profile().folder);
+    base::or_say("Cannot prepare the agent's folder", [&] {
+        base::make_private_folder(notes);
+        base::write_file(notes / session, folder->string());
+    });
+    run.do_later([note = notes / session] { forget_noted(note); });
+}
+
+base::Background::Work forget_left_talks(const fs::path& profile_folder) {
+    return [notes = base::entries_of(notes_in(profile_folder))](const std::stop_token&) {
+        for (const fs::path& note : notes)
+            forget_noted(note);
+    };
+}
+
+}  // namespace providers::acp
