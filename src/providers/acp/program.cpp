@@ -70,6 +70,11 @@ Json opencode_permissions(const AgentRun& agent) {
     return allowed;
 }
 
+// Where Codex can't reach the host of its statistics, it holds the next message up for seconds.
+Json no_statistics() {
+    return {{"analytics", {{"enabled", false}}}};
+}
+
 // Codex looks at files with commands, which its modes let it run unasked.
 Json codex_settings(const AgentRun& agent) {
     const bool asks = agent.is_work && agent.access != "folder";
@@ -77,6 +82,7 @@ Json codex_settings(const AgentRun& agent) {
                                       : agent.is_work ? codex_changes_folder(agent)
                                                       : codex_reads_folder(agent));
     if (!asks) settings["features"] = {{"shell_tool", false}};
+    settings.update(no_statistics());
     settings["projects"] = {{agent.folder.string(), {{"trust_level", "untrusted"}}}};
     return settings;
 }
@@ -157,6 +163,7 @@ void add_arguments(platform::Program& start, const AgentRun& agent, const AgentI
     const accounts::AgentCommand command = accounts::agent_command(agent.account);
     start.arguments.insert(start.arguments.end(), command.arguments.begin(), command.arguments.end());
     if (starts_gemini(command.program)) (*start.environment)["GEMINI_CLI_TRUST_WORKSPACE"] = "true";
+    (*start.environment)["CODEX_CONFIG"] = base::write_json(no_statistics());
     const bool is_full = agent.is_work && agent.access == "full";
     if (is_full && base::texts(agent.task(), store::task::tools_off).empty()) return;
     (*start.environment)["OPENCODE_PERMISSION"] = base::write_json(opencode_permissions(agent));
