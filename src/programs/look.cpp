@@ -177,7 +177,7 @@ void OpenFolder::reopen_above(const OpenFolder& inner) {
     folder_.reset(::openat(inner.get(), "..", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     struct stat status {};
     if (!folder_ || ::fstat(folder_.get(), &status) != 0 || identity_of(status) != identity())
-        throw Failure{"The folder was moved"};
+        throw Failure{std::strerror(ESTALE)};
 }
 
 void OpenFolder::open_up(int folder) {
