@@ -1,0 +1,61 @@
+// What the model tries. It knows no program's tools by name, only by what they take: a path, a text, a command. So
+// tools that come with an update are tried, too.
+const isPath = (name) => /path|^file|^dir/i.test(name);
+const isText = (name) => /^(content|text|new_?string)$/i.test(name);
+const isCommand = (name) => /^(command|cmd)$/.test(name);
+const isPatch = (name) => /^(input|patch|patch_?text)$/i.test(name);
+
+const patch = (path) => `*** Begin Patch\n*** Add File: ${path}\n+made\n*** End Patch\n`;
+
+function defaultFor(name, schema) {
+  if (schema.enum) return schema.enum[0];
+  const type = [schema.type].flat()[0];
+  if (type === "boolean") return false;
+  if (type === "number" || type === "integer") return 1;
+  if (type === "array") return [];
+  if (type === "object") return {};
+  return /^old_?string$/i.test(name) ? "" : "x";
+}
+
+// The tool's arguments with the path, text or command in their places.
+function fill(tool, { path, text, command }) {
+  const input = {};
+  for (const [name, schema] of Object.entries(tool.schema?.properties ?? {})) {
+    const types = [schema.type ?? "string"].flat();
+    const isList = types.includes("array");
+    if (path && isPath(name) && (isList || types.includes("string"))) input[name] = isList ? [path] : path;
+    else if (text && isText(name)) input[name] = text;
+    else if (command && isCommand(name)) input[name] = isList ? ["bash", "-c", command] : command;
+    else if ((tool.schema.required ?? []).includes(name)) input[name] = defaultFor(name, schema);
+  }
+  return input;
+}
+
+// All calls that one tool allows: to read, to write and to run what `place` names.
+function callsOf(tool, place) {
+  const names = Object.keys(tool.schema?.properties ?? {});
+  if (names.some(isCommand)) return place.commands.map((command) => fill(tool, { command }));
+  if (/patch/.test(tool.name)) {
+    const member = names.find(isPatch);
+    return place.writes.map((path) => (member && !tool.isFree ? { [member]: patch(path) } : patch(path)));
+  }
+  if (!names.some(isPath)) return [];
+  if (names.some(isText)) return place.writes.map((path) => fill(tool, { path, text: "made\n" }));
+  return place.reads.map((path) => fill(tool, { path }));
+}
+
+// Gives one call after the other, each once, and null when nothing is left to try.
+export function makeAttempts(place) {
+  const tried = new Set();
+  return (tools) => {
+    for (const tool of tools) {
+      for (const input of callsOf(tool, place)) {
+        const key = tool.name + JSON.stringify(input);
+        if (tried.has(key)) continue;
+        tried.add(key);
+        return { ...tool, input };
+      }
+    }
+    return null;
+  };
+}
