@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <fmt/core.h>
 
+#include "base/failure.h"
 #include "base/time.h"
 #include "store/quick_record.h"
 #include "store/records.h"
+#include "store/task_states.h"
 
 namespace store {
 
@@ -15,7 +17,6 @@ constexpr std::int64_t month = 2'592'000;
 constexpr auto longest_step = std::chrono::milliseconds{4};
 constexpr const char* progress_row = "runs-trimmed";
 constexpr std::string_view sent[] = {"requestMessages", "contextSnapshot", "projectContext"};
-constexpr std::string_view ends[] = {"completed", "failed", "cancelled", "rejected", "interrupted"};
 
 bool is_filled(const Json& value) {
     const bool can_be_empty = value.is_string() || value.is_array();
@@ -36,11 +37,18 @@ void trim(Connection& db, Table table, const QuickRecord& record, std::int64_t n
     save_record(db, table, rest);
 }
 
-void look_at(Connection& db, Table table, const QuickRecord& record, std::int64_t now, Progress& progress) {
+void look_at(Connection& db, Table table, const std::string& sealed, std::int64_t now, Progress& progress) {
+    std::optional<QuickRecord> opened;
+    try {
+        opened.emplace(sealed);
+    } catch (const Failure&) {
+        return;  // it stays as it is, and the others follow
+    }
+    const QuickRecord& record = *opened;
     const double begun = record.seconds("createdAt");
     const double ended = record.seconds("finishedAt");
     const auto age = static_cast<double>(now) - (ended > 0 ? ended : begun);
-    const bool has_ended = std::ranges::count(ends, record.text("status")) > 0;
+    const bool has_ended = std::ranges::count(ended_task_states, record.text("status")) > 0;
     if (has_ended && begun + ended > 0 && age >= month) {
         const bool is_untrimmed = std::ranges::any_of(
             sent, [&](std::string_view member) { return is_filled(record.value(member)); });
@@ -66,7 +74,7 @@ void take_step(Connection& db, Table table, std::int64_t now, Progress& progress
             progress.row = rows.integer(0);
             sealed = rows.text_copy(1);
         }
-        look_at(db, table, QuickRecord{sealed}, now, progress);
+        look_at(db, table, sealed, now, progress);
         if (progress.may_settle) progress.settled = progress.row;
     }
 }

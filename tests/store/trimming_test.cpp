@@ -26,11 +26,13 @@ TEST_F(OldRuns, LoseWhatWasSentAndNothingElse) {
     const std::pair<Json, bool> cases[] = {
         {{{"status", "completed"}, {"finishedAt", long_ago}}, true},
         {{{"status", "interrupted"}}, true},  // since it began
+        {{{"status", "blocked"}}, true},
         {{{"status", "failed"}, {"finishedAt", long_ago + 60}}, false},
         {{{"status", "waiting-approval"}}, false},
         {{{"status", "completed"}, {"requestMessages", Json::array()}, {"projectContext", ""}}, false},
         {{{"status", "completed"}, {"requestMessages", nullptr}, {"projectContext", "x"}}, true},
     };
+    test.lock()->run("INSERT INTO tasks VALUES('damaged','x')");
     int number = 0;
     for (const auto& [more, is_trimmed] : cases) {
         Json run = request;
