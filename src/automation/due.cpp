@@ -51,10 +51,9 @@ bool is_watch_due(const Json& schedule, const Moment& moment) {
 
 bool is_daily_due(const Json& schedule, const Moment& moment) {
     const auto slot = current_slot(schedule, moment);
-    if (!slot) return false;
-    if (times_of_day(schedule).size() == 1)
-        return !is_taken(base::text(schedule, "lastDate"), moment.date, moment);
-    return !is_taken(base::text(schedule, "lastSlot"), *slot, moment);
+    if (!slot || is_taken(base::text(schedule, "lastSlot"), *slot, moment)) return false;
+    return times_of_day(schedule).size() > 1 ||
+           !is_taken(base::text(schedule, "lastDate"), moment.date, moment);
 }
 
 }  // namespace
@@ -119,9 +118,10 @@ bool is_due(const Json& schedule, const Moment& moment, const LastTasks& tasks) 
 
 bool is_workflow_due(const Json& workflow, const Moment& moment) {
     const Json& start = base::member(workflow, "schedule");
-    const auto time = base::read_clock_time(base::text(start, "time"));
-    return base::flag(start, "enabled") && time && *time <= moment.minute &&
+    const auto slot = current_slot(start, moment);
+    return base::flag(start, "enabled") && slot &&
            names_weekday(base::member(start, "days"), moment.weekday) &&
+           !is_taken(base::text(workflow, "lastSlot"), *slot, moment) &&
            !is_taken(base::text(workflow, "lastDate"), moment.date, moment);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "base/local_time.h"
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -163,6 +164,26 @@ void disconnect(Json& row) {
     row["status"] = "needs-authorization";
 }
 
+// What an agent program keeps of the chat goes on behind the copy. Its next turn begins a new session.
+void end_session(Json& row) {
+    row["at"] = 0;
+}
+
+std::int64_t clock_time() {  // as if it were UTC
+    return base::Zone{}.local(base::now_seconds()).time_since_epoch().count();
+}
+
+// What was due until now has been started, though the copy doesn't know it.
+void count_starts(Json& row) {
+    row["lastSlot"] = base::utc_date_time(clock_time());
+}
+
+void count_starts_of_schedule(Json& row) {
+    count_starts(row);
+    row["retryDate"] = base::utc_date(clock_time());
+    row["dispatchId"] = row["dispatchPrevious"] = nullptr;
+}
+
 struct Entry {
     std::string_view id;                       // what ends with ":" begins the ids of many
     std::string_view kind = {};                // rows with this `kind` belong here too, whatever their id
@@ -209,7 +230,7 @@ constexpr Entry entries[] = {
     {.id = "startup-times", .kept = nothing},
 
     // runs: what they leave for later ones
-    {.id = "cli-session:", .kind = "cli-session", .kept = nothing},
+    {.id = "cli-session:", .kind = "cli-session", .kept = nothing, .restored = end_session},
     {.id = "skill-verified:", .kind = "skill-verified", .kept = nothing},
 
     // folders
@@ -273,6 +294,7 @@ constexpr Entry entries[] = {
     {.id = "schedule:",
      .kind = "schedule",
      .refusal = "Use the schedule workflow",
+     .restored = count_starts_of_schedule,
      .without_account = WithoutAccount::has_none},
     {.id = "schedule-proposal:",
      .kind = "schedule-proposal",
@@ -281,7 +303,7 @@ constexpr Entry entries[] = {
      .kind = "watch-pages",
      .refusal = "Watched pages are kept by the app",
      .kept = nothing},
-    {.id = "workflow:", .kind = "workflow", .refusal = "Use the Workflows screen"},
+    {.id = "workflow:", .kind = "workflow", .refusal = "Use the Workflows screen", .restored = count_starts},
     {.id = "workflow-run:",
      .kind = "workflow-run",
      .refusal = "Use the Workflows screen",

@@ -2,7 +2,10 @@
 
 #include <cstdlib>
 
+#include "../store/test_workspace.h"
 #include "base/time.h"
+#include "store/records.h"
+#include "store/settings_rows.h"
 
 using namespace automation;
 
@@ -209,6 +212,34 @@ TEST_F(Dues, WaitForTheLastTaskAndRepeatOneThatWasCutOff) {
     Json yesterday = ran;
     yesterday.update({{"lastDate", "2026-03-08"}, {"lastSlot", "2026-03-09 12:00"}});
     EXPECT_FALSE(is_due_with(twice, yesterday, at("12:00"), interrupted));
+}
+
+// The copy that a person goes back to was made before.
+TEST_F(Dues, AreNotMadeASecondTimeAfterGoingBack) {
+    const Zone zone;
+    const base::TestClock clock{new_year + 12 * hour};
+    TestWorkspace test;
+    const auto db = test.lock();
+    const Json days{1, 2, 3, 4, 5, 6, 7};
+    const auto save = [&](const char* id, Json row, const char* time) {
+        row.update(
+            {{"id", id}, {"enabled", true}, {"days", days}, {"time", time}, {"lastDate", "2025-12-31"}});
+        store::save_record(*db, store::Table::settings, row);
+    };
+    save("schedule:morning", {{"kind", "schedule"}}, "07:00");
+    save("schedule:evening", {{"kind", "schedule"}}, "18:00");
+    store::save_record(*db, store::Table::settings,
+                       {{"id", "workflow:1"},
+                        {"schedule", {{"enabled", true}, {"days", days}, {"time", "07:00"}}},
+                        {"lastDate", "2025-12-31"}});
+    store::settle_restored_settings(*db);
+    const auto at = [&](std::int64_t hours) { return moment_at(new_year + hours * hour); };
+    const auto load = [&](const char* id) { return *store::load_record(*db, store::Table::settings, id); };
+    EXPECT_FALSE(is_due(load("schedule:morning"), at(12), {}));
+    EXPECT_TRUE(is_due(load("schedule:morning"), at(24 + 7), {}));
+    EXPECT_TRUE(is_due(load("schedule:evening"), at(18), {}));
+    EXPECT_FALSE(is_workflow_due(load("workflow:1"), at(12)));
+    EXPECT_TRUE(is_workflow_due(load("workflow:1"), at(24 + 7)));
 }
 
 }  // namespace

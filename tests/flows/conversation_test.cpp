@@ -59,6 +59,23 @@ TEST_F(Conversation, TheNextMessageGoesOnInTheAgentsOwnSession) {
     EXPECT_TRUE(std::filesystem::is_empty(kept));
 }
 
+TEST_F(Conversation, AfterGoingBackTheAgentRemembersNothingLater) {
+    const std::string chat = chat_with("ada");
+    claude_does("keep session\n" + says("Hello Ann"));
+    end_of(write(chat, "ada", "I am Ann"));
+    ask("backup");
+    end_of(write(chat, "ada", "I like tulips"));
+    const std::string copy = ask("backups")[0]["filename"];
+    ask("restoreBackup", {{"confirmed", true},
+                          {"filename", copy},
+                          {"token", ask("previewBackup", {{"filename", copy}})["token"]}});
+    ASSERT_EQ(tavrel->call("check_account", {{"id", "claude"}})["status"], "connected");
+    const Json next = end_of(write(chat, "ada", "What do I like?"));
+    EXPECT_EQ(next["status"], "completed");
+    EXPECT_FALSE(base::flag(next, "resumedSession"));
+    EXPECT_THAT(last_request(), AllOf(HasSubstr("I am Ann"), Not(HasSubstr("tulips"))));
+}
+
 TEST_F(Conversation, AnAgentGetsTheFilesOfAMessageAndReadsThemAgainLater) {
     const std::string chat = chat_with("ada");
     const std::string list = "2 tulips\n2 tulips\n  1 rose";  // repeated lines count
