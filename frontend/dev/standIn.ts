@@ -40,6 +40,7 @@ function changesOf(kind: string, all: any[], first: boolean) {
 const workspaceActions: Record<string, Answer> = {
   bootstrap: ({ short }, { records, tasks }) => ({
     cursor: "stand-in",
+    unreadable: 0,
     lists: Object.fromEntries(
       kinds.map((kind) => [kind, changesOf(kind, kind === "tasks" ? tasks : (records[kind] ?? []), short === "")]),
     ),

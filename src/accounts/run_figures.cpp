@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "accounts/token_usage.h"
+#include "base/failure.h"
 #include "store/quick_record.h"
 #include "store/task_members.h"
 #include "store/whole_table.h"
@@ -16,7 +17,6 @@ namespace {
 using store::Connection;
 using store::QuickRecord;
 using store::Table;
-using Runs = store::RowList<RunFigures>;
 
 // Thousands of runs name the same few agents, accounts and models: each text is kept once.
 std::string_view kept(std::string_view text) {
@@ -128,20 +128,30 @@ std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& 
     return std::make_shared<const RunFigures>(std::move(run));
 }
 
+void add_run(Runs& runs, std::int64_t row, std::string_view sealed) {
+    try {
+        store::set_row<RunFigures>(runs, row, read_run(row, QuickRecord{sealed}));
+    } catch (const Failure&) {
+        runs.lacks_some = true;
+    }
+}
+
 Runs read_runs(Connection& db, std::int64_t first, std::int64_t last) {
     Runs runs;
     store::Rows rows =
         db.query("SELECT rowid,payload FROM main.tasks WHERE rowid BETWEEN ?1 AND ?2", first, last);
     while (rows.next())
-        runs.push_back(read_run(rows.integer(0), QuickRecord{rows.text(1)}));
+        add_run(runs, rows.integer(0), rows.text(1));
     return runs;
 }
 
 Runs read_all(const store::Workspace& workspace) {
     const auto db = store::open_read_only(workspace.file());
     Runs all;
-    for (Runs& part : read_whole_table(*db, Table::tasks, read_runs))
+    for (Runs& part : read_whole_table(*db, Table::tasks, read_runs)) {
         all.insert(all.end(), std::make_move_iterator(part.begin()), std::make_move_iterator(part.end()));
+        all.lacks_some |= part.lacks_some;
+    }
     return all;
 }
 
@@ -195,8 +205,13 @@ AllRuns run_figures(store::Workspace& workspace) {
             continue;
         }
         Runs runs = *known->runs;
-        for (const auto& [row, sealed] : *written)
-            store::set_row<RunFigures>(runs, row, sealed ? read_run(row, QuickRecord{*sealed}) : nullptr);
+        for (const auto& [row, sealed] : *written) {
+            if (sealed) {
+                add_run(runs, row, *sealed);
+            } else {
+                store::set_row<RunFigures>(runs, row, nullptr);
+            }
+        }
         known->runs = std::make_shared<const Runs>(std::move(runs));
         known->version = version;
         return known->runs;

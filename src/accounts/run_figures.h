@@ -49,7 +49,10 @@ struct RunFigures {
 
 // All runs, oldest first. The first call reads them, which takes no lock that a writer waits for; later ones
 // read what was written since.
-using AllRuns = std::shared_ptr<const store::RowList<RunFigures>>;
+struct Runs : store::RowList<RunFigures> {
+    bool lacks_some = false;  // that cannot be opened
+};
+using AllRuns = std::shared_ptr<const Runs>;
 AllRuns run_figures(store::Workspace& workspace);
 
 }  // namespace accounts

@@ -314,8 +314,9 @@ std::set<std::string> find_left(store::Profile& profile) {
     for (const std::string& row : store::find_ids(*db, Table::settings, {.id_prefix = row_prefix}))
         ids.insert(row.substr(row_prefix.size()));
     std::erase_if(ids, [&](const std::string& id) {
-        const Record task = store::load_record(*db, Table::tasks, id);
-        if (!task) store::delete_record(*db, Table::settings, row_of(id));  // it went with its chat
+        const Record task = store::load_if_readable(*db, Table::tasks, id);
+        if (!store::has_record(*db, Table::tasks, id))
+            store::delete_record(*db, Table::settings, row_of(id));  // it went with its chat
         return !task || std::ranges::count(store::ended_task_states, base::text(*task, "status")) == 0;
     });
     return ids;

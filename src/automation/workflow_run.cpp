@@ -409,7 +409,7 @@ void bring_back_waiting_workflows(Connection& db) {
     for (const Record& stored :
          store::find_records(db, Table::settings, {.kind = "workflow-run", .statuses = {"interrupted"}})) {
         const std::vector<std::string> tasks = base::texts(*stored, "taskIds");
-        const Record last = tasks.empty() ? nullptr : store::load_record(db, Table::tasks, tasks.back());
+        const Record last = tasks.empty() ? nullptr : store::load_if_readable(db, Table::tasks, tasks.back());
         if (!last || !base::is_text(*last, "status", "waiting-approval")) continue;
         Json run = *stored;
         run["status"] = "running";

@@ -5,6 +5,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "base/failure.h"
 #include "base/parallel.h"
 #include "memory/words.h"
 #include "store/quick_record.h"
@@ -32,7 +33,7 @@ struct Read {
     Words words;   // and the passages that they are in, counted from 0
 };
 
-Read read(const std::string& payload) {
+Read read_document(const std::string& payload) {
     constexpr const char* passages = "passages";
     constexpr std::string_view left_out[] = {passages};
     const store::QuickRecord record{payload};
@@ -47,6 +48,15 @@ Read read(const std::string& payload) {
         });
     }
     return document;
+}
+
+// One that cannot be opened keeps nobody from the others.
+Read read(const std::string& payload) {
+    try {
+        return read_document(payload);
+    } catch (const Failure&) {
+        return {};
+    }
 }
 
 struct Document {

@@ -112,7 +112,7 @@ void remove_unchanged_copy(const Json& task) {
 
 void doubt_earlier_copies(store::Connection& db) {
     constexpr const char* done = "migration:work-copies-doubted";
-    if (store::load_record(db, store::Table::settings, done)) return;
+    if (store::has_record(db, store::Table::settings, done)) return;
     store::Savepoint savepoint{db, "work_copies"};
     for (const store::Record& task :
          store::find_records(db, store::Table::tasks, {.statuses = {"interrupted"}})) {

@@ -53,6 +53,18 @@ void move_agent_to_front(Connection& db, const std::string& agent) {
     store::save_record(db, Table::settings, order);
 }
 
+// A row that cannot be read keeps no request from being sent.
+void note_for_next_time(Connection& db, const NewRun& run) {
+    const Request& request = run.request;
+    try {
+        remember_language(db, run.language);
+        if (!request.role && !request.continued && request.depends_on.empty())
+            move_agent_to_front(db, request.agent);
+    } catch (const Failure&) {
+        // The next one tries again.
+    }
+}
+
 bool may_act_alone(const Record& agent) {
     return agent && (base::is_text(*agent, "permission", "full") || base::flag(*agent, "autoApprove"));
 }
@@ -113,9 +125,7 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
     {
         const auto db = profile.workspace.lock();
         store::Savepoint savepoint{*db, "create_run"};
-        remember_language(*db, run.language);
-        if (!request.role && !request.continued && request.depends_on.empty())
-            move_agent_to_front(*db, request.agent);
+        note_for_next_time(*db, run);
         if (const Record earlier = store::load_record(*db, Table::tasks, run.again))
             request.purpose = asked_between_agents(*earlier);
         task = steer(*db, request);

@@ -90,7 +90,7 @@ Json earlier_messages(const Preparation& preparation) {
 }
 
 Json interface_language(Connection& db) {
-    const Record language = store::load_record(db, Table::settings, "ui-language");
+    const Record language = store::load_if_readable(db, Table::settings, "ui-language");
     return language ? base::member(*language, "language") : Json();
 }
 

@@ -103,7 +103,7 @@ Dependencies dependencies_of(Connection& db, const Json& task) {
     Dependencies outcome = Dependencies::done;
     for (const Json& id : base::array(task, "dependsOn")) {
         const Record needed =
-            store::load_record(db, Table::tasks, id.is_string() ? id.get<std::string>() : "");
+            store::load_if_readable(db, Table::tasks, id.is_string() ? id.get<std::string>() : "");
         const std::string_view status = needed ? base::text(*needed, "status") : std::string_view{};
         if (std::find(std::begin(failures), std::end(failures), status) != std::end(failures)) {
             return Dependencies::failed;

@@ -109,7 +109,7 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
         return {account, std::string{model}, "Explicit account selected by user"};
     }
 
-    const Record routing = store::load_record(db, Table::settings, "routing");
+    const Record routing = store::load_if_readable(db, Table::settings, "routing");
     const std::vector<Record> accounts = store::load_records(db, Table::accounts);
     std::optional<Route> without_model;
     for (const Candidate& candidate : candidates_for(role, routing ? *routing : Json::object(), accounts)) {

@@ -4,7 +4,9 @@
 #include <optional>
 
 #include "accounts/run_figures.h"
+#include "base/failure.h"
 #include "base/time.h"
+#include "platform/seal.h"
 
 namespace statistics {
 
@@ -122,6 +124,7 @@ bool has_begun(const RunFigures& run) {
 
 Json report_usage(store::Workspace& workspace, std::uint64_t since) {
     const accounts::AllRuns runs = accounts::run_figures(workspace);
+    if (runs->lacks_some) throw Failure{platform::sealing_failure};  // a smaller sum would be taken for all
     Report report;
     for (const auto& run : *runs) {
         if (static_cast<std::uint64_t>(run->created.value_or(0)) < since || !has_begun(*run)) continue;

@@ -68,7 +68,7 @@ Names read_names(store::Connection& db) {
     return {.agents = read_names(db, store::Table::agents, "name"),
             .projects = read_names(db, store::Table::projects, "name"),
             .accounts = read_names(db, store::Table::accounts, "alias"),
-            .conversations = all_conversations(db)};
+            .conversations = readable_conversations(db).conversations};
 }
 
 Json write(const Counts& counts) {

@@ -42,7 +42,7 @@ void change_agents(Connection& db, Change&& change) {
 }
 
 void remove_agent(Connection& db, std::string_view id) {
-    for (const auto& conversation : *all_conversations(db)) {
+    for (const auto& conversation : *readable_conversations(db).conversations) {
         if (!base::is_text(*conversation->header, "agentId", id)) continue;
         Json header = *conversation->header;
         header["agentId"] = nullptr;
@@ -57,7 +57,7 @@ void remove_agent(Connection& db, std::string_view id) {
 }
 
 void remove_project(Connection& db, std::string_view id) {
-    for (const auto& conversation : *all_conversations(db)) {
+    for (const auto& conversation : *readable_conversations(db).conversations) {
         Json organization = *conversation->organization;
         if (!clear(organization, "projectId", id)) continue;
         db.run("UPDATE organization SET payload=?2 WHERE conversation_id=?1", conversation->id,
@@ -216,7 +216,7 @@ void bring_back_sign_ins(Connection& db) {
     for (const fs::path& left : base::entries_of(deleted_sign_ins(profile))) {
         std::error_code ignored;
         const fs::path place = profile / "profiles" / left.filename();
-        if (load_record(db, Table::accounts, left.filename().native()) && !fs::exists(place, ignored))
+        if (has_record(db, Table::accounts, left.filename().native()) && !fs::exists(place, ignored))
             fs::rename(left, place, ignored);
     }
 }

@@ -52,6 +52,14 @@ std::size_t memory_beside(const Json& value) {
     return bytes;
 }
 
+Record open_or_leave(std::string_view sealed) {
+    try {
+        return std::make_shared<const Json>(open_payload(sealed));
+    } catch (const Failure&) {
+        return nullptr;
+    }
+}
+
 }  // namespace
 
 std::string seal_payload(const Json& value) {
@@ -101,7 +109,7 @@ std::vector<Record> PayloadCache::open_all(std::string_view table,
         bytes += payloads[i].sealed.size();
     }
     const auto open = [&](std::size_t i) {
-        records[missing[i]] = std::make_shared<const Json>(open_payload(payloads[missing[i]].sealed));
+        records[missing[i]] = open_or_leave(payloads[missing[i]].sealed);
     };
     if (bytes < worth_threads) {
         for (std::size_t i = 0; i < missing.size(); ++i)
@@ -109,8 +117,9 @@ std::vector<Record> PayloadCache::open_all(std::string_view table,
     } else {
         base::in_parallel(missing.size(), open);
     }
-    for (const std::size_t i : missing)
-        keep(key_of(table, payloads[i].id), payloads[i].sealed, records[i]);
+    for (const std::size_t i : missing) {
+        if (records[i]) keep(key_of(table, payloads[i].id), payloads[i].sealed, records[i]);
+    }
     return records;
 }
 

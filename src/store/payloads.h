@@ -39,7 +39,7 @@ class PayloadCache {
 
     Record open(std::string_view table, std::string_view id, std::string_view sealed);
 
-    // On all processors where that is worth it.
+    // On all processors where that is worth it. What cannot be opened is null.
     std::vector<Record> open_all(std::string_view table, const std::vector<StoredPayload>& payloads);
 
     void forget(std::string_view table, std::string_view id);

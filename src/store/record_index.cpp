@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/failure.h"
 #include "base/time.h"
 #include "store/quick_record.h"
+#include "store/unreadable.h"
 #include "store/whole_table.h"
 
 namespace store {
@@ -89,15 +91,23 @@ struct Deleted {
     std::array<OfTable, table_count> tables;
 };
 
-using Found = std::vector<std::pair<std::int64_t, Known>>;
+struct Found {
+    std::vector<std::pair<std::int64_t, Known>> rows;
+    std::vector<std::string> unreadable;  // ids
+};
 
 Found read_rows(Connection& db, Table table, std::int64_t first, std::int64_t last) {
     Found found;
     Rows rows = db.query(
-        "SELECT rowid,payload FROM main." + std::string{name_of(table)} + " WHERE rowid BETWEEN ?1 AND ?2",
+        "SELECT rowid,payload,id FROM main." + std::string{name_of(table)} + " WHERE rowid BETWEEN ?1 AND ?2",
         first, last);
-    while (rows.next())
-        found.emplace_back(rows.integer(0), read_known(QuickRecord{rows.text(1)}));
+    while (rows.next()) {
+        try {
+            found.rows.emplace_back(rows.integer(0), read_known(QuickRecord{rows.text(1)}));
+        } catch (const Failure&) {
+            found.unreadable.push_back(rows.text_copy(2));
+        }
+    }
     return found;
 }
 
@@ -138,8 +148,10 @@ void fill_record_index(Connection& db, Table table) {
     Savepoint savepoint{db, "fill_record_index", Savepoint::memory};
     db.run("DELETE FROM temp.record_index WHERE place=?1", place);
     for (const Found& piece : pieces) {
-        for (const auto& [row, known] : piece)
+        for (const auto& [row, known] : piece.rows)
             insert(db, table, row, known);
+        for (const std::string& id : piece.unreadable)
+            note_unreadable(db, table, id);
     }
     db.run("INSERT OR REPLACE INTO temp.indexed_tables VALUES(?1,?2)", place, others);
     savepoint.release();

@@ -4,6 +4,7 @@
 #include "store/project_slug.h"
 #include "store/record_index.h"
 #include "store/search.h"
+#include "store/unreadable.h"
 
 namespace store {
 
@@ -28,8 +29,14 @@ std::vector<Record> open_rows(Connection& db, Table table, Rows rows) {
     std::vector<StoredPayload> batch;
     std::size_t bytes = 0;
     const auto open_batch = [&] {
-        for (Record& record : db.payloads.open_all(name_of(table), batch))
-            records.push_back(std::move(record));
+        std::vector<Record> opened = db.payloads.open_all(name_of(table), batch);
+        for (std::size_t i = 0; i < batch.size(); ++i) {
+            if (opened[i]) {
+                records.push_back(std::move(opened[i]));
+            } else {
+                note_unreadable(db, table, batch[i].id);
+            }
+        }
         batch.clear();
         bytes = 0;
     };
@@ -88,12 +95,22 @@ Record load_row(Connection& db, Table table, std::int64_t row) {
     return rows.next() ? db.payloads.open(name_of(table), rows.text(0), rows.text(1)) : nullptr;
 }
 
+Record load_if_readable(Connection& db, Table table, std::string_view id) {
+    Rows rows = db.query(select(table, " WHERE id=?1"), id);
+    return rows.next() ? open_or_leave_out(db, table, id, rows.text(1)) : nullptr;
+}
+
+bool has_record(Connection& db, Table table, std::string_view id) {
+    return db.query("SELECT 1 FROM main." + std::string{name_of(table)} + " WHERE id=?1", id).next();
+}
+
 std::vector<Record> load_records(Connection& db, Table table) {
     return open_rows(db, table, db.query(select(table, " ORDER BY rowid")));
 }
 
 void save_record(Connection& db, Table table, const Json& record) {
     const std::string id = checked_id(record);
+    refuse_unreadable(db, table, id);
     if (table == Table::projects) {
         write(db, table, id, with_work_slug(db, record, id));
     } else {
@@ -112,6 +129,7 @@ void delete_record(Connection& db, Table table, std::string_view id) {
     if (is_searched(table)) forget_text(db, name, name + ':' + std::string{id});
     savepoint.release();
     db.payloads.forget(name, id);
+    forget_unreadable(db, table, id);
 }
 
 std::vector<Record> find_records(Connection& db, Table table, const Choice& choice) {

@@ -29,9 +29,16 @@ enum class Table {
 inline constexpr int table_count = 15;
 const char* name_of(Table table);
 
-Record load_record(Connection& db, Table table, std::string_view id);  // null when there is none
+// Null when there is none; fails when it cannot be opened.
+Record load_record(Connection& db, Table table, std::string_view id);
 Record load_row(Connection& db, Table table, std::int64_t row);
+
+// Whatever gives several records leaves out those that cannot be opened (store/unreadable.h).
 std::vector<Record> load_records(Connection& db, Table table);  // all, oldest row first
+
+// For whoever goes on without a record that cannot be opened: null for that, too.
+Record load_if_readable(Connection& db, Table table, std::string_view id);
+bool has_record(Connection& db, Table table, std::string_view id);
 
 // Writes the record under its `id`; a record that exists keeps its place.
 void save_record(Connection& db, Table table, const Json& record);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/failure.h"
 #include "base/text.h"
 #include "store/quick_record.h"
 #include "store/record_index.h"
@@ -135,7 +136,7 @@ class Teams {
     bool is_next(std::string_view team) {
         if (team.empty()) return true;
         if (!seen_.emplace(team).second) return false;
-        const Record run = load_record(db_, Table::settings, team);
+        const Record run = load_if_readable(db_, Table::settings, team);
         return !run || !base::is_text(*run, "status", "running");
     }
 
@@ -181,8 +182,13 @@ std::vector<StoredRun> load_runs(Connection& db, const std::set<std::int64_t>& r
 
 Json write_runs(const std::vector<StoredRun>& runs) {
     Json list = Json::array();
-    for (const StoredRun& run : runs)
-        list.push_back(write_run(run));
+    for (const StoredRun& run : runs) {
+        try {
+            list.push_back(write_run(run));
+        } catch (const Failure&) {
+            // Left out; the start has counted it.
+        }
+    }
     return list;
 }
 

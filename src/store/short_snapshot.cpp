@@ -10,6 +10,7 @@
 #include "store/record_index.h"
 #include "store/settings_rows.h"
 #include "store/snapshot.h"
+#include "store/unreadable.h"
 
 namespace store {
 
@@ -107,6 +108,7 @@ ShortSnapshot take_short_snapshot(Connection& db, std::string_view since) {
         snapshot.lists.push_back(std::move(list));
     }
     snapshot.cursor = cursor.text();
+    snapshot.unreadable = count_unreadable(db);
     return snapshot;
 }
 
@@ -123,7 +125,7 @@ Json write_short_snapshot(const ShortSnapshot& snapshot) {
         if (list.is_whole) lists[list.member]["whole"] = true;
         if (!list.removed.empty()) lists[list.member]["removed"] = list.removed;
     }
-    return {{"cursor", snapshot.cursor}, {"lists", std::move(lists)}};
+    return {{"cursor", snapshot.cursor}, {"lists", std::move(lists)}, {"unreadable", snapshot.unreadable}};
 }
 
 }  // namespace store

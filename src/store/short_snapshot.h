@@ -20,12 +20,13 @@ struct ShortSnapshot {
     std::string cursor;           // for the next request: all that changes from here on
     std::vector<List> lists;      // those in which something has changed
     std::vector<StoredRun> runs;  // the records of the list "tasks"
+    std::size_t unreadable = 0;   // records that are left out, in all tables
 };
 
 // `since`: the cursor of the page's last answer.
 ShortSnapshot take_short_snapshot(Connection& db, std::string_view since);
 
-// {cursor, lists: {name: {whole, records, removed}}}
+// {cursor, lists: {name: {whole, records, removed}}, unreadable}
 Json write_short_snapshot(const ShortSnapshot& snapshot);
 
 }  // namespace store

@@ -5,6 +5,7 @@
 #include "base/ids.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
+#include "store/unreadable.h"
 
 namespace store {
 
@@ -40,7 +41,8 @@ RowList<ShownRecord> read_rows(Connection& db, const ShownTable& shown, std::int
         db.query("SELECT rowid,id,payload FROM " + table + " WHERE rowid BETWEEN ?1 AND ?2 ORDER BY rowid",
                  first, last);
     while (rows.next()) {
-        const Record record = shown.shown(db.payloads.open(table, rows.text(1), rows.text(2)));
+        const Record stored = open_or_leave_out(db, shown.table, rows.text(1), rows.text(2));
+        const Record record = stored ? shown.shown(stored) : nullptr;
         if (!record) continue;
         items.push_back(std::make_shared<const ShownRecord>(
             ShownRecord{rows.integer(0), base::quick_hash(base::write_json(*record)), record}));

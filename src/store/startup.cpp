@@ -14,10 +14,6 @@ namespace store {
 
 namespace {
 
-bool has_record(Connection& db, Table table, std::string_view id) {
-    return load_record(db, table, id) != nullptr;
-}
-
 void add_first_records(Connection& db) {
     constexpr std::pair<const char*, const char*> providers[] = {
         {"openai", "OpenAI"}, {"anthropic", "Anthropic"}, {"zozeva", "Zozeva"}, {"ollama", "Ollama"}};
@@ -53,7 +49,7 @@ void drop_placeholder_accounts(Connection& db) {
     constexpr const char* done = "placeholder-accounts-dropped";
     if (has_record(db, Table::settings, done)) return;
     for (const char* const id : {"zozeva-local", "ollama-local"}) {
-        const Record account = load_record(db, Table::accounts, id);
+        const Record account = load_if_readable(db, Table::accounts, id);
         if (!account || base::is_text(*account, "status", "connected") || is_account_used(db, id)) continue;
         delete_record(db, Table::accounts, id);
     }
@@ -79,6 +75,20 @@ std::vector<Json> first_messages(Connection& db, std::string_view conversation) 
     return messages;
 }
 
+// Nothing when it has one, or none can be found.
+std::optional<Json> with_better_title(Connection& db, std::string_view id, std::string_view sealed) {
+    try {
+        Json conversation = open_payload(sealed);
+        if (!is_placeholder_title(base::text(conversation, "title"))) return std::nullopt;
+        const auto title = title_from_messages(first_messages(db, id));
+        if (!title) return std::nullopt;
+        conversation["title"] = *title;
+        return conversation;
+    } catch (const Failure&) {
+        return std::nullopt;  // the others still get theirs
+    }
+}
+
 // Earlier imports of agent sessions knew no titles.
 void retitle_imported_sessions(Connection& db) {
     constexpr const char* done = "migration:sessions-retitled";
@@ -87,12 +97,8 @@ void retitle_imported_sessions(Connection& db) {
     {
         Rows rows = db.query("SELECT id,payload FROM main.conversations");
         while (rows.next()) {
-            Json conversation = open_payload(rows.text(1));
-            if (!is_placeholder_title(base::text(conversation, "title"))) continue;
-            const auto title = title_from_messages(first_messages(db, rows.text(0)));
-            if (!title) continue;
-            conversation["title"] = *title;
-            retitled.emplace_back(rows.text(0), std::move(conversation));
+            if (auto conversation = with_better_title(db, rows.text(0), rows.text(1)))
+                retitled.emplace_back(rows.text(0), std::move(*conversation));
         }
     }
     Savepoint savepoint{db, "retitle"};

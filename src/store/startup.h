@@ -7,7 +7,8 @@
 namespace store {
 
 // What happens to the records at each opening of the workspace, before anybody else sees it. A failure ends
-// the opening. Steps choose their records by the record index and open no others.
+// the opening, so one record that cannot be opened must not be one. Steps choose their records by the record
+// index and open no others.
 using StartupStep = void (*)(Connection& db);
 
 const std::vector<StartupStep>& startup_steps();

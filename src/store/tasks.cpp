@@ -55,8 +55,13 @@ class Opener {
         if (bytes_ > most_bytes) finish();
     }
     void finish() {
-        base::in_parallel(waiting_.size(),
-                          [&](std::size_t i) { open_summary(*waiting_[i].first, waiting_[i].second); });
+        base::in_parallel(waiting_.size(), [&](std::size_t i) {
+            try {
+                open_summary(*waiting_[i].first, waiting_[i].second);
+            } catch (const Failure&) {
+                waiting_[i].first->is_readable = false;
+            }
+        });
         waiting_.clear();
         bytes_ = 0;
     }
@@ -89,6 +94,7 @@ RowList<KnownTask> read_rows(Connection& db, const TaskList& list, std::int64_t 
         tasks.push_back(task);
     }
     opener.finish();
+    std::erase_if(tasks, [](const auto& task) { return !task->is_readable; });
     return tasks;
 }
 

@@ -25,6 +25,7 @@ struct KnownTask {
     std::uint64_t generation;  // in which it changed last
     Record summary;            // null when there are too many to keep them all
     std::size_t summary_bytes = 0;
+    bool is_readable = true;  // else it is in no list
 };
 
 // Where a client stands: what it received last.

@@ -4,10 +4,12 @@
 #include <thread>
 
 #include "base/failure.h"
+#include "platform/seal.h"
 #include "store/import_steps.h"
 #include "store/record_index.h"
 #include "store/schema.h"
 #include "store/search.h"
+#include "store/unreadable.h"
 
 namespace store {
 
@@ -26,6 +28,12 @@ void switch_to_log(Connection& db) {
     }
 }
 
+// Without its key nothing opens. Then it is not for these records to be left out.
+void refuse_lost_key(Connection& db) {
+    if (count_unreadable(db) > 0 && !db.query("SELECT 1 FROM temp.record_index").next())
+        throw Failure{platform::sealing_failure};
+}
+
 std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::function<void()>& may_write) {
     auto db = std::make_unique<Connection>(file, Connection::read_write);
     db->keep_log_on_close(true);
@@ -37,6 +45,7 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::f
         // The longest part of a start, and it only reads.
         fill_record_index(*db, Table::tasks);
         fill_record_index(*db, Table::settings);
+        refuse_lost_key(*db);
     }
     may_write();
     if (version == 0) let_file_shrink(*db);

@@ -24,7 +24,6 @@ namespace {
 constexpr int tasks = 1500;
 constexpr const char* not_sound =
     "The workspace failed its startup integrity check; original data was not reset";
-constexpr const char* cannot_open = "Windows data protection failed; local data was not reset";
 
 void write_at(const fs::path& file, std::uintmax_t place, const std::string& bytes) {
     std::fstream opened{file, std::ios::in | std::ios::out | std::ios::binary};
@@ -116,8 +115,8 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
         {"cut in half", [&](const fs::path& f) { fs::resize_file(f, middle(f)); },
          "Cannot check the database", "Cannot read the database version", tasks / 2},
         {"cut within a page", [&](const fs::path& f) { fs::resize_file(f, fs::file_size(f) - 100); },
-         cannot_open, refusal, 8},
-        {"a record", [](const fs::path& f) { alter_record(f, "tasks"); }, cannot_open, "", 0},
+         std::to_string(tasks), refusal, 8},
+        {"a record", [](const fs::path& f) { alter_record(f, "tasks"); }, std::to_string(tasks), "", 0},
         {"a table gone", [](const fs::path& f) { run_sql(f, "DROP TABLE staged"); }, not_sound, "", 0},
         {"tasks gone", [](const fs::path& f) { run_sql(f, "DROP TABLE tasks"); }, not_sound, "", tasks / 2},
         {"a trigger",

@@ -88,7 +88,8 @@ TEST(StartupCheck, RefusesWhatItCannotOpenAndLeavesItAsItIs) {
          "Workspace database is newer than this app; downgrade refused"},
         {[](ClosedProfile& p) {  // sealed with somebody else's key
              Connection db{p.file, Connection::read_write};
-             db.run("UPDATE providers SET payload=?1", Blob{std::string(100, 'x')});
+             for (const char* const table : {"providers", "settings", "agents"})
+                 db.run("UPDATE " + std::string{table} + " SET payload=?1", Blob{std::string(100, 'x')});
          },
          "Windows data protection failed; local data was not reset"},
         {[](ClosedProfile& p) {

@@ -55,12 +55,15 @@ export interface Changes<Row> {
 /** What has changed since the cursor that the page sent; a list without changes is missing. */
 export interface Snapshot {
   cursor: string;
+  /** Records that can't be opened: they are in no list. */
+  unreadable: number;
   lists: { [Name in keyof Lists]?: Changes<Lists[Name][number]> } & { tasks?: Changes<Task> };
 }
 
 export interface Workspace extends Lists {
   state: "loading" | "ready" | "failed";
   error?: unknown;
+  unreadable: number;
   /**
    * The runs that go on or wait for the person, the latest, and what a view has asked for; the oldest first. What is
    * long in them is cut: `useWholeRun` has the rest.
@@ -79,6 +82,7 @@ export async function workspaceCall<Action extends keyof WorkspaceActions>(
 
 const empty: Workspace = {
   state: "loading",
+  unreadable: 0,
   accounts: [],
   projects: [],
   agents: [],
@@ -114,8 +118,8 @@ export const withRuns = (tasks: Workspace["tasks"], changes: Changes<Task>): Wor
       .map((task) => [task.id, task]),
   );
 
-export function withSnapshot(current: Workspace, { lists: { tasks, ...lists } }: Snapshot): Workspace {
-  const next: Workspace = { ...current, state: "ready", error: undefined };
+export function withSnapshot(current: Workspace, { unreadable, lists: { tasks, ...lists } }: Snapshot): Workspace {
+  const next: Workspace = { ...current, state: "ready", error: undefined, unreadable };
   for (const name of Object.keys(lists) as (keyof Lists)[]) {
     const rows: { id: string }[] = current[name];
     Object.assign(next, { [name]: changed(rows, lists[name] as Changes<{ id: string }>) });

@@ -12,6 +12,7 @@ import { Dock } from "./Dock";
 import css from "./Frame.module.css";
 import { Guard } from "./Guard";
 import { Leaving } from "./Leaving";
+import { LeftOut } from "./LeftOut";
 import { Palette } from "./Palette";
 import { Parts, namedPlaces } from "./Parts";
 import { Ready } from "./Ready";
@@ -49,6 +50,7 @@ export function Frame() {
       <Dock />
       <div className={css.side}>
         <TopBar />
+        <LeftOut />
         <main className={css.pane} tabIndex={-1}>
           <Parts page={page} chosen={part} />
           <div className={css.view}>

@@ -208,7 +208,7 @@ Json export_preview(Services& services, const Json& payload) {
 }
 
 Json activity_overview(Services& services, const Json&) {
-    const auto conversations = store::all_conversations(*services.workspace->lock());
+    const auto conversations = store::readable_conversations(*services.workspace->lock()).conversations;
     return store::activity_overview(*conversations);
 }
 

@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "platform/seal.h"
 #include "store/health/unchanged.h"
 #include "store/record_index.h"
 #include "store/records.h"
 #include "store/search.h"
 #include "store/settings_rows.h"
+#include "store/unreadable.h"
 
 namespace health {
 
@@ -67,6 +69,7 @@ void check_settled_tables(store::Connection& db) {
     store::load_records(db, Table::settings);
     for (const Table table : settled_tables)
         store::load_records(db, table);
+    if (store::count_unreadable(db) > 0) throw Failure{platform::sealing_failure};
 }
 
 void settle_restored_records(store::Connection& db) {

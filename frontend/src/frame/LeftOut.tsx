@@ -1,0 +1,60 @@
+import { useState } from "react";
+import { call } from "../bridge/call";
+import { useWorkspace } from "../bridge/workspace";
+import { Button } from "../parts/Button";
+import { Dialog } from "../parts/Dialog";
+import { counted, t } from "../texts";
+import css from "./Frame.module.css";
+
+/** The mended copy fits only while nothing is written to the workspace, so the restart follows at once. */
+async function repair() {
+  await call("db_health", { action: "repair", salvage: true });
+  await call("db_health", { action: "restart" });
+}
+
+/** Tells of records that can't be read. All others can be used meanwhile. */
+export function LeftOut() {
+  const count = useWorkspace(({ unreadable }) => unreadable);
+  const [later, setLater] = useState(0);
+  const [asking, setAsking] = useState(false);
+  if (count <= later) return null;
+  return (
+    <div className={css.leftOut} role="status">
+      <p>
+        {counted(
+          count,
+          ["{0} record can't be read and is left out.", "{0} records can't be read and are left out."],
+          [
+            "{0} záznam nejde přečíst a chybí.",
+            "{0} záznamy nejdou přečíst a chybí.",
+            "{0} záznamů nejde přečíst a chybí.",
+          ],
+        )}
+      </p>
+      <Button size="small" onPress={() => setLater(count)}>
+        {t("Not now", "Teď ne")}
+      </Button>
+      <Button size="small" tone="main" onPress={() => setAsking(true)}>
+        {t("Repair", "Opravit")}…
+      </Button>
+      {asking && (
+        <Dialog
+          title={t("Repair the workspace?", "Opravit pracovní prostor?")}
+          lead={t(
+            "Tavrel looks for these records in your backups and restarts with a mended copy. What no backup has is missing there; the original file is kept. Agents that are at work stop.",
+            "Tavrel tyto záznamy vyhledá v zálohách a restartuje se s opravenou kopií. Co není v žádné záloze, v ní bude chybět; původní soubor zůstane. Agenti, kteří pracují, přestanou.",
+          )}
+          onClose={() => setAsking(false)}
+          footer={
+            <>
+              <Button onPress={() => setAsking(false)}>{t("Cancel", "Zrušit")}</Button>
+              <Button tone="main" onPress={repair}>
+                {t("Repair and restart", "Opravit a restartovat")}
+              </Button>
+            </>
+          }
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "store/records.h"
+
+namespace store {
+
+// Records that cannot be opened keep nobody from the others: lists leave them out, here it is noted so that
+// the person is told, and they stay in the file as they are until the workspace is repaired.
+Record open_or_leave_out(Connection& db, Table table, std::string_view id, std::string_view sealed);  // null
+void note_unreadable(Connection& db, Table table, std::string_view id);
+void forget_unreadable(Connection& db, Table table, std::string_view id);  // it was deleted
+std::size_t count_unreadable(Connection& db);
+
+// Whoever found no such record must not write another one in its place. Fails as its opening does.
+void refuse_unreadable(Connection& db, Table table, std::string_view id);
+
+}  // namespace store
