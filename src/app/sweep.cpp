@@ -8,6 +8,7 @@
 #include "programs/policy_folder.h"
 #include "restore_points/recovery.h"
 #include "store/conversations.h"
+#include "store/health/files_of_copies.h"
 #include "store/health/profile_files.h"
 #include "store/health/temporary_file.h"
 #include "store/records.h"
@@ -20,10 +21,44 @@ namespace fs = std::filesystem;
 
 constexpr std::int64_t day = 86'400;
 
+// Since when no record knows what is left of it: since then, and not since its last change, nobody needs it.
+class Unknown {
+  public:
+    explicit Unknown(fs::path profile) : file_(std::move(profile) / "unknown-files.json") {
+        try {
+            noted_ = base::read_json(base::read_file(file_, 64 << 20)).value_or(Json::object());
+        } catch (const std::exception&) {
+            // There was nothing of that kind yet.
+        }
+    }
+    std::int64_t age(const fs::path& entry, std::int64_t now) {
+        const std::string name = entry.lexically_relative(file_.parent_path());
+        const std::int64_t since = base::integer(noted_, name.c_str(), now);
+        found_[name] = since;
+        return now - since;
+    }
+    void save() const {
+        try {
+            if (found_ != noted_) base::write_file(file_, base::write_json(found_));
+        } catch (const std::exception&) {
+            // Then the time counts from the next start on.
+        }
+    }
+
+  private:
+    fs::path file_;
+    Json noted_ = Json::object();  // by the last start
+    Json found_ = Json::object();
+};
+
 struct Entry {
+    fs::path path;
     std::string name;
     std::int64_t age;  // since its last change, in seconds
+    std::int64_t now;
     store::Connection& db;
+    Unknown& unknown;
+    health::Copies& copies;
 };
 
 // How it is known that nobody needs an entry any more.
@@ -33,6 +68,9 @@ using Rule = bool (*)(const Entry& entry);
 bool at_once(const Entry&) {
     return true;
 }
+bool unless_being_made(const Entry& entry) {
+    return !health::is_being_made(entry.name);
+}
 bool setup_of_a_run(const Entry& entry) {
     return entry.name.starts_with("setup-") || entry.age > 2 * day;
 }
@@ -41,7 +79,7 @@ bool after_two_days(const Entry& entry) {
 }
 // What agents asked for is carried out first (agents/requests.h).
 bool requests_of_no_run(const Entry& entry) {
-    return entry.age > 2 * day && !store::load_record(entry.db, store::Table::tasks, entry.name);
+    return entry.age > 2 * day && !store::has_record(entry.db, store::Table::tasks, entry.name);
 }
 bool half_written(const Entry& entry) {
     return entry.name.starts_with('.') && entry.name.ends_with(".part") && entry.age > 2 * day;
@@ -49,24 +87,31 @@ bool half_written(const Entry& entry) {
 bool half_removed(const Entry& entry) {
     return entry.name.ends_with(base::removed_ending);
 }
+bool note_of_no_copy(const Entry& entry) {
+    std::error_code error;
+    return entry.path.extension() == health::note_of_files &&
+           !fs::exists(fs::path{entry.path}.replace_extension(), error) && !error && entry.age > 2 * day;
+}
 
-// What no record knows may belong to a workspace that an older copy has taken the place of.
+// What no record knows may belong to a workspace that an older copy has taken the place of, and that the
+// person goes back to.
 bool unknown_for_long(const Entry& entry) {
-    return entry.age > 30 * day;
+    return entry.unknown.age(entry.path, entry.now) > 30 * day &&
+           !entry.copies.may_know(health::record_of_folder(entry.path));
 }
 
 // "ID", "ID.index", and "ID.part" or "ID.removed" for a half one. The record says whether anything in a copy
 // waits for the person or has yet to be listed.
 bool copy_without_work(const Entry& entry) {
     if (half_removed(entry) || entry.name.ends_with(".part")) return true;
-    const std::string id = entry.name.substr(0, entry.name.find('.'));
-    const store::Record task = store::load_record(entry.db, store::Table::tasks, id);
+    const store::Record task =
+        store::load_record(entry.db, store::Table::tasks, health::record_of_folder(entry.path));
     if (!task) return unknown_for_long(entry);
     const bool was_begun = base::member(*task, "checkpoint").is_string();
     return !base::flag(*task, "changesUnknown") && !base::flag(*task, "pendingMerge", was_begun);
 }
 bool files_of_a_deleted_chat(const Entry& entry) {
-    return unknown_for_long(entry) && !store::conversation_exists(entry.db, entry.name);
+    return !store::conversation_exists(entry.db, entry.name) && unknown_for_long(entry);
 }
 
 // Each in the order in which it is asked for.
@@ -83,7 +128,9 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"skill-runs", after_two_days},
     {"attachments/mobile", after_two_days},
     {"attachments/staging", after_two_days},
-    {health::unfinished_folder, after_two_days},
+    {"backups", note_of_no_copy},
+    {health::unfinished_folder, unless_being_made},
+    {"unfinished-copies", at_once},  // where earlier versions made them
     {"attachments/conversations", files_of_a_deleted_chat},
     {"attachments/imported", files_of_a_deleted_chat},
     {"", half_written},
@@ -92,19 +139,22 @@ constexpr std::pair<const char*, Rule> rules[] = {
 std::vector<fs::path> find_left(const store::Profile& profile) {
     std::vector<fs::path> left;
     const std::int64_t now = base::now_seconds();
+    Unknown unknown{profile.folder};
+    health::Copies copies{profile.folder};
     const auto db = profile.workspace.lock();
     for (const auto& [folder, rule] : rules) {
         for (fs::path& path : base::entries_of(profile.folder / folder)) {
             struct stat status {};
             if (::lstat(path.c_str(), &status) != 0) continue;
             try {
-                if (rule({path.filename().string(), now - status.st_mtim.tv_sec, *db}))
+                if (rule({path, path.filename(), now - status.st_mtim.tv_sec, now, *db, unknown, copies}))
                     left.push_back(std::move(path));
             } catch (const Failure&) {
                 // Its record cannot be read, so it may be needed.
             }
         }
     }
+    unknown.save();
     return left;
 }
 

@@ -3,8 +3,13 @@
 #include <fstream>
 #include <gtest/gtest.h>
 
+#include "base/time.h"
 #include "runs/test_profile.h"
 #include "store/conversations.h"
+#include "store/deletion.h"
+#include "store/health/automatic_backups.h"
+#include "store/health/copies.h"
+#include "store/health/profile_files.h"
 #include "store/records.h"
 
 namespace {
@@ -47,12 +52,12 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
         {"sandboxes/applied", 0, false},
         {"sandboxes/applied.index", 0, false},
         {"sandboxes/not-begun", 0, false},
-        {"sandboxes/of-another-workspace", 20, true},
-        {"sandboxes/of-nobody", 40, false},
+        {"sandboxes/of-another-workspace", 90, true},
         {"checkpoints/1", 90, true},
         {"checkpoints/1.removed", 0, false},
         {"attachments/conversations/" + chat, 90, true},
-        {"attachments/conversations/deleted", 40, false},
+        {"attachments/conversations/deleted", 90, true},
+        {"backups/unfinished/left", 0, false},
         {".config.json.1.part", 3, false},
     };
     for (const auto& [path, days, stays] : cases) {
@@ -68,6 +73,39 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
     app::sweep(test.profile)({});
     for (const auto& [path, days, stays] : cases)
         EXPECT_EQ(fs::exists(test.profile.folder / path), stays) << path;
+}
+
+// The copy that a restore replaces knows chats that the restored one doesn't.
+TEST(Sweep, KeepsTheFilesOfChatsThatACopyKnows) {
+    TestProfile test;
+    const auto folder_of = [&](const std::string& chat) {
+        return test.profile.folder / "attachments/conversations" / chat;
+    };
+    base::TestClock clock{base::now_seconds()};
+    store::save_record(*test.lock(), store::Table::accounts, {{"id", "a"}});
+    const std::string chat = store::create_conversation(*test.lock(), "a", "", "");
+    fs::create_directories(folder_of(chat));
+    health::make_due_backup(test.profile.workspace);
+    const fs::path plain = health::make_manual_copy(test.profile.workspace.file());
+    fs::create_directories(folder_of("of-nobody"));
+    store::delete_conversation(*test.lock(), chat);
+
+    const auto sweep_after_days = [&](int days) {
+        clock.advance(days * 86'400);
+        app::sweep(test.profile)({});
+    };
+    sweep_after_days(90);  // they have only just vanished
+    EXPECT_TRUE(fs::exists(folder_of("of-nobody")));
+    sweep_after_days(31);
+    EXPECT_FALSE(fs::exists(folder_of("of-nobody")));
+    EXPECT_TRUE(fs::exists(folder_of(chat)));
+    fs::remove(plain);
+    sweep_after_days(1);
+    EXPECT_TRUE(fs::exists(folder_of(chat)));
+    for (const auto& archive : health::automatic_backups(test.profile.folder / "backups"))
+        fs::remove(archive.path);
+    sweep_after_days(1);
+    EXPECT_FALSE(fs::exists(folder_of(chat)));
 }
 
 }  // namespace

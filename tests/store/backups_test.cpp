@@ -24,8 +24,10 @@ void write_old(const fs::path& file, std::int64_t seconds_ago) {
 struct Backups : testing::Test {
     std::vector<std::string> names() const {
         std::vector<std::string> found;
-        for (const auto& entry : fs::directory_iterator{folder})
-            found.push_back(entry.path().filename());
+        for (const auto& entry : fs::directory_iterator{folder}) {
+            const bool is_copy = entry.is_regular_file() && entry.path().extension() != ".files";
+            if (is_copy) found.push_back(entry.path().filename());
+        }
         std::ranges::sort(found);
         return found;
     }

@@ -100,7 +100,7 @@ TEST(PortableCopy, IsRefusedWithItsReason) {
     EXPECT_EQ(importing("wrong", file), "Wrong password");
     EXPECT_EQ(importing(password, test.file()), "This is not a Tavrel backup for another computer");
     EXPECT_EQ(importing(password, stick.path / "gone"), "The backup file cannot be read");
-    EXPECT_FALSE(fs::exists(test.folder.path / "backups"));
+    EXPECT_TRUE(health::list_backups(test.folder.path).empty());
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "store/health/backup_reader.h"
 #include "store/health/copies.h"
 #include "store/health/database_files.h"
+#include "store/health/files_of_copies.h"
 #include "store/health/profile_files.h"
 #include "store/online_copy.h"
 #include "store/records.h"
@@ -123,6 +124,8 @@ fs::path make_backup(const fs::path& workspace, const std::stop_token& stop) {
         {
             const BackupReader reader{snapshot->path(), stop};
             verify_backup(*reader);
+            base::or_say("Cannot finish consistent backup",
+                         [&] { note_files(workspace.parent_path(), *reader, backup); });
         }
         const auto archive = temporary("Cannot create compressed backup");
         write_archive(snapshot->path(), *archive, stop);

@@ -24,10 +24,8 @@ std::unique_ptr<TemporaryFile> unpack(const fs::path& path, const std::stop_toke
     if (members.size() != 1) throw Failure{"Backup archive must contain one database"};
     if (members[0].name != workspace_file || members[0].size > largest_backup)
         throw Failure{"Unsupported backup contents or size"};
-    need_room(fs::temp_directory_path(), members[0].size);
-    auto unpacked = base::or_say("Cannot prepare backup preview", [] {
-        return std::make_unique<TemporaryFile>(fs::temp_directory_path() / ("tavrel-" + base::new_uuid()));
-    });
+    need_room(path.parent_path(), members[0].size);
+    auto unpacked = base::or_say("Cannot prepare backup preview", [&] { return unfinished_beside(path); });
     const std::uint64_t size = base::or_say("Cannot unpack backup", [&] {
         return zip.unpack(archive.get(), 0, unpacked->file(), largest_backup, stop);
     });

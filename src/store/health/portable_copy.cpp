@@ -27,10 +27,8 @@ constexpr const char* format = "tavrel-portable-backup-1";
 constexpr const char* not_ours = "This is not a Tavrel backup for another computer";
 constexpr const char* is_damaged = "The backup is damaged";
 
-std::unique_ptr<TemporaryFile> working_file(const char* refusal) {
-    return base::or_say(refusal, [] {
-        return std::make_unique<TemporaryFile>(fs::temp_directory_path() / ("tavrel-" + base::new_uuid()));
-    });
+std::unique_ptr<TemporaryFile> working_file(const fs::path& profile, const char* refusal) {
+    return base::or_say(refusal, [&] { return unfinished_copy(profile); });
 }
 
 // Turns the copy of a workspace into one that only the password opens.
@@ -136,7 +134,7 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
         throw Failure{"Use a password of at least 10 characters"};
     std::error_code error;
     if (!fs::is_directory(folder, error)) throw Failure{"Choose an existing folder"};
-    const auto copy = working_file("Cannot prepare the backup");
+    const auto copy = working_file(workspace.parent_path(), "Cannot prepare the backup");
     base::or_say("Cannot copy the database", [&] { store::copy_workspace(workspace, copy->path()); });
     seal_copy(copy->path(), password, version);
     const auto archive = base::or_say("Cannot write to this folder", [&] {
@@ -150,7 +148,7 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
 }
 
 std::string import_copy(const fs::path& profile, const std::string& password, const fs::path& file) {
-    const auto unpacked = working_file("Cannot unpack the backup");
+    const auto unpacked = working_file(profile, "Cannot unpack the backup");
     unpack(file, *unpacked);
     const std::int64_t made = open_copy(unpacked->path(), password);
     {

@@ -27,8 +27,7 @@ constexpr const char* not_complete = "Restore did not complete; safety backup re
 // Where nobody can be kept from writing the copy, what is restored is a copy of it that was checked again.
 std::unique_ptr<TemporaryFile> private_copy(const fs::path& copy, const std::string& filename,
                                             std::string_view token) {
-    auto own = std::make_unique<TemporaryFile>(fs::temp_directory_path() /
-                                               ("tavrel-" + base::new_uuid() + copy.extension().string()));
+    auto own = unfinished_beside(copy);
     fs::copy_file(copy, own->path(), fs::copy_options::overwrite_existing);
     own->close();
     if (!base::is_text(validate_backup(own->path(), filename), "token", token))

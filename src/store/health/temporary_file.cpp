@@ -9,6 +9,7 @@
 #include "base/failure.h"
 #include "base/ids.h"
 #include "store/disk_room.h"
+#include "store/health/database_files.h"
 
 namespace health {
 
@@ -16,6 +17,12 @@ namespace {
 
 [[noreturn]] void fail() {
     throw Failure{std::strerror(errno)};
+}
+
+// Numbers of processes come again.
+const std::string& name_of_process() {
+    static const std::string name = base::new_uuid() + '.';
+    return name;
 }
 
 }  // namespace
@@ -45,8 +52,18 @@ void need_room(const std::filesystem::path& folder, std::uintmax_t bytes) {
 }
 
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile) {
-    base::make_private_folder(profile / unfinished_folder);
-    return std::make_unique<TemporaryFile>(profile / unfinished_folder / base::new_uuid());
+    return unfinished_beside(profile / backups_folder / workspace_file);
+}
+
+std::unique_ptr<TemporaryFile> unfinished_beside(const std::filesystem::path& copy) {
+    const auto folder = copy.parent_path() / std::filesystem::path{unfinished_folder}.filename();
+    base::make_private_folder(folder);
+    return std::make_unique<TemporaryFile>(
+        folder / (name_of_process() + base::new_uuid() + copy.extension().string()));
+}
+
+bool is_being_made(std::string_view name) {
+    return name.starts_with(name_of_process());
 }
 
 std::string temporary_name() {

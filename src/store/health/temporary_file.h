@@ -35,9 +35,12 @@ struct FullDisk : Failure {
 };
 void need_room(const std::filesystem::path& folder, std::uintmax_t bytes);
 
-// One that becomes a copy in the backups folder, which may lie on another disk: so it is made inside. What a
-// kill leaves of it goes with a later start.
+// One that becomes a copy in the backups folder, which may lie on another disk: so it is made inside. Also
+// for whole workspaces that are needed for a moment: the system's temporary files may lie in memory. What a
+// kill leaves goes at the next start.
 inline constexpr const char* unfinished_folder = "backups/unfinished";
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile);
+std::unique_ptr<TemporaryFile> unfinished_beside(const std::filesystem::path& copy);  // of the same kind
+bool is_being_made(std::string_view name);                                            // by this process
 
 }  // namespace health
