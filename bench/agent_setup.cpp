@@ -9,7 +9,7 @@
 #include "skills/bindings.h"
 #include "skills/catalog.h"
 #include "skills/package.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/records.h"
 #include "store/workspace.h"
 

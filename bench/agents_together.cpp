@@ -9,7 +9,7 @@
 #include "measure.h"
 #include "planning/plans.h"
 #include "planning/todos.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/records.h"
 #include "tools/agents/request_folder.h"
 #include "tools/agents/request_log.h"

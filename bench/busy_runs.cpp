@@ -7,9 +7,9 @@
 #include "measure.h"
 #include "platform/desktop.h"
 #include "runs/carry_out.h"
-#include "store/organization.h"
+#include "store/chats/organization.h"
+#include "store/page/snapshot.h"
 #include "store/records.h"
-#include "store/snapshot.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "measure.h"
-#include "store/messages.h"
+#include "store/chats/messages.h"
 #include "store/workspace.h"
 
 namespace bench {

@@ -9,7 +9,7 @@
 #include "memory/memory_entries.h"
 #include "providers/run.h"
 #include "runs/new_run.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/records.h"
 
 namespace {

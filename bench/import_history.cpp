@@ -3,7 +3,7 @@
 
 #include "base/ids.h"
 #include "chat_meanwhile.h"
-#include "store/imports.h"
+#include "store/imports/imports.h"
 
 int main(int count, char** arguments) {
     if (count < 2) return std::puts("import_history FOLDER [conversations] [messages]"), 2;

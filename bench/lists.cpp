@@ -7,11 +7,11 @@
 
 #include "measure.h"
 #include "platform/memory.h"
-#include "store/listing.h"
-#include "store/organization.h"
+#include "store/chats/listing.h"
+#include "store/chats/organization.h"
+#include "store/page/short_snapshot.h"
+#include "store/page/snapshot.h"
 #include "store/records.h"
-#include "store/short_snapshot.h"
-#include "store/snapshot.h"
 #include "store/workspace.h"
 
 namespace {

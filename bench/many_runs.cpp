@@ -9,9 +9,9 @@
 #include "platform/memory.h"
 #include "runs/carry_out.h"
 #include "runs/new_run.h"
-#include "store/listing.h"
+#include "store/chats/listing.h"
+#include "store/page/short_snapshot.h"
 #include "store/records.h"
-#include "store/short_snapshot.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Searching and writing while the index is built, and after: search_messages FOLDER
 
 #include "measure.h"
-#include "store/messages.h"
-#include "store/search_indexer.h"
+#include "store/chats/messages.h"
+#include "store/chats/search_indexer.h"
 
 int main(int count, char** arguments) {
     if (count != 2) return std::puts("search_messages FOLDER"), 2;

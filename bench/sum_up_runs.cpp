@@ -8,7 +8,7 @@
 #include "measure.h"
 #include "statistics/usage.h"
 #include "statistics/work.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/records.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include "app/life_of_a_run.h"
 #include "measure.h"
 #include "runs/carry_out.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/records.h"
 
 namespace {

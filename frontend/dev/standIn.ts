@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Plugin, ViteDevServer } from "vite";
+import { version } from "../package.json";
 import { automationCommands } from "./automation.ts";
 import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 import { figureCommands } from "./figures.ts";
@@ -93,7 +94,7 @@ const workspaceActions: Record<string, Answer> = {
 };
 
 const commands: Record<string, Answer> = {
-  app_version: () => "0.2.98",
+  app_version: () => version,
   app_lock: () => ({ enabled: false, idleMinutes: 15, locked: false, available: "available" }),
   startup_database_status: () => ({ error: null, recoverable: false, locked: false, redirected: null }),
   workspace_call: ({ action, payload }, workspace) => {

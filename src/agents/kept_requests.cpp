@@ -12,7 +12,7 @@
 #include "base/time.h"
 #include "planning/plans.h"
 #include "planning/todos.h"
-#include "store/organization.h"
+#include "store/chats/organization.h"
 #include "store/records.h"
 
 namespace agents {

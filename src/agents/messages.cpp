@@ -11,9 +11,11 @@
 #include "runs/preparation.h"
 #include "runs/routing.h"
 #include "runs/why_failed.h"
-#include "store/conversations.h"
-#include "store/organization.h"
+#include "store/agent_record.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/settings.h"
 #include "store/task_members.h"
 #include "store/task_states.h"
@@ -29,10 +31,8 @@ using store::Table;
 constexpr std::int64_t most_depth = 3;
 constexpr std::ptrdiff_t most_active = 12;
 constexpr std::size_t longest_text = 15'000;  // bytes
-constexpr const char* exchanged_enough =
-    "The agents have exchanged enough messages; the next step is up to the user";
-constexpr const char* too_many =
-    "Too many agents are already working on each other's requests; the next step is up to the user";
+constexpr const char* exchanged_enough = "agents-enough";
+constexpr const char* too_many = "agents-busy";
 
 void check_crowd(Connection& db) {
     const auto tasks = store::find_records(db, Table::tasks, {.statuses = store::holding_task_states});
@@ -40,28 +40,22 @@ void check_crowd(Connection& db) {
         const Json& depth = base::member(*task, "askDepth");
         return depth.is_number_integer() && depth >= 1;
     };
-    if (std::ranges::count_if(tasks, is_asked) >= most_active) throw Failure{too_many};
-}
-
-int rank(const Json& agent) {
-    constexpr std::string_view rising[] = {"read-only", "work", "ask", "full"};
-    const auto found = std::ranges::find(rising, base::text(agent, "permission"));
-    return found == std::end(rising) ? 0 : static_cast<int>(found - std::begin(rising));
+    if (std::ranges::count_if(tasks, is_asked) >= most_active) {
+        throw Failure{
+            "Too many agents are already working on each other's requests; the next step is up to the user",
+            too_many};
+    }
 }
 
 // Nobody gets through a colleague what it may not do itself.
 bool needs_the_person(const Json& asked, const Json& asking) {
-    if (base::is_text(asked, "permission", "full") || rank(asked) > rank(asking)) return true;
+    const store::Rights rights = store::rights_of_agent(asked);
+    if (rights == store::Rights::everything || rights > store::rights_of_agent(asking)) return true;
     const Json& projects = base::array(asked, "projects");
     const bool share_a_project = std::ranges::any_of(base::array(asking, "projects"), [&](const Json& id) {
         return std::ranges::count(projects, id) > 0;
     });
-    return !share_a_project && rank(asked) > 0;
-}
-
-std::string first_project(const Json& agent) {
-    const Json& projects = base::array(agent, "projects");
-    return !projects.empty() && projects[0].is_string() ? projects[0].get<std::string>() : "";
+    return !share_a_project && store::may_change_files(rights);
 }
 
 bool fits(Connection& db, std::string_view conversation, std::string_view agent, std::string_view project) {
@@ -74,7 +68,7 @@ bool fits(Connection& db, std::string_view conversation, std::string_view agent,
 std::string inbox_of(Connection& db, const Json& agent, const runs::Route& route) {
     const std::string id{base::text(agent, "id")};
     const std::string row_id = "agent-inbox:" + id;
-    const std::string project = first_project(agent);
+    const std::string project = store::first_project(agent);
     const Record row = store::load_record(db, Table::settings, row_id);
     const std::string known{row ? base::text(*row, "conversationId") : ""};
     if (!known.empty() && fits(db, known, id, project)) return known;
@@ -103,10 +97,7 @@ Json purpose_of(const Message& message) {
 
 // Whether it may do no more now than in the run that the person let start.
 bool is_no_wider(const Json& agent, const Json& approved) {
-    constexpr std::string_view rising[] = {"", "folder", "ask", "full"};
-    const bool was_work = base::is_text(approved, store::task::mode, "work");
-    const auto then = std::ranges::find(rising, was_work ? base::text(approved, store::task::access) : "");
-    return then != std::end(rising) && rank(agent) <= then - std::begin(rising);
+    return store::rights_of_agent(agent) <= store::rights_of_run(approved);
 }
 
 // What an agent works with.
@@ -165,7 +156,10 @@ void tell_that_it_waits(store::Profile& profile, const Json& task, const Json& a
 }  // namespace
 
 void send(store::Profile& profile, runs::Queue& queue, const Message& message, const Also& also) {
-    if (message.depth > most_depth) throw Failure{exchanged_enough};
+    if (message.depth > most_depth) {
+        throw Failure{"The agents have exchanged enough messages; the next step is up to the user",
+                      exchanged_enough};
+    }
     Record agent;
     Json task;
     bool by_rights = false;
@@ -193,10 +187,9 @@ void send(store::Profile& profile, runs::Queue& queue, const Message& message, c
         tell_that_it_waits(profile, task, *agent, by_rights);
 }
 
-std::string explain_refusal(std::string_view language, std::string_view failure) {
-    const auto says = [&](const char* words) { return failure.find(words) != std::string_view::npos; };
-    if (says("exchanged enough messages")) return base::localize_text(language, "agents-enough");
-    if (says("Too many agents")) return base::localize_text(language, "agents-busy");
+std::string explain_refusal(std::string_view language, const Failure& failure) {
+    if (failure.kind == exchanged_enough || failure.kind == too_many)
+        return base::localize_text(language, failure.kind);
     return runs::failure_text(language, runs::why_failed(failure).kind);
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/failure.h"
 #include "runs/queue.h"
 
 // What one agent says to another becomes a run of that agent.
@@ -27,6 +28,6 @@ using Also = std::function<void(store::Connection& db, const Json& task)>;
 void send(store::Profile& profile, runs::Queue& queue, const Message& message, const Also& also);
 
 // Why a message did not arrive, as a sentence for the person.
-std::string explain_refusal(std::string_view language, std::string_view failure);
+std::string explain_refusal(std::string_view language, const Failure& failure);
 
 }  // namespace agents

@@ -14,6 +14,7 @@
 #include "runs/finish.h"
 #include "runs/notes.h"
 #include "runs/notification.h"
+#include "runs/preparation.h"
 #include "runs/request_text.h"
 #include "store/purposes.h"
 #include "store/records.h"
@@ -209,9 +210,8 @@ void send_messages(Asking& asking, std::vector<Json> requests, Json& progress) {
         } catch (const Failure& failure) {
             if (!begun.empty())  // nobody waits for its answer
                 store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(begun));
-            const std::string why = failure.what();
-            const bool is_signed_out = why == "Check and connect this account before sending";
-            refuse_message(asking, request, is_signed_out ? "ask-not-connected" : "ask-failed", why,
+            const bool is_connected = failure.kind != runs::not_connected;
+            refuse_message(asking, request, is_connected ? "ask-failed" : "ask-not-connected", failure.what(),
                            progress);
         }
     }
@@ -268,7 +268,7 @@ void answer(Asking& asking) {
                         {{"conversationId", base::member(asked_by, "conversationId")},
                          {"id", base::member(asking.task, "id")},
                          {"model", base::member(asking.task, "model")}},
-                        text + "\n\n(" + explain_refusal(asking.language, failure.what()) + ")",
+                        text + "\n\n(" + explain_refusal(asking.language, failure) + ")",
                         {{"answeredBy", asking.sender()}});
         store::delete_record(*db, Table::settings, row);
         savepoint.release();

@@ -1,10 +1,9 @@
 #pragma once
 
-// Who the application is. The version is the one that the whole system tells.
+// Who the application is.
 namespace app {
 
 inline constexpr const char* product_name = "Tavrel";
-inline constexpr const char* version = "0.2.98";
 inline constexpr const char* identifier = "com.quarnworkspace.desktop";
 
 // The maker's own addresses; a build for a real vendor sets them with TAVREL_WEB_HOST and

@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "store/damage.h"
 #include "store/health/database_files.h"
-#include "store/pictures.h"
+#include "store/page/pictures.h"
 
 namespace app {
 

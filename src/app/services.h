@@ -9,10 +9,10 @@
 #include "import/jobs.h"
 #include "providers/sign_in.h"
 #include "runs/queue.h"
+#include "store/chats/search_indexer.h"
 #include "store/health/automatic_backups.h"
 #include "store/health/backup_preview.h"
 #include "store/profile.h"
-#include "store/search_indexer.h"
 #include "store/workspace.h"
 
 namespace app {

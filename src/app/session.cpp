@@ -1,5 +1,6 @@
 #include "app/session.h"
 
+#include "app/settings_rows.h"
 #include "base/time.h"
 #include "store/health/interface_state.h"
 #include "store/health/startup_check.h"
@@ -38,6 +39,7 @@ void Session::open_databases(StartupStatus& status, std::unique_ptr<Services>& s
         changed_.notify_all();
         status.recoverable = true;
     };
+    set_settings_rows();
     health::set_aside_lost_state(setup_.folder);
     health::prepare_sealing(setup_.folder);
     const bool begins_anew = health::begins_anew(setup_.folder);

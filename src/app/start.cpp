@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 #include <exception>
+#include <tavrel_version.h>
 #include <unistd.h>
 
 #include "app/about.h"
@@ -47,7 +48,7 @@ void record_start_time(store::Connection& db) {
     if (began == Moment{}) return;
     const auto took = std::chrono::steady_clock::now() - began;
     const Json entry{{"ms", std::chrono::duration_cast<std::chrono::milliseconds>(took).count()},
-                     {"version", version},
+                     {"version", platform::version},
                      {"at", base::now_seconds()}};
     const store::Record stored = store::load_record(db, store::Table::settings, "startup-times");
     Json recent = stored ? base::array(*stored, "recent") : Json::array();

@@ -7,7 +7,7 @@
 #include "base/time.h"
 #include "programs/policy_folder.h"
 #include "restore_points/recovery.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/health/files_of_copies.h"
 #include "store/health/profile_files.h"
 #include "store/health/temporary_file.h"

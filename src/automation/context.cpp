@@ -11,8 +11,8 @@
 #include "knowledge/news/addresses.h"
 #include "knowledge/news/briefing.h"
 #include "planning/todos.h"
+#include "store/page/run_lists.h"
 #include "store/records.h"
-#include "store/run_lists.h"
 
 namespace automation {
 

@@ -108,8 +108,10 @@ bool is_due(const Json& schedule, const Moment& moment, const LastTasks& tasks) 
         tasks.open.contains(base::text(schedule, "lastTaskId")))
         return false;
     if (!base::flag(schedule, "watch")) {
-        const bool may_retry =
-            current_slot(schedule, moment) && !base::is_text(schedule, "retryDate", moment.date);
+        const bool is_tried = base::is_text(schedule, "retryDate", moment.date) &&
+                              (!base::is_text(schedule, retry_is_due, moment.date) ||
+                               !base::text(schedule, "dispatchId").empty());
+        const bool may_retry = current_slot(schedule, moment) && !is_tried;
         return is_daily_due(schedule, moment) || (may_retry && was_interrupted(schedule, moment, tasks));
     }
     const auto start = base::read_clock_time(base::text(schedule, "time"));

@@ -32,6 +32,10 @@ bool has_ended(const Json& schedule, std::int64_t now);
 // The latest of the day's times that has come, "2026-03-09 07:00".
 std::optional<std::string> current_slot(const Json& schedule, const Moment& moment);
 
+// A record's date of a second try that was marked in `retryDate` and has no task yet. Where the app ended
+// before it got one, that try is still to be made.
+inline constexpr const char* retry_is_due = "retryIsDue";
+
 bool is_due(const Json& schedule, const Moment& moment, const LastTasks& tasks);
 
 // Today's task was cut off by the end of the app. It is started once more that day.

@@ -11,10 +11,10 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "runs/request_text.h"
-#include "store/organization.h"
+#include "store/chats/organization.h"
+#include "store/page/run_lists.h"
 #include "store/quick_record.h"
 #include "store/records.h"
-#include "store/run_lists.h"
 
 namespace automation {
 

@@ -9,10 +9,11 @@
 #include "base/localize.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "store/conversations.h"
-#include "store/listing.h"
-#include "store/messages.h"
-#include "store/organization.h"
+#include "store/agent_record.h"
+#include "store/chats/conversations.h"
+#include "store/chats/listing.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
 #include "store/records.h"
 #include "store/settings.h"
 
@@ -23,11 +24,6 @@ namespace {
 using store::Connection;
 using store::Record;
 using store::Table;
-
-std::string project_of(const Json& agent) {
-    const Json& projects = base::array(agent, "projects");
-    return projects.empty() || !projects[0].is_string() ? "" : projects[0].get<std::string>();
-}
 
 enum class Writer { person, schedule, other };
 
@@ -45,7 +41,7 @@ bool can_go_on(Connection& db, const accounts::AllRuns& runs, const std::string&
     return header && base::is_text(*header, "type", "native") &&
            base::member(*header, "agentId") == base::member(agent, "id") &&
            base::is_text(*header, "accountId", account) &&
-           base::text(*store::load_organization(db, chat), "projectId") == project_of(agent) &&
+           base::text(*store::load_organization(db, chat), "projectId") == store::first_project(agent) &&
            std::ranges::none_of(*runs, [&](const auto& run) {
                return run->conversation == chat && writer_of(*run) == Writer::person;
            });
@@ -93,7 +89,7 @@ std::string report_chat(Connection& db, const accounts::AllRuns& runs, const Jso
                         const Json& agent, const std::string& account) {
     const std::string last{base::text(schedule, "conversationId")};
     if (can_go_on(db, runs, last, agent, account)) return last;
-    return store::create_conversation(db, account, project_of(agent), base::text(agent, "id"));
+    return store::create_conversation(db, account, store::first_project(agent), base::text(agent, "id"));
 }
 
 std::vector<std::string> report_chats(store::Workspace& workspace) {

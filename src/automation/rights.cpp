@@ -2,16 +2,9 @@
 
 #include <algorithm>
 
+#include "store/agent_record.h"
+
 namespace automation {
-
-namespace {
-
-std::string first_project(const Json& agent) {
-    const Json& projects = base::array(agent, "projects");
-    return projects.empty() || !projects[0].is_string() ? "" : projects[0].get<std::string>();
-}
-
-}  // namespace
 
 Json rights_of(const Json& agent) {
     std::vector<std::string> commands = base::texts(agent, "allowedCommands");
@@ -25,7 +18,7 @@ Json rights_of(const Json& agent) {
             {"permission", base::text(agent, "permission", "read-only")},
             {"personalSetup", base::flag(agent, "personalSetup", true)},
             {"plugins", plugins},
-            {"project", first_project(agent)}};
+            {"project", store::first_project(agent)}};
 }
 
 bool are_accepted(const Json& accepted, const Json& agent) {

@@ -9,7 +9,7 @@
 #include "base/time.h"
 #include "knowledge/news/addresses.h"
 #include "knowledge/news/watched_pages.h"
-#include "store/organization.h"
+#include "store/chats/organization.h"
 #include "store/records.h"
 
 namespace automation {

@@ -16,6 +16,7 @@
 #include "knowledge/news/watched_pages.h"
 #include "runs/preparation.h"
 #include "runs/routing.h"
+#include "store/agent_record.h"
 #include "store/records.h"
 
 namespace automation {
@@ -48,7 +49,7 @@ LastTasks last_task_of(Connection& db, const Json& schedule) {
 void note_failed_start(Connection& db, Json schedule, const Moment& moment, const char* sentence) {
     count_start(schedule, moment);
     schedule["lastError"] = sentence;
-    schedule["dispatchId"] = nullptr;
+    schedule["dispatchId"] = schedule[retry_is_due] = nullptr;
     store::save_record(db, Table::settings, schedule);
 }
 
@@ -152,12 +153,6 @@ std::string choose_model(const Json& schedule, const Json& agent, const Json& ac
     return needs_one && !models.empty() && models[0].is_string() ? models[0].get<std::string>() : "";
 }
 
-const Json& first_project(const Json& agent) {
-    static const Json none;
-    const Json& projects = base::array(agent, "projects");
-    return projects.empty() ? none : projects[0];
-}
-
 // Whether it starts by itself, as the person has accepted it, is settled before the task is made.
 void settle_approval(runs::Request& request, const Json& schedule, const Record& stored, const Json& agent) {
     const bool starts_alone = base::flag(schedule, "autoApprove");
@@ -185,7 +180,7 @@ runs::Request request_of(Connection& db, const Start& start, const Record& store
     if (!agent) throw Failure{no_agent};
     const std::string account_id = account_of(schedule, *agent);
     if (account_id != account_of(schedule, *start.agent) ||
-        first_project(*agent) != first_project(*start.agent))
+        store::first_project(*agent) != store::first_project(*start.agent))
         throw Failure{"The schedule's agent assignment changed while preparing; try again"};
     const Record account = store::load_record(db, Table::accounts, account_id);
     if (!account) throw Failure{"Choose an existing account"};
@@ -215,11 +210,14 @@ Json make_task(store::Profile& profile, const Start& start, const Findings& find
     base::or_say("Cannot prepare the scheduled run", [&] { savepoint.emplace(*db, "scheduled_run"); });
     const runs::Request request = request_of(*db, start, stored, findings);
     Json task = runs::prepare(*db, profile.folder, request);
-    if (!findings.changes.empty()) news::save_copies(*db, base::text(start.schedule, "id"), findings.pages);
+    if (!findings.changes.empty()) {
+        news::save_copies(*db, base::text(start.schedule, "id"), findings.pages, base::text(task, "id"));
+    }
     Json schedule = *stored;
     schedule.update({{"lastTaskId", task["id"]},
                      {"dispatchId", nullptr},
                      {"dispatchPrevious", nullptr},
+                     {retry_is_due, nullptr},
                      {"scopeChanged", request.purpose["scopeChanged"]}});
     store::save_record(*db, Table::settings, schedule);
     base::or_say("Cannot save the scheduled run", [&] { savepoint->release(); });
@@ -237,7 +235,7 @@ void mark(Json& schedule, const Moment& moment, const std::string& conversation,
     schedule["conversationId"] = conversation;
     schedule["lastError"] = nullptr;
     schedule["dispatchId"] = base::new_uuid();
-    if (is_retry) schedule["retryDate"] = moment.date;
+    if (is_retry) schedule["retryDate"] = schedule[retry_is_due] = moment.date;
 }
 
 }  // namespace

@@ -15,7 +15,8 @@
 #include "runs/notification.h"
 #include "runs/preparation.h"
 #include "runs/routing.h"
-#include "store/conversations.h"
+#include "store/agent_record.h"
+#include "store/chats/conversations.h"
 #include "store/records.h"
 #include "store/settings.h"
 
@@ -55,13 +56,24 @@ const Json& last_result(const Json& run) {
     return found == outputs.rend() ? none : *found;
 }
 
-std::string_view last_note(const Json& run) {
+// The last note that the person left, with what it is about: the result that the next agent gets, or one that
+// came before it.
+std::string tell_note(const Json& run) {
     std::string_view note;
+    bool is_earlier = false;
     for (const Json& output : base::array(run, "outputs")) {
         const std::string_view said = base::text(output, "note");
-        if (is_approval(output) && !base::trim(said).empty()) note = said;
+        if (!is_approval(output)) {
+            is_earlier = true;
+        } else if (!base::trim(said).empty()) {
+            note = said;
+            is_earlier = false;
+        }
     }
-    return note;
+    if (note.empty()) return {};
+    return (is_earlier ? "\n\nOf an earlier result the user said: "
+                       : "\n\nThe user approved that result and adds: ") +
+           std::string{note};
 }
 
 std::string tell_input(const Json& input) {
@@ -88,20 +100,13 @@ std::string message_of(Connection& db, const Json& run, const Json& step) {
     std::string message{base::text(step, "prompt")};
     const Json& result = last_result(run);
     message += result.is_null() ? tell_input(base::member(run, "input")) : tell_result(db, run, result);
-    if (const std::string_view note = last_note(run); !note.empty())
-        message.append("\n\nThe user approved that result and adds: ").append(note);
-    return cut(message, most_message);
+    return cut(message + tell_note(run), most_message);
 }
 
 runs::Approval approval_of(const Json& run) {
     return {.reason = fmt::format("Step {} of {} of the workflow \"{}\" that you started", place_of(run) + 1,
                                   base::array(run, "steps").size(), base::text(run, "name")),
             .record = {{"permission", "workflow"}, {"workflowRunId", base::member(run, "id")}}};
-}
-
-std::string first_project(const Json& agent) {
-    const Json& projects = base::array(agent, "projects");
-    return projects.empty() || !projects[0].is_string() ? "" : projects[0].get<std::string>();
 }
 
 runs::Request request_of(Connection& db, const Json& run, const Json& step) {
@@ -114,7 +119,7 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
     const std::string account{base::text(*route.account, "id")};
     const std::string_view id = base::text(*agent, "id");
     runs::Request request{
-        .conversation = store::create_conversation(db, account, first_project(*agent), id),
+        .conversation = store::create_conversation(db, account, store::first_project(*agent), id),
         .account = account,
         .agent = std::string{id},
         .model = route.model,

@@ -6,10 +6,13 @@
 
 namespace base {
 
-// What went wrong, as the sentence that the user reads.
+// What went wrong, as the sentence that the user reads. Where more hangs on the reason than what is read, it
+// has a kind, a word that the room which fails names; nobody compares sentences.
 class Failure : public std::runtime_error {
   public:
-    explicit Failure(const std::string& sentence) : std::runtime_error(sentence) {}
+    explicit Failure(const std::string& sentence, const char* kind = "")
+        : std::runtime_error(sentence), kind(kind) {}
+    const std::string_view kind;
 };
 
 // Runs `work`; whatever fails in it is told with this sentence instead.

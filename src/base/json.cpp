@@ -31,6 +31,10 @@ bool nests_too_deep(std::string_view text) {
 
 }  // namespace
 
+void set_text(Json& value, const char* text) {
+    value = std::string{text};
+}
+
 std::optional<Json> read_json(std::string_view text) {
     if (nests_too_deep(text)) return std::nullopt;
     Json value = Json::parse(text, nullptr, false);

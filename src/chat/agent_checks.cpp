@@ -6,8 +6,8 @@
 #include "base/text.h"
 #include "programs/names.h"
 #include "runs/routing.h"
-#include "store/organization.h"
-#include "store/pictures.h"
+#include "store/chats/organization.h"
+#include "store/page/pictures.h"
 #include "store/records.h"
 
 namespace chat {

@@ -14,7 +14,7 @@
 #include "chat/folder_items.h"
 #include "chat/open_files.h"
 #include "chat/project_folders.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/project_slug.h"
 #include "store/records.h"
 

@@ -6,7 +6,7 @@
 #include "providers/put_away.h"
 #include "providers/sessions.h"
 #include "runs/routing.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/deletion.h"
 #include "store/records.h"
 

@@ -10,8 +10,9 @@
 #include "base/text.h"
 #include "chat/agent_checks.h"
 #include "store/health/automatic_backups.h"
-#include "store/pictures.h"
+#include "store/page/pictures.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/settings_rows.h"
 
 namespace chat {
@@ -59,14 +60,13 @@ Json checked_note(Connection& db, Json note) {
     return note;
 }
 
-bool has_wide_rights(const Json& agent) {
-    return base::is_text(agent, "permission", "full") || base::is_text(agent, "permission", "ask");
-}
-
 // The user's own set-up of an agent program brings its tools along, so wider rights alone never switch it on.
 Json checked_agent(Connection& db, Json agent) {
     check_name(agent);
     check_agent(db, agent);
+    const auto has_wide_rights = [](const Json& one) {
+        return store::may_leave_its_folder(store::rights_of_agent(one));
+    };
     if (has_wide_rights(agent) && base::member(agent, "personalSetup").is_null()) {
         const Record stored = store::load_record(db, Table::agents, base::text(agent, "id"));
         if (!stored || !has_wide_rights(*stored)) agent["personalSetup"] = false;

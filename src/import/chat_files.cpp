@@ -15,9 +15,9 @@
 #include "import/gemini.h"
 #include "import/names.h"
 #include "import/streams.h"
-#include "store/conversations.h"
-#include "store/import_steps.h"
-#include "store/imports.h"
+#include "store/chats/conversations.h"
+#include "store/imports/imports.h"
+#include "store/imports/steps.h"
 
 namespace imports {
 

@@ -7,7 +7,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
-#include "store/titles.h"
+#include "store/chats/titles.h"
 
 namespace imports {
 

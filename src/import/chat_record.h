@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "store/imports.h"
+#include "store/imports/imports.h"
 
 namespace imports {
 

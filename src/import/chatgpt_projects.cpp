@@ -7,7 +7,7 @@
 #include "base/failure.h"
 #include "base/parallel.h"
 #include "base/text.h"
-#include "store/organization.h"
+#include "store/chats/organization.h"
 #include "store/quick_record.h"
 #include "store/records.h"
 

@@ -13,7 +13,7 @@
 #include "store/disk_room.h"
 #include "store/health/backup_reader.h"
 #include "store/health/copies.h"
-#include "store/import_steps.h"
+#include "store/imports/steps.h"
 #include "store/records.h"
 #include "store/settings.h"
 

@@ -11,8 +11,8 @@
 #include "import/json_pieces.h"
 #include "import/names.h"
 #include "import/streams.h"
+#include "store/chats/titles.h"
 #include "store/json_tree.h"
-#include "store/titles.h"
 
 namespace imports {
 

@@ -13,7 +13,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "store/imports.h"
+#include "store/imports/imports.h"
 #include "store/workspace.h"
 
 namespace imports {

@@ -6,10 +6,10 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "memory/words.h"
-#include "store/conversations.h"
-#include "store/organization.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
+#include "store/chats/search.h"
 #include "store/quick_record.h"
-#include "store/search.h"
 
 namespace memory {
 

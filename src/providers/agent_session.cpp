@@ -10,7 +10,7 @@
 #include "providers/agent_programs.h"
 #include "providers/put_away.h"
 #include "providers/sessions.h"
-#include "store/messages.h"
+#include "store/chats/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/task_members.h"

@@ -183,8 +183,7 @@ class AgentStream {
         if (event.failure) {
             // The reason is often what the program said last.
             if (event.answer && !unanswered_.ends_with(*event.answer)) remember(*event.answer);
-            if (event.is_limit) throw LimitReached{*event.failure};
-            throw Failure{*event.failure};
+            throw Failure{*event.failure, event.is_limit ? limit_reached : ""};
         }
         if (event.settles) {
             settled_ = run_.answer().size();

@@ -198,7 +198,7 @@ Turn chat_with_service(Run& run, const Json& account) {
     const int status =
         stream(std::move(request), answer, read_service_line,
                {"The service is unreachable", "The service timed out", "The answer was cut off"});
-    if (status < 200 || status > 299) throw Failure{refusal(status)};
+    if (status < 200 || status > 299) throw Failure{refusal(status), status == 401 ? signed_out : ""};
     if (!answer.done) throw Failure{"The answer was cut off before the service confirmed completion"};
     if (answer.text.empty()) throw Failure{"The service sent no answer"};
     return {std::move(answer.text), std::move(answer.usage)};

@@ -10,11 +10,10 @@ struct Turn {
     Json usage;
 };
 
-// The account is used up, and its service said so by a sign, whatever its words were.
-class LimitReached : public Failure {
-  public:
-    using Failure::Failure;
-};
+// Kinds of failures that are certain, whatever the words of a program or service are: the account is used up,
+// or its owner has to sign in again.
+inline constexpr const char* limit_reached = "limit";
+inline constexpr const char* signed_out = "signin";
 
 // Carries out one approved request with its account: a chat with a service or a whole run of an agent
 // program. What comes before the end is in the run's answer, activity and record. Fails with the sentence for

@@ -110,8 +110,9 @@ void recover_after_system_start(const fs::path& store) {
     if (content_of(mark) == start) return;
     std::error_code error;
     if (fs::exists(store / "HEAD", error)) {
-        const bool lost_objects = take_out_torn_packs(store) | take_out_torn_objects(store);
-        if (lost_objects || has_torn_history(store)) {
+        const bool lost_packs = take_out_torn_packs(store);
+        const bool lost_objects = take_out_torn_objects(store);
+        if (lost_packs || lost_objects || has_torn_history(store)) {
             // Restore points are found by their ids; the history only strings them together.
             fs::remove_all(store / "refs/heads", error);
             fs::create_directory(store / "refs/heads", error);

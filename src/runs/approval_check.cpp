@@ -4,10 +4,11 @@
 #include "base/failure.h"
 #include "folders/work_folder.h"
 #include "runs/request_text.h"
-#include "store/conversations.h"
-#include "store/messages.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -38,13 +39,13 @@ std::string load_project(store::Connection& db, const Json& task) {
 void check_folder(store::Connection& db, const Json& task, const std::string& project,
                   const std::filesystem::path& profile_folder) {
     const Json& approved = base::member(task, store::task::work_folder);
-    if (base::is_text(task, store::task::mode, "work")) {
-        if (folders::work_folder(db, project, profile_folder).string() != approved)
+    if (store::may_change_files(store::rights_of_run(task))) {
+        if (Json(folders::work_folder(db, project, profile_folder).string()) != approved)
             throw Failure{"The work folder changed after approval. Create a new request."};
     } else if (base::is_text(task, store::task::mode, "project-read")) {
         const Json setting = folders::folder_setting(db, project);
         if (setting != base::member(task, "workingFolder") ||
-            folders::read_folder(setting, profile_folder).string() != approved) {
+            Json(folders::read_folder(setting, profile_folder).string()) != approved) {
             throw Failure{"The working folder changed after approval preview. Create a new request."};
         }
     }

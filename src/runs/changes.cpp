@@ -9,6 +9,7 @@
 #include "providers/check_command.h"
 #include "restore_points/work_copies.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -53,7 +54,7 @@ Json check(const providers::Run& run, const std::string& command) {
         .folder = base::text(task, store::task::work_copy, base::text(task, store::task::work_folder)),
         .stop = run.stop(),
     };
-    if (!base::is_text(task, store::task::access, "full")) {
+    if (store::rights_of_run(task) != store::Rights::everything) {
         // The agent was kept to its folder, and so is what it wrote.
         check.run = [&](const platform::Program& program, const platform::Limits& limits) {
             return programs::run_command(run.profile().folder,

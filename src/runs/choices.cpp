@@ -6,6 +6,7 @@
 #include "runs/continuation.h"
 #include "runs/preparation_steps.h"
 #include "runs/work_settings.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -35,10 +36,10 @@ void answer_without_tools(Json& task) {
 }
 
 void load_plugins(Json& task, const Names& texts) {
-    const std::string_view access = base::text(task, store::task::access);
     const auto* const program =
         providers::find_agent_program(base::text(base::member(task, store::task::account), "method"));
-    if ((access != "full" && access != "ask") || !program || !program->choose_plugins) return;
+    if (!store::may_leave_its_folder(store::rights_of_run(task)) || !program || !program->choose_plugins)
+        return;
     task["plugins"] = program->choose_plugins(single_names(texts));
     task[store::task::own_setup] = true;
     task["pluginsForTask"] = true;

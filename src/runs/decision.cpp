@@ -6,6 +6,7 @@
 #include "runs/new_status.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -61,7 +62,7 @@ std::optional<Approval> approval_by_rights(Connection& db, const Json& task) {
     }
     const Record agent = store::load_record(db, Table::agents, agent_id);
     if (!agent) return std::nullopt;
-    if (base::is_text(*agent, "permission", "full"))
+    if (store::rights_of_agent(*agent) == store::Rights::everything)
         return by_setting("Full auto agent: started without a separate approval");
     if (!base::flag(*agent, "autoApprove")) return std::nullopt;
     return by_setting("Agent set to start without approval");

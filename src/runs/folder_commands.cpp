@@ -6,6 +6,7 @@
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -71,7 +72,7 @@ Json discard_copy(const store::Profile& profile, const Json& task, const std::st
 void check_direction(const Json& task, bool undo) {
     const auto& reverted = base::member(task, "reverted");
     const bool is_reverted = reverted.is_boolean() && reverted.get<bool>();
-    if (!base::is_text(task, store::task::mode, "work") || is_reverted != undo) {
+    if (!store::may_change_files(store::rights_of_run(task)) || is_reverted != undo) {
         throw Failure{"This run has no matching folder restore to undo"};
     }
     if (base::member(task, store::task::work_copy).is_string() && !base::flag(task, "merged")) {

@@ -9,6 +9,7 @@
 #include "providers/agent_programs.h"
 #include "runs/request_text.h"
 #include "runs_texts.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -48,7 +49,7 @@ std::string setup(const Json& request) {
 }
 
 std::string interactive_mode(const Json& request) {
-    const bool full = is_text(request, store::task::access, "full");
+    const bool full = store::rights_of_run(request) == store::Rights::everything;
     const bool decides = method_of(request).decides == "program";
     const std::string_view ask = decides ? texts::approve_for_me : texts::ask;
     return fill(texts::interactive, fmt::arg("mode", full ? texts::full_access : ask),
@@ -59,7 +60,7 @@ std::string work_mode(const Json& request) {
     const std::vector<std::string> allowed = base::texts(request, store::task::allowed_programs);
     std::string programs{texts::no_programs};
     if (!allowed.empty()) {
-        const bool confined = text(request, store::task::access, "folder") == "folder";
+        const bool confined = store::rights_of_run(request) == store::Rights::files;
         programs = fill(confined ? texts::confined_programs : texts::named_programs,
                         fmt::arg("programs", base::join(allowed, ", ")));
     }
@@ -68,16 +69,16 @@ std::string work_mode(const Json& request) {
 
 std::string mode(const Json& request) {
     if (base::flag(request, "quick")) return std::string{texts::quick};
-    if (is_text(request, store::task::access, "full") || is_text(request, store::task::access, "ask"))
-        return interactive_mode(request);
-    if (is_text(request, store::task::mode, "work")) return work_mode(request);
+    const store::Rights rights = store::rights_of_run(request);
+    if (store::may_leave_its_folder(rights)) return interactive_mode(request);
+    if (store::may_change_files(rights)) return work_mode(request);
     return std::string{texts::read_only};
 }
 
 std::string projects(const Json& request) {
     if (!has_tools(request) || base::array(base::member(request, store::task::sources), "allowed").empty())
         return {};
-    const bool work = is_text(request, store::task::mode, "work");
+    const bool work = store::may_change_files(store::rights_of_run(request));
     return fill(texts::projects, fmt::arg("copy", work ? ", copy_project" : ""),
                 fmt::arg("work", work ? texts::projects_work : ""));
 }

@@ -10,10 +10,11 @@
 #include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/handoff.h"
-#include "store/conversations.h"
-#include "store/messages.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/tasks.h"
 
 namespace runs {
@@ -66,7 +67,8 @@ void note_for_next_time(Connection& db, const NewRun& run) {
 }
 
 bool may_act_alone(const Record& agent) {
-    return agent && (base::is_text(*agent, "permission", "full") || base::flag(*agent, "autoApprove"));
+    return agent &&
+           (store::rights_of_agent(*agent) == store::Rights::everything || base::flag(*agent, "autoApprove"));
 }
 
 Record find_running_chat(Connection& db, const Request& request) {

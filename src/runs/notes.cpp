@@ -1,8 +1,8 @@
 #include "runs/notes.h"
 
 #include "base/failure.h"
-#include "store/conversations.h"
-#include "store/messages.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/purposes.h"
 #include "store/tasks.h"
 

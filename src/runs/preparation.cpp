@@ -8,14 +8,15 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "runs/approval_text.h"
 #include "runs/context_snapshot.h"
 #include "runs/decision.h"
 #include "runs/messages.h"
 #include "runs/new_status.h"
 #include "runs/preparation_steps.h"
 #include "runs/work_settings.h"
-#include "store/conversations.h"
-#include "store/messages.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/task_members.h"
@@ -45,7 +46,7 @@ void check_route(const Request& request, const Route& route) {
         throw Failure{"Attachments need a Codex or Claude Code account"};
     if (!base::member(account, "id").is_string()) throw Failure{"Invalid routed account"};
     if (!base::is_text(account, "status", "connected"))
-        throw Failure{"Check and connect this account before sending"};
+        throw Failure{"Check and connect this account before sending", not_connected};
     if (method.model == "needed" && route.model.empty()) throw Failure{"Choose a model for this connection"};
     if (method.model == "listed" &&
         std::ranges::count(base::array(account, "models"), Json(route.model)) == 0)

@@ -21,6 +21,9 @@ struct Earlier {
     std::string handoff;  // what was done (handoff.h)
 };
 
+// The kind of a failure: the account that was chosen has to be connected first.
+inline constexpr const char* not_connected = "not-connected";
+
 // What somebody wants done: the person, a schedule, another agent, or the app itself.
 struct Request {
     std::string conversation;

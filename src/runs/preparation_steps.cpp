@@ -8,7 +8,7 @@
 #include "memory/imported_history.h"
 #include "memory/shared_memory.h"
 #include "runs/summary.h"
-#include "store/organization.h"
+#include "store/chats/organization.h"
 #include "store/records.h"
 #include "store/task_members.h"
 

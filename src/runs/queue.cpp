@@ -13,6 +13,7 @@
 #include "runs/preparation.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -71,7 +72,7 @@ class Claims {
         return name.empty() || taken.emplace(name).second;
     }
     static std::string folder_of(const Json& task) {
-        if (!base::is_text(task, store::task::mode, "work")) return {};
+        if (!store::may_change_files(store::rights_of_run(task))) return {};
         return std::string{base::text(task, store::task::work_folder)};
     }
     std::set<std::string> agents_, conversations_, folders_;

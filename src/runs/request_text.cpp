@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "store/purposes.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -100,9 +101,8 @@ std::optional<FollowUp> read_wish(const Json& task) {
         !base::flag(task, "needsBrowser"))
         return FollowUp{FollowUp::browser, {}};
 
-    const bool may_load =
-        base::is_text(task, store::task::access, "full") || base::is_text(task, store::task::access, "ask");
-    if (base::flag(task, store::task::own_setup) || !may_load) return std::nullopt;
+    if (base::flag(task, store::task::own_setup) || !store::may_leave_its_folder(store::rights_of_run(task)))
+        return std::nullopt;
     constexpr std::string_view mark = "[[tavrel:plugin ";
     const std::size_t start = tail.find(mark);
     if (start == std::string::npos) return std::nullopt;

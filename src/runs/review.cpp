@@ -9,6 +9,7 @@
 #include "runs_texts.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/rights.h"
 
 namespace runs {
 
@@ -28,7 +29,7 @@ Record find_advisor(store::Connection& db, const Json& agent) {
     const std::string_view id = base::text(agent, "advisorId");
     if (id.empty() || id == base::text(agent, "id")) return nullptr;
     Record advisor = store::load_record(db, Table::agents, id);
-    if (!advisor || base::text(*advisor, "permission", "read-only") != "read-only") return nullptr;
+    if (!advisor || store::rights_of_agent(*advisor) != store::Rights::answers) return nullptr;
     return advisor;
 }
 

@@ -12,8 +12,8 @@
 #include "runs/queue.h"
 #include "runs/routing.h"
 #include "runs_texts.h"
-#include "store/messages.h"
-#include "store/organization.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
 #include "store/purposes.h"
 #include "store/records.h"
 

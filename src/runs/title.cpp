@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "store/conversations.h"
-#include "store/organization.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
 
 namespace runs {
 

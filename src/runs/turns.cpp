@@ -12,8 +12,8 @@
 #include "providers/sessions.h"
 #include "runs/handoff.h"
 #include "runs/next_account.h"
+#include "store/page/run_lists.h"
 #include "store/records.h"
-#include "store/run_lists.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -31,15 +31,10 @@ constexpr int first_wait = 20;  // seconds; the next one is as much longer
 Outcome take_one(Run& run, const TakeTurn& take_turn) {
     try {
         return {.turn = take_turn(run)};
-    } catch (const providers::LimitReached& failure) {
-        WhyFailed why = why_failed(failure.what());
-        why.is_limit = true;
-        why.kind = "limit";
-        return {.failure = failure.what(), .why = why};
     } catch (const std::exception& failure) {
         // Whatever broke after a stop broke by it.
-        const char* const sentence = run.is_stopped() ? "Run cancelled" : failure.what();
-        return {.failure = sentence, .why = why_failed(sentence)};
+        if (run.is_stopped()) return {.failure = "Run cancelled", .why = {.kind = "other"}};
+        return {.failure = failure.what(), .why = why_failed(failure)};
     }
 }
 

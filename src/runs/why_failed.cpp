@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "providers/turn.h"
 
 namespace runs {
 
@@ -26,7 +27,7 @@ const std::vector<Kind> kinds = {
     {"signin",
      {"401"},
      {"authentication_error", "token has expired", "token expired", "unauthorized", "invalid api key",
-      "not logged in", "please run /login", "log in again"}},
+      "not logged in", "please run /login", "log in again", "invalid credentials"}},
     {"busy",
      {"500", "502", "503", "504", "529"},
      {"overloaded", "internal server error", "bad gateway", "service unavailable", "gateway timeout",
@@ -40,7 +41,8 @@ const std::vector<Kind> kinds = {
 // What a run does about a failure hangs on narrower phrases: a wrong guess would cost a wait or an account.
 const Phrases overloaded = {"overloaded", " 529", "(529)"};
 const Phrases signed_out = {"failed to authenticate", "oauth session expired",   "could not be refreshed",
-                            "401 unauthorized",       "authentication required", "please run /login"};
+                            "401 unauthorized",       "authentication required", "please run /login",
+                            "invalid credentials"};
 const Phrases limits = {"usage limit",
                         "limit reached",
                         "hit your limit",
@@ -100,6 +102,14 @@ WhyFailed why_failed(std::string_view sentence) {
             .kind = kind != kinds.end() ? kind->name
                     : has_limit         ? "limit"
                                         : "other"};
+}
+
+WhyFailed why_failed(const std::exception& failure) {
+    const auto* const named = dynamic_cast<const Failure*>(&failure);
+    if (!named || named->kind.empty()) return why_failed(std::string_view{failure.what()});
+    return {.is_signed_out = named->kind == providers::signed_out,
+            .is_limit = named->kind == providers::limit_reached,
+            .kind = named->kind};
 }
 
 }  // namespace runs

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <string_view>
 
 namespace runs {
@@ -15,5 +16,7 @@ struct WhyFailed {
     std::string_view kind;
 };
 WhyFailed why_failed(std::string_view sentence);
+WhyFailed why_failed(
+    const std::exception& failure);  // its kind, where it has one, is surer than its sentence
 
 }  // namespace runs

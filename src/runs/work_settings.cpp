@@ -11,6 +11,7 @@
 #include "programs/names.h"
 #include "providers/agent_programs.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -69,16 +70,16 @@ std::string downloads_folder(store::Connection& db) {
 
 void add_work_settings(Preparation& preparation) {
     const Json& agent = *preparation.agent;
-    const std::string_view permission = base::text(agent, "permission");
-    if (permission != "ask" && permission != "work" && permission != "full") return;
+    const store::Rights rights = store::rights_of_agent(agent);
+    if (!store::may_change_files(rights)) return;
     const accounts::Method& method = preparation.method();
     if (!method.agent) throw Failure{"Work modes need a Claude Code, Codex, Gemini CLI or ACP agent account"};
 
     Json& task = preparation.task;
     task[store::task::mode] = "work";
-    const bool is_narrowed = permission == "ask" && method.decides.empty();
-    const std::string_view access = permission == "work" || is_narrowed ? "folder" : permission;
-    task[store::task::access] = access;
+    const bool is_narrowed = rights == store::Rights::asks && method.decides.empty();
+    const bool stays = rights == store::Rights::files || is_narrowed;
+    task[store::task::access] = stays ? "folder" : rights == store::Rights::asks ? "ask" : "full";
     if (is_narrowed) {
         task["accessNote"] =
             "Gemini cannot hand its approval questions to Tavrel; this run uses the narrower project-folder "
@@ -94,14 +95,14 @@ void add_work_settings(Preparation& preparation) {
         task[store::task::work_copy] =
             (preparation.profile / "sandboxes" / std::string{base::text(task, "id")}).string();
     }
-    const bool has_setup = access != "folder" && base::flag(agent, store::task::own_setup, true);
+    const bool has_setup = !stays && base::flag(agent, store::task::own_setup, true);
     task[store::task::own_setup] = has_setup;
-    if (access == "ask") task["alwaysAllow"] = always_allowed_tools(agent);
+    if (!stays && rights == store::Rights::asks) task["alwaysAllow"] = always_allowed_tools(agent);
     if (has_setup) {
         if (base::member(agent, "plugins").is_array()) task["plugins"] = base::member(agent, "plugins");
         add_user_instructions(task);
     }
-    if (access != "folder") add_tools(preparation);
+    if (!stays) add_tools(preparation);
 }
 
 void settle_for_account(Json& task, const Json& account_before) {
@@ -110,18 +111,18 @@ void settle_for_account(Json& task, const Json& account_before) {
         task[store::task::mode] = "chat";  // only an account that is meant for it looks into a project
         task.erase(store::task::work_folder);
     }
-    if (!base::is_text(task, store::task::mode, "work")) return;
+    if (!store::may_change_files(store::rights_of_run(task))) return;
     // Where the person was to be asked, no program decides in their place.
     const bool asks_as_before =
         method.decides == "person" ||
         (!method.decides.empty() && method.decides == accounts::method_of(account_before).decides);
-    if (base::is_text(task, store::task::access, "ask") && !asks_as_before) {
+    if (store::rights_of_run(task) == store::Rights::asks && !asks_as_before) {
         task[store::task::access] = "folder";
         task[store::task::own_setup] = false;
         for (const char* const name : {"alwaysAllow", "plugins", "pluginsForTask"})
             task.erase(name);
     }
-    if (base::is_text(task, store::task::access, "folder") || method.browser.empty())
+    if (!store::may_leave_its_folder(store::rights_of_run(task)) || method.browser.empty())
         task[store::task::browser] = false;
     task.erase("userInstructions");
     if (base::flag(task, store::task::own_setup)) add_user_instructions(task);
@@ -140,53 +141,6 @@ void add_user_instructions(Json& task) {
     } catch (const std::exception&) {
         // The user has none.
     }
-}
-
-std::string approval_text(const Json& task) {
-    if (base::flag(task, "quick")) {
-        return "Quick answer without tools: send the conversation context; the agent cannot open files, run "
-               "programs or change anything";
-    }
-    if (!base::is_text(task, store::task::mode, "work"))
-        return "Send bounded conversation context and execute a read-only provider task";
-
-    std::string folder{base::text(task, store::task::work_folder, "the project folder")};
-    if (base::flag(task, "isolated"))
-        folder = fmt::format("a copy of {} (you apply the changes after review)", folder);
-    const std::string_view access = base::text(task, store::task::access);
-    if (access != "full" && access != "ask") {
-        return fmt::format("Let the agent create and edit files in {} (a restore point is taken first)",
-                           folder);
-    }
-
-    const char* const setup = base::flag(task, store::task::own_setup)
-                                  ? "with your own CLI plugins, skills, connectors and settings"
-                                  : "with a clean CLI setup (no personal plugins, hooks or connectors)";
-    std::string tools;
-    if (const auto off = base::texts(task, store::task::tools_off); !off.empty())
-        tools = fmt::format(" Switched off: {}.", base::join(off, ", "));
-    if (base::flag(task, store::task::browser)) {
-        tools +=
-            " The agent can use its browser in the panel next to the chat; sites you signed in to there stay "
-            "signed in.";
-    }
-    if (access == "full") {
-        return fmt::format(
-            "Run with full access starting in {}, {}, without per-action confirmations (project restore "
-            "point "
-            "first).{}",
-            folder, setup, tools);
-    }
-    if (accounts::method_of(base::member(task, store::task::account)).decides == "program") {
-        return fmt::format(
-            "Work in {}, {}; when a command needs more (the internet, files elsewhere), Codex's automatic "
-            "review decides (restore point first).{}",
-            folder, setup, tools);
-    }
-    return fmt::format(
-        "Work in {}, {}; every action that needs permission waits for your approval in Tavrel (restore point "
-        "first).{}",
-        folder, setup, tools);
 }
 
 }  // namespace runs

@@ -22,7 +22,4 @@ Json always_allowed_tools(const Json& agent);
 // Where its browser puts what it fetches.
 std::string downloads_folder(store::Connection& db);
 
-// The sentence that the person approves.
-std::string approval_text(const Json& task);
-
 }  // namespace runs

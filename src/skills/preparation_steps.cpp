@@ -4,6 +4,7 @@
 #include "skills/bindings.h"
 #include "skills/library.h"
 #include "skills/run_workspace.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace skills {
@@ -30,7 +31,7 @@ void add_packages(runs::Preparation& preparation) {
          packages_for(preparation.db, *preparation.route.account, place_of(preparation)))
         packages.push_back(*package);
     if (packages.empty()) return;
-    if (base::text(*preparation.agent, "permission", "read-only") != "read-only") {
+    if (store::may_change_files(store::rights_of_agent(*preparation.agent))) {
         throw Failure{
             "Reviewed skill packages are not available in work mode yet. Put the instructions in the agent's "
             "personality, or use a read-only agent."};

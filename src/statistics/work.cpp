@@ -11,10 +11,10 @@
 #include "base/time.h"
 #include "runs/request_text.h"
 #include "statistics/savings.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
+#include "store/page/run_lists.h"
 #include "store/quick_record.h"
 #include "store/records.h"
-#include "store/run_lists.h"
 
 namespace statistics {
 

@@ -7,9 +7,9 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
+#include "store/chats/search.h"
 #include "store/records.h"
-#include "store/search.h"
 #include "store/settings_rows.h"
 #include "store/task_states.h"
 

@@ -1,7 +1,7 @@
 #include "store/disk_room.h"
 
-#include "store/import_steps.h"
-#include "store/search.h"
+#include "store/chats/search.h"
+#include "store/imports/steps.h"
 
 namespace store {
 

@@ -1,9 +1,9 @@
 #include "store/records.h"
 
 #include "base/failure.h"
+#include "store/chats/search.h"
 #include "store/project_slug.h"
 #include "store/record_index.h"
-#include "store/search.h"
 #include "store/unreadable.h"
 
 namespace store {

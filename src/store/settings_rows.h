@@ -1,12 +1,59 @@
 #pragma once
 
+#include <initializer_list>
+#include <memory>
+#include <span>
+#include <string_view>
+
 #include "store/connection.h"
 
 namespace store {
 
-// All that others than its owner have to know about a kind of settings row stands in one table, in
-// settings_rows.cpp: who writes it, what is seen of it, what becomes of it when an account goes or the app
-// was cut off. Rows that are nothing special need no entry.
+// What may be seen of a row: the row itself, a copy with less in it, or null.
+using View = Record (*)(const Record& row);
+
+Record nothing(const Record& row);
+
+template <void (*rewrite)(Json& row)>
+Record rewritten(const Record& row) {
+    Json shown = *row;
+    rewrite(shown);
+    return std::make_shared<const Json>(std::move(shown));
+}
+
+// What becomes of the rows of an account that is removed.
+enum class WithoutAccount {
+    stays,
+    goes,      // the row whose id ends with the account's
+    has_none,  // it names none any more, nor a model
+};
+
+// All that others than its owner have to know about a kind of settings row: who writes it, what is seen of
+// it, what becomes of it when an account goes or the app was cut off. It stands in the `settings_rows.h` of
+// the room that owns the row. Rows that are nothing special need no entry.
+struct SettingsRow {
+    std::string_view id;                       // what ends with ":" begins the ids of many
+    std::string_view kind = {};                // rows with this `kind` belong here too, whatever their id
+    const char* refusal = nullptr;             // what the page reads instead of writing one
+    View shown = nullptr;                      // null: whole
+    View kept = nullptr;                       // by the page all the time; null: what is shown
+    View exported = nullptr;                   // null: what is shown
+    void (*interrupted)(Json& row) = nullptr;  // what a running one says after the app ended
+    void (*restored)(Json& row) = nullptr;     // what becomes of it in a copy that is restored
+    WithoutAccount without_account = WithoutAccount::stays;
+};
+
+inline constexpr const char* by_the_app = "This record is managed by the application";
+
+// For rows with secrets: what is shown in place of one, and of a token.
+bool has_text(const Json& value);
+const char* saved_or_empty(const Json& value);
+void mask_token(Json& row);
+
+void switch_off(Json& row);
+
+// The rows of all rooms but the store's own, which are always known. Before a workspace opens.
+void set_settings_rows(std::initializer_list<std::span<const SettingsRow>> of_rooms);
 
 // For rows that only their own window or workflow writes: fails with the sentence that names it.
 void check_page_may_write(const Json& row);

@@ -2,13 +2,13 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "store/chats/titles.h"
 #include "store/deletion.h"
-#include "store/import_steps.h"
+#include "store/imports/steps.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
 #include "store/task_members.h"
 #include "store/task_states.h"
-#include "store/titles.h"
 
 namespace store {
 

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "store/chats/search.h"
 #include "store/quick_record.h"
 #include "store/records.h"
 #include "store/task_states.h"

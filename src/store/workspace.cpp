@@ -5,10 +5,10 @@
 
 #include "base/failure.h"
 #include "platform/seal.h"
-#include "store/import_steps.h"
+#include "store/chats/search.h"
+#include "store/imports/steps.h"
 #include "store/record_index.h"
 #include "store/schema.h"
-#include "store/search.h"
 #include "store/unreadable.h"
 
 namespace store {

@@ -130,7 +130,7 @@ Json ask_for_approval(const std::filesystem::path& folder, const Json& arguments
     const Json& tool = base::member(arguments, "tool_name");
     const Json& input = base::member(arguments, "input");
     const std::vector<std::string> allowed = always_allowed(folder);
-    if (tool.is_string() && std::find(allowed.begin(), allowed.end(), tool) != allowed.end()) {
+    if (tool.is_string() && std::ranges::count(allowed, tool.get_ref<const std::string&>()) > 0) {
         return {{"behavior", "allow"}, {"updatedInput", input}};
     }
     std::string shown = input.dump(2, ' ', false, Json::error_handler_t::replace);

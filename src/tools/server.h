@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <tavrel_version.h>
 #include <vector>
 
 #include "base/json.h"
@@ -23,8 +24,6 @@ struct ServerProfile {
     const char* unknown_tool = "Unknown tool";  // null: answered like an unsupported method
 };
 
-inline constexpr std::string_view app_version = "0.2.98";
-
 inline constexpr ServerProfile projects_server{"tavrel-projects", "1.0.0", 65'537};
 inline constexpr ServerProfile work_folder_server = projects_server;
 inline constexpr ServerProfile files_server{"tavrel-files", "1.0", 65'537};
@@ -39,14 +38,14 @@ inline constexpr ServerProfile work_programs_server{.name = "tavrel-work-program
                                                     .long_line = ServerProfile::end_server,
                                                     .unknown_tool = nullptr};
 inline constexpr ServerProfile vision_server{.name = "tavrel-vision",
-                                             .version = app_version,
+                                             .version = platform::version,
                                              .read_limit = 65'537,
                                              .long_line = ServerProfile::end_server,
                                              .protocol = ServerProfile::fixed,
                                              .lists_prompts_and_resources = true,
                                              .unsupported = "Unknown method"};
 inline constexpr ServerProfile skills_server{.name = "tavrel-skills",
-                                             .version = app_version,
+                                             .version = platform::version,
                                              .read_limit = 8'193,
                                              .long_line = ServerProfile::end_server,
                                              .protocol = ServerProfile::fixed,

@@ -5,6 +5,7 @@
 #include <future>
 #include <gtest/gtest.h>
 #include <set>
+#include <tavrel_version.h>
 
 #include "app/access.h"
 #include "app/assets/assets.h"
@@ -41,7 +42,7 @@ TEST(Bridge, RefusesInTheStatedWords) {
         program.send_line("{\"id\":" + std::to_string(++id) + "," + refused.line + "}");
         EXPECT_EQ(base::text(program.answer(id), "error"), refused.sentence);
     }
-    EXPECT_EQ(program.call("app_version"), "0.2.98");
+    EXPECT_EQ(program.call("app_version"), platform::version);
     EXPECT_EQ(program.end(), 0);
 }
 

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <future>
 #include <gtest/gtest.h>
+#include <tavrel_version.h>
 
 #include "../store/test_workspace.h"
 #include "app/headless.h"
@@ -183,7 +184,7 @@ TEST(Start, KeepsTheTimesOfTheNewestTen) {
     const Json times = store::load_record(*db, store::Table::settings, "startup-times")->at("recent");
     ASSERT_EQ(times.size(), 10u);
     EXPECT_EQ(times[0]["ms"], 1);
-    EXPECT_EQ(times[9]["version"], "0.2.98");
+    EXPECT_EQ(times[9]["version"], platform::version);
     EXPECT_LT(times[9]["ms"], 60'000);
 }
 

@@ -5,7 +5,7 @@
 
 #include "base/time.h"
 #include "runs/test_profile.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/deletion.h"
 #include "store/health/automatic_backups.h"
 #include "store/health/copies.h"

@@ -4,7 +4,7 @@
 #include "../store/test_workspace.h"
 #include "app/headless.h"
 #include "base/parallel.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/record_index.h"
 #include "store/records.h"
 #include "store/schema.h"

@@ -1,5 +1,6 @@
 #include <future>
 #include <gtest/gtest.h>
+#include <tavrel_version.h>
 
 #include "app/headless.h"
 #include "base/text.h"
@@ -54,7 +55,7 @@ TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
     const net::Response page = browser.get("/");
     EXPECT_EQ(page.status, 200);
     EXPECT_NE(page.header("Content-Security-Policy").find("connect-src 'self'"), std::string_view::npos);
-    EXPECT_EQ(browser.call(version).body, R"({"result":"0.2.98"})");
+    EXPECT_EQ(browser.call(version).body, R"({"result":")" + std::string{platform::version} + R"("})");
     EXPECT_EQ(browser.call({{"command", "nothing"}}).body,
               R"({"error":"Command nothing not allowed by ACL"})");
     EXPECT_EQ(browser.call(version, {{"Origin", "https://example.com"}}).status, 403);

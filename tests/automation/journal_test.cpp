@@ -4,7 +4,7 @@
 
 #include "automation/workspace_with_agent.h"
 #include "base/time.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/failure_of.h"
 
 using namespace automation;

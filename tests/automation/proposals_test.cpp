@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "automation/workspace_with_agent.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/failure_of.h"
-#include "store/messages.h"
 #include "tools/agents/request_folder.h"
 #include "tools/agents/request_log.h"
 

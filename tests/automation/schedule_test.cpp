@@ -9,9 +9,9 @@
 #include "runs/after_run.h"
 #include "standins/redirects.h"
 #include "standins/service.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/failure_of.h"
-#include "store/messages.h"
 #include "wait_until.h"
 
 using namespace automation;
@@ -195,6 +195,18 @@ TEST_F(Schedules, TakeUpWhatTheEndOfTheAppCutOff) {
     EXPECT_EQ(tick("07:04"), Json::array()) << "one more time, not two";
 }
 
+TEST_F(Schedules, StillMakeASecondTryThatTheEndOfTheAppCutOff) {
+    save();
+    tick("07:00");
+    end_last_task("interrupted");
+    ASSERT_TRUE(begin());
+    EXPECT_EQ(tick("07:01"), Json::array()) << "it is under way";
+    take_back_starts(*test.lock());
+    EXPECT_EQ(tick("07:02").size(), 1);
+    end_last_task("interrupted");
+    EXPECT_EQ(tick("07:03"), Json::array());
+}
+
 TEST_F(Schedules, MakeNoTaskWhenChangedWhileTheyGather) {
     save();
     const std::optional<Start> start = begin();
@@ -228,6 +240,9 @@ TEST_F(Schedules, WakeTheirAgentOnlyWhenAPageHasChanged) {
     EXPECT_EQ(task["pageChanges"],
               "\nhttps://jobs.example/ changed since the last check:\n+ Pilot\n- Cook\n");
     EXPECT_TRUE(base::text(task, "prompt").ends_with("reply with exactly: NIC NOVÉHO"));
+    end_last_task("failed");
+    EXPECT_EQ(look_after(45).size(), 1) << "nobody was told of it yet";
+    EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["pageChanges"], task["pageChanges"]);
     end_last_task("completed");
     EXPECT_NE(runner.start_now("schedule:1")["prompt"].get<std::string>().find("nothing changed since"),
               std::string::npos);

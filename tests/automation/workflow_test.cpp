@@ -117,6 +117,21 @@ TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
     EXPECT_EQ(run_of(workflow)["outputs"].size(), 4);
 }
 
+TEST_F(Workflows, SayWhichResultTheNoteIsAbout) {
+    const Json workflow = save(
+        {{"steps",
+          {agent_step("ada", "Write"), approval, agent_step("ben", "Mend"), agent_step("cyd", "Send")}}});
+    start(workflow);
+    end_step(workflow, "completed", "Dear Ann");
+    approve(workflow, "Be brief");
+    const auto ends_with = [&](const char* words) {
+        return base::text(active_task(workflow), "prompt").ends_with(words);
+    };
+    EXPECT_TRUE(ends_with("\n\nThe user approved that result and adds: Be brief"));
+    end_step(workflow, "completed", "Ann!");
+    EXPECT_TRUE(ends_with("\n\nOf an earlier result the user said: Be brief"));
+}
+
 TEST_F(Workflows, GoOnAfterARestartWhereTheyWaited) {
     const Json waits = save();
     start(waits);

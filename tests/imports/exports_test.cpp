@@ -3,7 +3,7 @@
 #include "small_disk.h"
 #include "store/disk_room.h"
 #include "store/failure_of.h"
-#include "store/import_steps.h"
+#include "store/imports/steps.h"
 
 using namespace testing;
 

@@ -1,6 +1,6 @@
 #include "imports/someone.h"
 #include "memory/imported_history.h"
-#include "store/search_indexer.h"
+#include "store/chats/search_indexer.h"
 
 using namespace testing;
 

@@ -8,9 +8,9 @@
 #include "base/text.h"
 #include "import/jobs.h"
 #include "runs/test_profile.h"
-#include "store/conversations.h"
-#include "store/messages.h"
-#include "store/organization.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
 #include "store/records.h"
 #include "wait_until.h"
 

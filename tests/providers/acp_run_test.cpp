@@ -214,11 +214,11 @@ TEST_F(ProtocolRuns, TellWhyTheyFail) {
     agent.play(
         opening +
         R"(print {"id":3,"error":{"code":-32603,"message":"auth","data":{"errorKind":"rate_limit"}}})");
-    EXPECT_THROW(take_turn(), providers::LimitReached);
+    EXPECT_EQ(kind_of_failure([&] { take_turn(); }), providers::limit_reached);
     agent.play(opening + text(" ") + result(3, {{"stopReason", "end_turn"}}));
     EXPECT_EQ(failure_of([&] { take_turn(); }), "The agent finished without an answer");
     agent.play(opening + text("exceeded retry limit, last status: 429") + result(3, Json::object()));
-    EXPECT_THROW(take_turn(), providers::LimitReached);
+    EXPECT_EQ(kind_of_failure([&] { take_turn(); }), providers::limit_reached);
 }
 
 TEST_F(ProtocolRuns, AreCheckedBeforeThat) {

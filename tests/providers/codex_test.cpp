@@ -8,7 +8,7 @@
 #include "providers/turn.h"
 #include "runs/test_profile.h"
 #include "standins/agent.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/failure_of.h"
 #include "store/records.h"
 

@@ -4,9 +4,9 @@
 
 #include "folders/work_folder.h"
 #include "runs/test_profile.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/failure_of.h"
-#include "store/messages.h"
 #include "store/records.h"
 
 using store::Table;

@@ -13,9 +13,9 @@
 #include "runs/decision.h"
 #include "runs/kept_runs.h"
 #include "runs/test_profile.h"
-#include "store/conversations.h"
-#include "store/messages.h"
-#include "store/organization.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
 #include "store/records.h"
 #include "store/task_members.h"
 #include "wait_until.h"
@@ -200,9 +200,17 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
 }
 
 TEST_F(CarriedOut, AnExpiredSignInIsSeenAtTheAccount) {
-    run({{"id", "t"}}, {failure("Failed to authenticate: OAuth session expired")}, "failed");
-    EXPECT_EQ(load(Table::accounts, "a")["status"], "disconnected");
-    EXPECT_EQ(load(Table::settings, "account-observation:a")["authStatus"], "expired");
+    const Turn told_by_kind = [](providers::Run&) -> providers::Turn {
+        throw Failure{"Open a terminal first", providers::signed_out};
+    };
+    const std::pair<const char*, Turn> cases[] = {
+        {"t", failure("Failed to authenticate: OAuth session expired")}, {"u", told_by_kind}};
+    for (const auto& [id, turn] : cases) {
+        save_account("a", "claude-code");
+        EXPECT_EQ(run({{"id", id}}, {turn}, "failed")["failureKind"], "signin");
+        EXPECT_EQ(load(Table::accounts, "a")["status"], "disconnected");
+        EXPECT_EQ(load(Table::settings, "account-observation:a")["authStatus"], "expired");
+    }
 }
 
 TEST_F(CarriedOut, AnotherAccountGoesOnWithWhatWasDone) {

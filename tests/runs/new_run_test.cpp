@@ -7,10 +7,10 @@
 #include "providers/steering.h"
 #include "runs/decision.h"
 #include "runs/test_profile.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
 #include "store/failure_of.h"
-#include "store/messages.h"
-#include "store/organization.h"
 #include "store/records.h"
 #include "wait_until.h"
 

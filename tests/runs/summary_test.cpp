@@ -5,10 +5,10 @@
 #include "base/time.h"
 #include "runs/finish.h"
 #include "runs/test_profile.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
 #include "store/failure_of.h"
-#include "store/messages.h"
-#include "store/organization.h"
 #include "store/records.h"
 
 using namespace runs;

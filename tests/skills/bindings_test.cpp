@@ -8,7 +8,7 @@
 #include "runs/test_profile.h"
 #include "skills/package.h"
 #include "skills/run_workspace.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/failure_of.h"
 #include "store/records.h"
 #include "tools/environments/inventory.h"

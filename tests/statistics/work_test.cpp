@@ -4,7 +4,7 @@
 
 #include "../store/test_workspace.h"
 #include "base/time.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/records.h"
 
 namespace {

@@ -1,17 +1,17 @@
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 
 #include <gmock/gmock.h>
 
 #include "base/failure.h"
 #include "base/time.h"
 #include "failure_of.h"
+#include "store/chats/found_lines.h"
+#include "store/chats/listing.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
+#include "store/chats/search.h"
 #include "store/deletion.h"
-#include "store/found_lines.h"
-#include "store/listing.h"
-#include "store/messages.h"
-#include "store/organization.h"
 #include "store/records.h"
-#include "store/search.h"
 #include "test_workspace.h"
 
 using namespace store;

@@ -5,8 +5,8 @@
 #include <unistd.h>
 
 #include "base/failure.h"
-#include "store/import_steps.h"
-#include "store/imports.h"
+#include "store/imports/imports.h"
+#include "store/imports/steps.h"
 #include "store/records.h"
 #include "test_workspace.h"
 

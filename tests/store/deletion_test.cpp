@@ -4,10 +4,10 @@
 
 #include "base/files.h"
 #include "failure_of.h"
-#include "store/conversations.h"
-#include "store/organization.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
+#include "store/chats/search.h"
 #include "store/records.h"
-#include "store/search.h"
 #include "test_workspace.h"
 
 using namespace store;

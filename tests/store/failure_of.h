@@ -14,3 +14,12 @@ inline std::string failure_of(const std::function<void()>& work) {
     }
     return "";
 }
+
+inline std::string kind_of_failure(const std::function<void()>& work) {
+    try {
+        work();
+    } catch (const Failure& failure) {
+        return std::string{failure.kind};
+    }
+    return "none";
+}

@@ -4,8 +4,8 @@
 #include "../wait_until.h"
 #include "failure_of.h"
 #include "store/disk_room.h"
-#include "store/import_steps.h"
-#include "store/imports.h"
+#include "store/imports/imports.h"
+#include "store/imports/steps.h"
 #include "store/records.h"
 #include "test_workspace.h"
 

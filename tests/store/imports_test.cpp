@@ -1,14 +1,14 @@
-#include "store/imports.h"
+#include "store/imports/imports.h"
 
 #include <future>
 #include <gmock/gmock.h>
 #include <set>
 
 #include "failure_of.h"
-#include "store/conversations.h"
-#include "store/import_preparation.h"
-#include "store/messages.h"
-#include "store/organization.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
+#include "store/imports/preparation.h"
 #include "store/records.h"
 #include "test_workspace.h"
 

@@ -5,14 +5,14 @@
 
 #include "../ordinary_user.h"
 #include "failure_of.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/damage.h"
 #include "store/health/backup_preview.h"
 #include "store/health/copies.h"
 #include "store/health/database_files.h"
 #include "store/health/recovery.h"
 #include "store/health/startup_check.h"
-#include "store/messages.h"
 #include "store/records.h"
 #include "test_workspace.h"
 

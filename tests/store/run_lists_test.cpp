@@ -1,4 +1,4 @@
-#include "store/run_lists.h"
+#include "store/page/run_lists.h"
 
 #include <gmock/gmock.h>
 

@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
 #include "../wait_until.h"
-#include "store/conversations.h"
-#include "store/messages.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/chats/search_indexer.h"
 #include "store/records.h"
-#include "store/search_indexer.h"
 #include "test_workspace.h"
 
 using namespace store;

@@ -1,8 +1,8 @@
-#include "store/short_snapshot.h"
+#include "store/page/short_snapshot.h"
 
 #include <gmock/gmock.h>
 
-#include "store/pictures.h"
+#include "store/page/pictures.h"
 #include "test_workspace.h"
 
 using namespace store;

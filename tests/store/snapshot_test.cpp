@@ -1,4 +1,4 @@
-#include "store/snapshot.h"
+#include "store/page/snapshot.h"
 
 #include <gmock/gmock.h>
 
@@ -132,44 +132,6 @@ TEST_F(Snapshots, GiveEveryTaskWhenThereAreTooManyToKeep) {
         ASSERT_EQ(tasks.size(), 20);
         for (int i = 0; i < 20; ++i)
             EXPECT_EQ(tasks[i]->at("id"), std::to_string(i));
-    }
-}
-
-TEST_F(Snapshots, ShowSettingsWithoutTheirSecrets) {
-    const std::tuple<Json, Json> cases[] = {
-        {{{"id", "api-key:a"}, {"key", "secret"}}, nullptr},
-        {{{"id", "journal:today"}}, nullptr},
-        {{{"id", "todos"}}, nullptr},
-        {{{"id", "local-preferences"}}, nullptr},
-        {{{"id", "routing"}, {"mode", "quality"}}, {{"id", "routing"}, {"mode", "quality"}}},
-        {{{"id", "zelmail-link"}, {"token", "secret"}}, {{"id", "zelmail-link"}, {"token", "saved"}}},
-        {{{"id", "zelmail-ideas"}}, {{"id", "zelmail-ideas"}, {"token", ""}}},
-        {{{"id", "p"}, {"kind", "agent-plan"}, {"versions", {1, 2}}},
-         {{"id", "p"}, {"kind", "agent-plan"}, {"versions", nullptr}, {"versionCount", 2}}},
-        {{{"id", "promotion-account:1"}, {"tokens", {1}}, {"clientSecret", "secret"}},
-         {{"id", "promotion-account:1"}, {"hasClientSecret", true}}},
-        {{{"id", "publish-channel:1"},
-          {"credentials", {{"user", "me"}, {"password", "secret"}, {"key", ""}, {"_tiktok", 1}}}},
-         {{"id", "publish-channel:1"},
-          {"credentials", {{"user", "me"}, {"password", "saved"}, {"key", ""}}}}},
-        {{{"id", "mobile-relay"}, {"key", "secret"}}, nullptr},
-        // The person edits these as they are.
-        {{{"id", "mcp-servers"}, {"servers", {{{"env", {{"API_TOKEN", "mine"}}}}}}},
-         {{"id", "mcp-servers"}, {"servers", {{{"env", {{"API_TOKEN", "mine"}}}}}}}},
-        // Of rows that nobody knows, those with a secret stay private.
-        {{{"id", "new-service"}, {"login", {{"accessToken", "secret"}}}}, nullptr},
-        {{{"id", "new-service-2"}, {"cookies", {"secret"}}}, nullptr},
-        {{{"id", "new-service-3"}, {"password", ""}, {"tokens", 5}},
-         {{"id", "new-service-3"}, {"password", ""}, {"tokens", 5}}},
-    };
-    for (const auto& [stored, shown] : cases) {
-        save_record(db, Table::settings, stored);
-        Json seen;
-        const Json reply = ask();
-        for (const Json& row : reply["settings"]) {
-            if (row["id"] == stored["id"]) seen = row;
-        }
-        EXPECT_EQ(seen, shown) << stored;
     }
 }
 

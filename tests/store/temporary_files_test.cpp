@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
-#include "store/search.h"
+#include "store/chats/search.h"
 #include "test_workspace.h"
 
 namespace {

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "base/time.h"
+#include "store/chats/search.h"
 #include "store/disk_room.h"
 #include "store/records.h"
-#include "store/search.h"
 #include "test_workspace.h"
 
 using namespace store;

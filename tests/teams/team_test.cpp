@@ -8,9 +8,9 @@
 #include "runs/decision.h"
 #include "runs/new_run.h"
 #include "runs/test_profile.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/failure_of.h"
-#include "store/messages.h"
 #include "store/records.h"
 #include "wait_until.h"
 

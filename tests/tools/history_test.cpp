@@ -5,9 +5,9 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
 #include "store/failure_of.h"
-#include "store/messages.h"
-#include "store/organization.h"
 #include "store/records.h"
 #include "store/test_workspace.h"
 #include "tools/server_dialog.h"

@@ -1,6 +1,7 @@
 #include "tools/server.h"
 
 #include <gtest/gtest.h>
+#include <tavrel_version.h>
 
 #include "platform/child.h"
 #include "platform/folders.h"
@@ -43,8 +44,10 @@ TEST(ToolServer, SpeaksLineByLine) {
          "\n"},
         {"some servers know one version only", skills,
          request("1", "initialize", R"(,"params":{"protocolVersion":"2025-06-18"})"),
-         R"({"id":1,"jsonrpc":"2.0","result":{"capabilities":{"tools":{}},"protocolVersion":"2024-11-05","serverInfo":{"name":"tavrel-skills","version":"0.2.98"}}})"
-         "\n"},
+         R"({"id":1,"jsonrpc":"2.0","result":{"capabilities":{"tools":{}},"protocolVersion":"2024-11-05","serverInfo":{"name":"tavrel-skills","version":")" +
+             std::string{platform::version} +
+             R"("}}})"
+             "\n"},
         {"what is no request gets no answer", projects,
          "\n  \n[1]\n7\n{\"id\":\n{\"id\":1} {\"id\":2}\n"
          R"({"method":"notifications/initialized"})"

@@ -173,6 +173,8 @@ export interface Task {
   output: string;
   partialOutput?: string | null;
   error?: string | null;
+  /** Why it failed: "signin" when only the account's owner can mend that. */
+  failureKind?: "long" | "limit" | "signin" | "busy" | "network" | "other";
   usage: Usage | null;
   activity?: ActivityEntry[] | null;
   plan?: PlanStep[] | null;

@@ -6,8 +6,8 @@
 #include "base/one_line.h"
 #include "base/text.h"
 #include "runs/summary.h"
-#include "store/conversations.h"
-#include "store/messages.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 
 namespace teams {
 

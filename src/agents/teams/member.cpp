@@ -10,6 +10,7 @@
 #include "programs/names.h"
 #include "providers/agent_programs.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace teams {
@@ -23,14 +24,6 @@ constexpr std::size_t longest_model = 179;  // bytes
 
 std::span<const runs::PreparationStep> shared_steps;
 std::span<const runs::PreparationStep> own_steps;
-
-// The rights that an agent can have, each with more than the one before.
-constexpr std::string_view rights[] = {"read-only", "work", "ask", "full"};
-
-std::size_t rank_of(std::string_view permission) {
-    const auto found = std::ranges::find(rights, permission);
-    return found == std::end(rights) ? 0 : static_cast<std::size_t>(found - std::begin(rights));
-}
 
 // Only programs that can be held to what was confirmed take part.
 bool can_take_part(const Json& account) {
@@ -70,13 +63,13 @@ std::string model_of(const Json& agent, const Json& account, const Json& lead, s
 }
 
 Json capabilities(const Json& agent, const Json& account, const std::vector<std::string>& allowed_programs) {
-    const std::string_view permission = base::text(agent, "permission");
-    const bool is_open = permission == "ask" || permission == "full";
+    const store::Rights rights = store::rights_of_agent(agent);
+    const bool is_open = store::may_leave_its_folder(rights);
     const Json& tools = base::member(agent, "tools");
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
     const std::pair<const char*, bool> all[] = {
-        {"files", is_open || permission == "work"},
-        {"read-files", !is_open && permission != "work"},
+        {"files", store::may_change_files(rights)},
+        {"read-files", !store::may_change_files(rights)},
         {"web", is_open && base::flag(tools, "web", true)},
         {"browser",
          is_open && base::flag(tools, "browser", true) && !accounts::method_of(account).browser.empty()},
@@ -126,10 +119,11 @@ Json Members::context_of(const Record& agent, const Json& account, const std::st
         .route = {.account = std::make_shared<const Json>(account), .model = model, .reason = {}},
         .conversation = {{"header", Json::object()}, {"organization", {{"projectId", project_}}}},
         .agent = agent,
-        .task = {{"agentId", request.agent},
-                 {"model", model},
-                 {store::task::account, account},
-                 {store::task::mode, rank_of(base::text(*agent, "permission")) > 0 ? "work" : "chat"}}};
+        .task = {
+            {"agentId", request.agent},
+            {"model", model},
+            {store::task::account, account},
+            {store::task::mode, store::may_change_files(store::rights_of_agent(*agent)) ? "work" : "chat"}}};
     if (!shared_) {
         for (const runs::PreparationStep step : shared_steps)
             step(preparation);
@@ -152,9 +146,8 @@ Json Members::entry(const std::string& id, const Json& lead) {
     const std::string model = model_of(*agent, account, lead, name);
     const Json context = context_of(agent, account, model);
 
-    const std::string_view permission = base::text(*agent, "permission");
-    const bool is_work = rank_of(permission) > 0;
-    const bool is_open = permission == "ask" || permission == "full";
+    const store::Rights rights = store::rights_of_agent(*agent);
+    const bool is_work = store::may_change_files(rights);
     const std::vector<std::string> programs =
         is_work ? programs::read_names(base::member(*agent, store::task::allowed_programs))
                 : std::vector<std::string>{};
@@ -163,7 +156,8 @@ Json Members::entry(const std::string& id, const Json& lead) {
             {"account", account},
             {"model", model},
             {"permission", is_work ? "work" : "read-only"},
-            {store::task::access, is_open ? permission : "folder"},
+            {store::task::access,
+             store::may_leave_its_folder(rights) ? base::text(*agent, "permission") : "folder"},
             {"can", capabilities(*agent, account, programs)},
             {store::task::allowed_programs, programs},
             // Skills were reviewed for the account that they are bound to.
@@ -179,11 +173,11 @@ Json narrowed(Json member, const Json& agent) {
     Json& frozen = member["agent"];
     for (const auto& [tool, is_on] : base::member(agent, "tools").items())
         if (is_on == false) frozen["tools"][tool] = false;
-    const std::string_view now = base::text(agent, "permission");
-    if (rank_of(now) < rank_of(base::text(frozen, "permission"))) {
-        frozen["permission"] = now;
-        member["permission"] = rank_of(now) > 0 ? "work" : "read-only";
-        member[store::task::access] = now == "ask" ? "ask" : "folder";
+    const store::Rights now = store::rights_of_agent(agent);
+    if (now < store::rights_of_agent(frozen)) {
+        frozen["permission"] = base::text(agent, "permission");
+        member["permission"] = store::may_change_files(now) ? "work" : "read-only";
+        member[store::task::access] = now == store::Rights::asks ? "ask" : "folder";
     }
     const Json& allowed = base::array(agent, store::task::allowed_programs);
     Json& programs = member[store::task::allowed_programs];

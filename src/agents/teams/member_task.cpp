@@ -16,9 +16,10 @@
 #include "runs/messages.h"
 #include "runs/new_status.h"
 #include "runs/work_settings.h"
-#include "store/conversations.h"
-#include "store/organization.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/settings.h"
 #include "store/task_members.h"
 
@@ -134,9 +135,9 @@ void add_plugins(Json& task, const std::vector<std::string>& names) {
 
 // For members that may do more than change files in the folder.
 void add_open_tools(Connection& db, Json& task, const Json& agent, const Tools& tools) {
-    const std::string_view access = base::text(task, store::task::access);
-    if (access != "ask" && access != "full") return;
-    if (access == "ask") task["alwaysAllow"] = runs::always_allowed_tools(agent);
+    const store::Rights rights = store::rights_of_run(task);
+    if (!store::may_leave_its_folder(rights)) return;
+    if (rights == store::Rights::asks) task["alwaysAllow"] = runs::always_allowed_tools(agent);
     const std::string& browser = accounts::method_of(task[store::task::account]).browser;
     const bool may_browse =
         !browser.empty() && std::ranges::count(task[store::task::tools_off], Json("browser")) == 0;

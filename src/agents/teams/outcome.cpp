@@ -8,8 +8,8 @@
 #include "runs/notification.h"
 #include "runs/request_text.h"
 #include "runs/why_failed.h"
-#include "store/conversations.h"
-#include "store/messages.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/settings.h"
 
 namespace teams {

@@ -13,7 +13,7 @@
 #include "runs/attachments.h"
 #include "runs/new_status.h"
 #include "runs/title.h"
-#include "store/messages.h"
+#include "store/chats/messages.h"
 #include "store/records.h"
 
 namespace teams {

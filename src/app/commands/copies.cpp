@@ -1,5 +1,7 @@
 // What can be done with the workspace as a whole: ways back when it does not open, copies for elsewhere, the
 // lock.
+#include <tavrel_version.h>
+
 #include "app/about.h"
 #include "app/commands/areas.h"
 #include "app/services.h"
@@ -10,7 +12,7 @@
 #include "store/health/portable_copy.h"
 #include "store/health/recovery.h"
 #include "store/health/repair.h"
-#include "store/imports.h"
+#include "store/imports/imports.h"
 #include "store/settings.h"
 
 namespace app {
@@ -25,7 +27,7 @@ Json export_portable(Services& services, const Json& payload) {
     store::keep_local_state(*services.workspace->lock());
     return {
         {"path", health::export_copy(services.workspace->file(), std::string{base::text(payload, "password")},
-                                     base::text(payload, "path"), version)
+                                     base::text(payload, "path"), platform::version)
                      .string()}};
 }
 

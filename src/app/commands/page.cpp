@@ -1,6 +1,7 @@
 // What the page itself needs of the program around it.
 #include <algorithm>
 #include <fmt/core.h>
+#include <tavrel_version.h>
 
 #include "app/about.h"
 #include "app/commands/areas.h"
@@ -103,7 +104,7 @@ Json startup_obstacle(Session& session, const Arguments&) {
 }
 
 Json app_version(Session&, const Arguments&) {
-    return version;
+    return platform::version;
 }
 
 Json notification_target(Session& session, const Arguments&) {

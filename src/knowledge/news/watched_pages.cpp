@@ -41,9 +41,13 @@ std::string difference(std::string_view before, std::string_view now) {
     return lines.empty() ? "The order of the text changed; no line was added or removed." : lines;
 }
 
-const Json& pages_of(const store::Record& copies) {
-    static const Json none;
-    return copies ? base::member(*copies, "pages") : none;
+// What the person knows, as far as they were told.
+Json known_pages(store::Connection& db, std::string_view schedule) {
+    const store::Record copies = store::load_record(db, store::Table::settings, copies_id(schedule));
+    if (!copies) return nullptr;
+    const store::Record told = store::load_record(db, store::Table::tasks, base::text(*copies, "toldBy"));
+    const bool is_told = !told || base::is_text(*told, "status", "completed");
+    return base::member(*copies, is_told ? "pages" : "toldBefore");
 }
 
 std::string first_look(const WatchedPage& page) {
@@ -76,8 +80,7 @@ std::vector<WatchedPage> load_pages(const std::vector<std::string>& addresses, c
 
 std::string compare_with_copies(store::Connection& db, std::string_view schedule,
                                 const std::vector<WatchedPage>& pages) {
-    const store::Record copies = store::load_record(db, store::Table::settings, copies_id(schedule));
-    const Json& known = pages_of(copies);
+    const Json known = known_pages(db, schedule);
     std::string report;
     for (const WatchedPage& page : pages) {
         const auto before = base::optional_text(known, page.address);
@@ -91,15 +94,17 @@ std::string compare_with_copies(store::Connection& db, std::string_view schedule
     return std::string{base::first_characters(report, most_report)};
 }
 
-void save_copies(store::Connection& db, std::string_view schedule, const std::vector<WatchedPage>& pages) {
+void save_copies(store::Connection& db, std::string_view schedule, const std::vector<WatchedPage>& pages,
+                 std::string_view task) {
     Json copies = Json::object();
     for (const WatchedPage& page : pages)
         copies[page.address] = page.text;
-    store::save_record(db, store::Table::settings,
-                       {{"id", copies_id(schedule)},
-                        {"kind", "watch-pages"},
-                        {"pages", std::move(copies)},
-                        {"at", base::now_seconds()}});
+    Json record = {{"id", copies_id(schedule)},
+                   {"kind", "watch-pages"},
+                   {"pages", std::move(copies)},
+                   {"at", base::now_seconds()}};
+    if (!task.empty()) record.update({{"toldBy", task}, {"toldBefore", known_pages(db, schedule)}});
+    store::save_record(db, store::Table::settings, record);
 }
 
 void delete_copies(store::Connection& db, std::string_view schedule) {

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <fmt/format.h>
+#include <tavrel_version.h>
 
 #include "accounts/agent_command.h"
 #include "base/failure.h"
@@ -13,7 +14,6 @@
 #include "providers/tool_servers.h"
 #include "store/records.h"
 #include "store/task_members.h"
-#include "tools/server.h"
 
 namespace providers {
 
@@ -185,7 +185,7 @@ Json initialize_request() {
              {{"protocolVersion", 1},
               {"clientCapabilities",
                {{"fs", {{"readTextFile", false}, {"writeTextFile", false}}}, {"terminal", false}}},
-              {"clientInfo", {{"name", "tavrel"}, {"title", "Tavrel"}, {"version", tools::app_version}}}}}};
+              {"clientInfo", {{"name", "tavrel"}, {"title", "Tavrel"}, {"version", platform::version}}}}}};
 }
 
 void check_version(const Json& initialized) {
@@ -199,14 +199,15 @@ void refuse(const Json& error) {
     const Json& data = base::member(error, "data");
     // Its own signs come first: a sentence about a limit may name the sign-in, too.
     if (code == -32003 || code == 429 || base::is_text(data, "errorKind", "rate_limit"))
-        throw LimitReached{"The agent answered with an error: " + message};
+        throw Failure{"The agent answered with an error: " + message, limit_reached};
     const std::string said = base::lower(message + " " + base::write_json(data));
     const auto names = [&](const char* word) { return said.find(word) != std::string::npos; };
     if (code == -32000 || names("auth") || names("login") || names("sign in")) {
         throw Failure{
             "The agent needs a sign-in first: open a terminal, start the agent once and sign in, then try "
             "again (" +
-            message + ")"};
+                message + ")",
+            signed_out};
     }
     throw Failure{"The agent answered with an error: " + message};
 }

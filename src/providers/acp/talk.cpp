@@ -339,8 +339,9 @@ class Talk {
                                         "exceeded retry limit, last status: 429"}) {
             if (said.find(words) == std::string::npos) continue;
             const std::string notice = base::replace_all(std::string{answer}, "\u26a0\ufe0f", "");
-            throw LimitReached{"The account hit its usage limit: " +
-                               std::string{base::trim(base::replace_all(notice, "\u26a0", ""))}};
+            throw Failure{"The account hit its usage limit: " +
+                              std::string{base::trim(base::replace_all(notice, "\u26a0", ""))},
+                          limit_reached};
         }
     }
 

@@ -1,4 +1,6 @@
 // What Codex tells about an account, through the server that its editors use. No model is asked.
+#include <tavrel_version.h>
+
 #include "accounts/observation.h"
 #include "accounts/record.h"
 #include "accounts/reports.h"
@@ -8,7 +10,6 @@
 #include "platform/output_tail.h"
 #include "providers/agent_process.h"
 #include "providers/codex/codex.h"
-#include "tools/server.h"
 
 namespace providers {
 
@@ -200,7 +201,7 @@ Json observe_codex(const std::filesystem::path& profile_folder, const Json& acco
                    const std::stop_token& stop) {
     constexpr seconds patience{3};  // the limits come from far
     AppServer server{app_server(profile_folder, account), stop};
-    server.call(1, "initialize", {{"clientInfo", {{"name", "tavrel"}, {"version", tools::app_version}}}});
+    server.call(1, "initialize", {{"clientInfo", {{"name", "tavrel"}, {"version", platform::version}}}});
     base::or_say("CLI metadata handshake failed", [&] { server.send({{"method", "initialized"}}); });
     const Json told = server.call(2, "account/read", {{"refreshToken", false}});
     const Json& person = base::member(told, "account");

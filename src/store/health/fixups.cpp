@@ -4,10 +4,10 @@
 
 #include "base/failure.h"
 #include "platform/seal.h"
+#include "store/chats/search.h"
 #include "store/health/unchanged.h"
 #include "store/record_index.h"
 #include "store/records.h"
-#include "store/search.h"
 #include "store/settings_rows.h"
 #include "store/unreadable.h"
 

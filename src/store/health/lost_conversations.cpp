@@ -2,8 +2,8 @@
 
 #include "base/failure.h"
 #include "base/time.h"
-#include "store/import_steps.h"
-#include "store/titles.h"
+#include "store/chats/titles.h"
+#include "store/imports/steps.h"
 
 namespace health {
 

@@ -74,7 +74,7 @@ constexpr std::int64_t anywhere = std::numeric_limits<std::int64_t>::min();
 // Writes rows of one table into the copy, with the place that they had.
 class Writer {
   public:
-    Writer(Connection& copy, const DamagedTable& table) : table_(table), copy_(copy) {
+    Writer(Connection& copy, const DamagedTable& table) : table_(table) {
         std::string names = "rowid";
         std::string marks = "?1";
         for (const std::string& column : table.columns()) {
@@ -137,7 +137,6 @@ class Writer {
     }
 
     const DamagedTable& table_;
-    Connection& copy_;
     Statement insert_{nullptr, &sqlite3_finalize};
     Statement known_{nullptr, &sqlite3_finalize};
     Statement taken_{nullptr, &sqlite3_finalize};

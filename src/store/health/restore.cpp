@@ -6,13 +6,13 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/time.h"
+#include "store/chats/search.h"
 #include "store/health/backup_reader.h"
 #include "store/health/copies.h"
 #include "store/health/database_files.h"
 #include "store/health/fixups.h"
 #include "store/online_copy.h"
 #include "store/records.h"
-#include "store/search.h"
 #include "store/settings.h"
 
 namespace health {

@@ -5,8 +5,8 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "store/conversations.h"
-#include "store/messages.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/payloads.h"
 #include "tools/server.h"
 

@@ -6,7 +6,7 @@
 #include "base/parallel.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/quick_record.h"
 #include "store/records.h"
 #include "tools/history/history.h"

@@ -1,6 +1,7 @@
 #include "tools/outside/dialog.h"
 
 #include <algorithm>
+#include <tavrel_version.h>
 
 #include "base/failure.h"
 #include "base/text.h"
@@ -48,7 +49,7 @@ Json Dialog::ask_for_tools() {
           {"params",
            {{"protocolVersion", "2025-06-18"},
             {"capabilities", Json::object()},
-            {"clientInfo", {{"name", "Tavrel"}, {"version", "0.2.98"}}}}}});
+            {"clientInfo", {{"name", "Tavrel"}, {"version", platform::version}}}}}});
     const Json greeting = answer_to(1, "The server did not answer; it may need setting up first");
     if (const auto error = error_in(greeting)) throw Failure{"The server refused to start: " + *error};
     const Json& introduction = base::member(greeting, "result");

@@ -125,9 +125,6 @@ const endings: Partial<Record<Task["status"], () => string>> = {
   blocked: () => t("Something this depends on did not finish.", "Nedokončilo se něco, na čem tohle závisí."),
 };
 
-/** The service did not accept the account, which only its owner can mend. */
-const refused = /\b401\b|authenticat|sign[- ]?in|log[- ]?in/i;
-
 /** How a run ended that has no whole answer, and the ways on. */
 function Ending({
   task,
@@ -145,7 +142,7 @@ function Ending({
         <Problem problem={task.error || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
       )}
       <div className={css.ways} data-past={!latest || undefined}>
-        {refused.test(task.error ?? "") && (
+        {task.failureKind === "signin" && (
           <Button size="small" tone="main" onPress={() => go("connections", "accounts")}>
             {t("To the accounts", "K účtům")}
           </Button>

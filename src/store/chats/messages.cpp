@@ -1,12 +1,12 @@
-#include "store/messages.h"
+#include "store/chats/messages.h"
 
 #include <algorithm>
 
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/time.h"
-#include "store/conversations.h"
-#include "store/search.h"
+#include "store/chats/conversations.h"
+#include "store/chats/search.h"
 
 namespace store {
 

@@ -7,7 +7,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 
 namespace store {
 

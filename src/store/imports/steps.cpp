@@ -1,7 +1,7 @@
-#include "store/import_steps.h"
+#include "store/imports/steps.h"
 
 #include "base/failure.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/disk_room.h"
 
 namespace store {

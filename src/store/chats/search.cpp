@@ -1,11 +1,11 @@
-#include "store/search.h"
+#include "store/chats/search.h"
 
 #include <algorithm>
 #include <unordered_set>
 
 #include "base/ids.h"
 #include "base/text.h"
-#include "store/search_work.h"
+#include "store/chats/search_work.h"
 
 namespace store {
 

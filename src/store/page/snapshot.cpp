@@ -1,4 +1,4 @@
-#include "store/snapshot.h"
+#include "store/page/snapshot.h"
 
 #include <fmt/format.h>
 

@@ -1,4 +1,4 @@
-#include "store/import_preparation.h"
+#include "store/imports/preparation.h"
 
 #include <algorithm>
 #include <future>
@@ -6,8 +6,8 @@
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/parallel.h"
-#include "store/conversations.h"
-#include "store/import_steps.h"
+#include "store/chats/conversations.h"
+#include "store/imports/steps.h"
 #include "store/quick_record.h"
 
 namespace store {

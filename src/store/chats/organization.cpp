@@ -1,9 +1,9 @@
-#include "store/organization.h"
+#include "store/chats/organization.h"
 
 #include <algorithm>
 
 #include "base/failure.h"
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 #include "store/records.h"
 
 namespace store {

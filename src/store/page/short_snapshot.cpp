@@ -1,4 +1,4 @@
-#include "store/short_snapshot.h"
+#include "store/page/short_snapshot.h"
 
 #include <algorithm>
 #include <charconv>
@@ -6,10 +6,10 @@
 
 #include "base/ids.h"
 #include "base/text.h"
-#include "store/pictures.h"
+#include "store/page/pictures.h"
+#include "store/page/snapshot.h"
 #include "store/record_index.h"
 #include "store/settings_rows.h"
-#include "store/snapshot.h"
 #include "store/unreadable.h"
 
 namespace store {

@@ -1,4 +1,4 @@
-#include "store/listing.h"
+#include "store/chats/listing.h"
 
 #include <algorithm>
 #include <chrono>
@@ -8,9 +8,9 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "store/chats/search.h"
 #include "store/record_index.h"
 #include "store/records.h"
-#include "store/search.h"
 
 namespace store {
 

@@ -1,4 +1,4 @@
-#include "store/conversations.h"
+#include "store/chats/conversations.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,9 +8,9 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "store/organization.h"
+#include "store/chats/organization.h"
+#include "store/chats/search.h"
 #include "store/records.h"
-#include "store/search.h"
 
 namespace store {
 

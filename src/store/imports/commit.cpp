@@ -1,11 +1,11 @@
 #include "base/failure.h"
-#include "store/conversations.h"
-#include "store/import_preparation.h"
-#include "store/import_steps.h"
-#include "store/imports.h"
-#include "store/organization.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
+#include "store/chats/search.h"
+#include "store/imports/imports.h"
+#include "store/imports/preparation.h"
+#include "store/imports/steps.h"
 #include "store/records.h"
-#include "store/search.h"
 
 namespace store {
 

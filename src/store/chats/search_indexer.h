@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/background.h"
-#include "store/search.h"
+#include "store/chats/search.h"
 #include "store/workspace.h"
 
 namespace store {

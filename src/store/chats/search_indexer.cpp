@@ -1,12 +1,12 @@
-#include "store/search_indexer.h"
+#include "store/chats/search_indexer.h"
 
 #include <chrono>
 
 #include "base/failure.h"
-#include "store/conversations.h"
-#include "store/organization.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
+#include "store/chats/search_work.h"
 #include "store/quick_record.h"
-#include "store/search_work.h"
 
 namespace store {
 

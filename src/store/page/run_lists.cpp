@@ -1,13 +1,13 @@
-#include "store/run_lists.h"
+#include "store/page/run_lists.h"
 
 #include <algorithm>
 #include <unordered_set>
 
 #include "base/failure.h"
 #include "base/text.h"
+#include "store/chats/search.h"
 #include "store/quick_record.h"
 #include "store/record_index.h"
-#include "store/search.h"
 #include "store/task_states.h"
 
 namespace store {

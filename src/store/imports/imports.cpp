@@ -1,9 +1,9 @@
-#include "store/imports.h"
+#include "store/imports/imports.h"
 
 #include "base/failure.h"
-#include "store/conversations.h"
-#include "store/import_steps.h"
-#include "store/messages.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/imports/steps.h"
 #include "store/records.h"
 
 namespace store {

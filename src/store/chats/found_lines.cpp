@@ -1,10 +1,10 @@
-#include "store/found_lines.h"
+#include "store/chats/found_lines.h"
 
 #include <chrono>
 
 #include "base/text.h"
+#include "store/chats/search_work.h"
 #include "store/payloads.h"
-#include "store/search_work.h"
 
 namespace store {
 

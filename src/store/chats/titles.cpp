@@ -1,4 +1,4 @@
-#include "store/titles.h"
+#include "store/chats/titles.h"
 
 #include "base/text.h"
 

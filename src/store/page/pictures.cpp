@@ -1,4 +1,4 @@
-#include "store/pictures.h"
+#include "store/page/pictures.h"
 
 #include <algorithm>
 #include <fmt/format.h>

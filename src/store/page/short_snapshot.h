@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "store/run_lists.h"
+#include "store/page/run_lists.h"
 
 namespace store {
 

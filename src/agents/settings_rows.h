@@ -1,0 +1,16 @@
+#pragma once
+
+#include "store/settings_rows.h"
+
+namespace agents {
+
+inline constexpr store::SettingsRow settings_rows[] = {
+    {.id = "agent-inbox:", .kind = "agent-inbox", .refusal = store::by_the_app, .kept = store::nothing},
+    {.id = "agent-requests:",
+     .kind = "agent-requests",
+     .refusal = store::by_the_app,
+     .kept = store::nothing,
+     .restored = [](Json& row) { row["restored"] = true; }},  // what is left of them stays undone
+};
+
+}  // namespace agents

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "store/settings_rows.h"
+
+namespace teams {
+
+inline const Json& agent_of(const Json& member) {
+    return base::member(member, "agent");
+}
+
+// Who takes part and how far it is. All else stands in the members' tasks, or only the next stage needs it.
+inline void shorten_team(Json& run) {
+    Json shown = Json::object();
+    for (const char* const member :
+         {"id", "kind", "status", "createdAt", "finishedAt", "error", "originConversation", "stage",
+          "activeTaskId", "taskIds", "order", "step", "round", "alone", "planningRetried"}) {
+        if (run.contains(member)) shown[member] = run[member];
+    }
+    const Json& snapshot = base::member(run, "snapshot");
+    const auto name = [](const Json& member) {
+        return Json{{"id", base::member(agent_of(member), "id")},
+                    {"name", base::member(agent_of(member), "name")}};
+    };
+    shown["projectId"] = base::member(snapshot, "projectId");
+    shown["lead"] = name(base::member(snapshot, "lead"));
+    Json& workers = shown["workers"] = Json::array();
+    for (const Json& worker : base::array(snapshot, "workers"))
+        workers.push_back(name(worker));
+    run = std::move(shown);
+}
+
+// What was said in the chat, and the members' accounts and instructions, are told by others, if at all.
+inline void leave_out_scope(Json& run) {
+    if (!base::member(run, "snapshot").is_object()) return;
+    Json& snapshot = run["snapshot"];
+    snapshot.erase("chat");
+    const auto reduce = [](Json& member) {
+        Json agent = Json::object();
+        for (const char* const kept : {"id", "name", "role"})
+            agent[kept] = base::member(agent_of(member), kept);
+        member = {{"agent", std::move(agent)},
+                  {"model", base::member(member, "model")},
+                  {"permission", base::member(member, "permission")}};
+    };
+    if (snapshot.contains("lead")) reduce(snapshot["lead"]);
+    if (!base::member(snapshot, "workers").is_array()) return;
+    for (Json& worker : snapshot["workers"])
+        reduce(worker);
+}
+
+inline constexpr store::SettingsRow settings_rows[] = {
+    {.id = "team-run:",
+     .kind = "team-run",
+     .refusal = "Team executions require their own scope preview and confirmation",
+     .kept = store::rewritten<shorten_team>,
+     .exported = store::rewritten<leave_out_scope>,
+     .interrupted =
+         [](Json& row) {
+             row["error"] =
+                 "Application restarted. Team stages do not resume automatically; review completed outputs "
+                 "before starting again.";
+         },
+     .restored =
+         [](Json& row) {
+             if (!base::is_text(row, "status", "running")) return;
+             row["status"] = "interrupted";
+             row["error"] =
+                 "Restored team run does not resume automatically. Review its outputs before starting a new "
+                 "run.";
+         }},
+};
+
+}  // namespace teams

@@ -1,0 +1,113 @@
+#include "app/settings_rows.h"
+
+#include "accounts/settings_rows.h"
+#include "agents/settings_rows.h"
+#include "agents/teams/settings_rows.h"
+#include "automation/settings_rows.h"
+#include "chat/settings_rows.h"
+#include "folders/settings_rows.h"
+#include "memory/settings_rows.h"
+#include "planning/settings_rows.h"
+#include "providers/settings_rows.h"
+#include "runs/settings_rows.h"
+#include "skills/settings_rows.h"
+#include "tools/local_programs/settings_rows.h"
+#include "tools/outside/settings_rows.h"
+
+namespace app {
+
+namespace {
+
+void mask_sign_in(Json& account) {
+    account["hasClientSecret"] = store::has_text(base::member(account, "clientSecret"));
+    account.erase("clientSecret");
+    account.erase("tokens");
+}
+
+void mask_credentials(Json& channel) {
+    constexpr std::string_view plain[] = {
+        "user",     "from",      "pageId",    "privacy",      "igUserId",
+        "username", "clientId",  "imapHost",  "imapPort",     "smtpHost",
+        "smtpPort", "subreddit", "clientKey", "connectionId", "connectionRevision"};
+    Json& all = channel["credentials"];
+    if (!all.is_object()) return;
+    all.erase("_tiktok");
+    for (const auto& [name, value] : all.items()) {
+        if (std::ranges::count(plain, name) == 0) value = store::saved_or_empty(value);
+    }
+}
+
+void disconnect(Json& row) {
+    store::switch_off(row);
+    row["revoked"] = true;
+    row["status"] = "needs-authorization";
+}
+
+constexpr const char* not_yet = "This cannot be set up in this version yet";
+constexpr const char* connection = "Use the reviewed service connection workflow";
+
+// Of the app itself, and of rooms that are not built yet: a workspace of another version may have them.
+constexpr store::SettingsRow own[] = {
+    {.id = "startup-times", .kept = store::nothing},
+
+    // knowledge
+    {.id = "zelmail-link", .refusal = not_yet, .shown = store::rewritten<store::mask_token>},
+    {.id = "zelmail-ideas", .refusal = not_yet, .shown = store::rewritten<store::mask_token>},
+
+    // mail
+    {.id = "service-connection:",
+     .kind = "service-connection",
+     .refusal = connection,
+     .restored = disconnect},
+    {.id = "connection-preview:",
+     .kind = "connection-preview",
+     .refusal = connection,
+     .restored = disconnect},
+    {.id = "connection-snapshot:",
+     .kind = "connection-snapshot",
+     .refusal = connection,
+     .restored = disconnect},
+
+    // promotion
+    {.id = "publish-channel:",
+     .kind = "publish-channel",
+     .refusal = "Use the publishing workflow",
+     .shown = store::rewritten<mask_credentials>,
+     .restored = store::switch_off},
+    {.id = "promotion-account:",
+     .kind = "promotion-account",
+     .refusal = "Use the service authorization workflow",
+     .shown = store::rewritten<mask_sign_in>},
+    {.id = "promotion-media:", .refusal = "Use the media library permission setting"},
+
+    // vision
+    {.id = "vision-board:", .kind = "vision-board", .refusal = "Use the Vision board window"},
+
+    // phone
+    {.id = "mobile-access", .restored = store::switch_off},
+    {.id = "mobile-devices", .refusal = store::by_the_app, .shown = store::nothing},
+    {.id = "mobile-relay", .refusal = store::by_the_app, .shown = store::nothing},
+};
+
+}  // namespace
+
+void set_settings_rows() {
+    store::set_settings_rows({
+        accounts::settings_rows,
+        folders::settings_rows,
+        memory::settings_rows,
+        planning::settings_rows,
+        outside::settings_rows,
+        local_programs::settings_rows,
+        providers::settings_rows,
+        runs::settings_rows,
+        chat::settings_rows,
+        agents::settings_rows,
+        teams::settings_rows,
+        skills::settings_rows,
+        automation::settings_rows,
+        own,
+    });
+}
+
+}  // namespace app

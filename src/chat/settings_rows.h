@@ -1,0 +1,12 @@
+#pragma once
+
+#include "store/settings_rows.h"
+
+namespace chat {
+
+inline constexpr store::SettingsRow settings_rows[] = {
+    {.id = "files-root", .refusal = "Use the Files window"},
+    {.id = "files-folders", .refusal = "Use the Files window", .shown = store::nothing},
+};
+
+}  // namespace chat

@@ -1,0 +1,86 @@
+#include "app/settings_rows.h"
+
+#include "store/records.h"
+#include "store/settings_rows.h"
+#include "store/test_workspace.h"
+
+using namespace store;
+
+namespace {
+
+using See = Record (*)(const Record& row);
+Json look(See see, const Json& row) {
+    const Record shown = see(std::make_shared<const Json>(row));
+    return shown ? *shown : Json();
+}
+
+TEST(SettingsRows, AreSeenWithoutTheirSecrets) {
+    app::set_settings_rows();
+    const std::pair<Json, Json> cases[] = {
+        {{{"id", "api-key:a"}, {"key", "secret"}}, nullptr},
+        {{{"id", "journal:today"}}, nullptr},
+        {{{"id", "todos"}}, nullptr},
+        {{{"id", "local-preferences"}}, nullptr},
+        {{{"id", "routing"}, {"mode", "quality"}}, {{"id", "routing"}, {"mode", "quality"}}},
+        {{{"id", "zelmail-link"}, {"token", "secret"}}, {{"id", "zelmail-link"}, {"token", "saved"}}},
+        {{{"id", "zelmail-ideas"}}, {{"id", "zelmail-ideas"}, {"token", ""}}},
+        {{{"id", "p"}, {"kind", "agent-plan"}, {"versions", {1, 2}}},
+         {{"id", "p"}, {"kind", "agent-plan"}, {"versions", nullptr}, {"versionCount", 2}}},
+        {{{"id", "promotion-account:1"}, {"tokens", {1}}, {"clientSecret", "secret"}},
+         {{"id", "promotion-account:1"}, {"hasClientSecret", true}}},
+        {{{"id", "publish-channel:1"},
+          {"credentials", {{"user", "me"}, {"password", "secret"}, {"key", ""}, {"_tiktok", 1}}}},
+         {{"id", "publish-channel:1"},
+          {"credentials", {{"user", "me"}, {"password", "saved"}, {"key", ""}}}}},
+        {{{"id", "mobile-relay"}, {"key", "secret"}}, nullptr},
+        // The person edits these as they are.
+        {{{"id", "mcp-servers"}, {"servers", {{{"env", {{"API_TOKEN", "mine"}}}}}}},
+         {{"id", "mcp-servers"}, {"servers", {{{"env", {{"API_TOKEN", "mine"}}}}}}}},
+        // Of rows that nobody knows, those with a secret stay private.
+        {{{"id", "new-service"}, {"login", {{"accessToken", "secret"}}}}, nullptr},
+        {{{"id", "new-service-2"}, {"cookies", {"secret"}}}, nullptr},
+        {{{"id", "new-service-3"}, {"password", ""}, {"tokens", 5}},
+         {{"id", "new-service-3"}, {"password", ""}, {"tokens", 5}}},
+    };
+    for (const auto& [stored, shown] : cases)
+        EXPECT_EQ(look(visible_setting, stored), shown) << stored;
+}
+
+TEST(SettingsRows, LeaveWithoutWhatOnlyThePageMaySee) {
+    app::set_settings_rows();
+    const auto exported = [](const Json& row) { return look(exported_setting, row); };
+    EXPECT_EQ(exported({{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "mine"}}}}}}}),
+              (Json{{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "saved"}}}}}}}));
+    EXPECT_EQ(exported({{"id", "zelmail-link"}, {"token", "secret"}})["token"], "saved");
+    EXPECT_EQ(exported({{"id", "todos"}}), nullptr);
+}
+
+TEST(SettingsRows, ArePutToRestInARestoredCopy) {
+    app::set_settings_rows();
+    const std::pair<Json, Json> cases[] = {
+        // what stands there, and what changes
+        {{{"id", "mobile-access"}, {"enabled", true}, {"port", 7731}}, {{"enabled", false}}},
+        {{{"id", "team-run:1"}, {"kind", "team-run"}, {"status", "running"}},
+         {{"status", "interrupted"},
+          {"error",
+           "Restored team run does not resume automatically. Review its outputs before starting a new "
+           "run."}}},
+        {{{"id", "team-run:2"}, {"kind", "team-run"}, {"status", "queued"}}, Json::object()},
+        {{{"id", "service-connection:1"}, {"kind", "service-connection"}, {"status", "connected"}},
+         {{"enabled", false}, {"revoked", true}, {"status", "needs-authorization"}}},
+        {{{"id", "publish-channel:1"}, {"enabled", true}}, {{"enabled", false}}},
+        {{{"id", "routing"}, {"enabled", true}}, Json::object()},
+    };
+    TestWorkspace test;
+    const auto db = test.lock();
+    for (const auto& [row, changes] : cases)
+        save_record(*db, Table::settings, row);
+    settle_restored_settings(*db);
+    for (const auto& [row, changes] : cases) {
+        Json settled = row;
+        settled.update(changes);
+        EXPECT_EQ(*load_record(*db, Table::settings, row["id"].get<std::string>()), settled);
+    }
+}
+
+}  // namespace
