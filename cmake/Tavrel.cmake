@@ -25,7 +25,8 @@ function(tavrel_packages target)
 endfunction()
 
 # The tests of one folder under tests/ are one program. They are compiled often and run for moments, so without
-# optimisation, and with a precompiled header of their own (tests/CMakeLists.txt).
+# optimisation, and with a precompiled header of their own (tests/CMakeLists.txt). They end long after a test's own
+# patience (tests/wait_until.h), which tells what it waited for.
 function(tavrel_tests name)
     cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
@@ -33,7 +34,7 @@ function(tavrel_tests name)
     target_link_libraries(${name}_tests PRIVATE ${ARG_LINK} GTest::gtest GTest::gmock GTest::gtest_main)
     target_compile_options(${name}_tests PRIVATE -O0)
     target_precompile_headers(${name}_tests REUSE_FROM test_header)
-    gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+    gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
 endfunction()
 include(GoogleTest)
 

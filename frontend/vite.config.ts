@@ -36,8 +36,9 @@ export default defineConfig({
   },
   test: {
     css: { modules: { classNameStrategy: "non-scoped" } },
-    testTimeout: 60_000,
-    hookTimeout: 120_000,
+    // Longer than the patience of a test's steps, so that the step that waits in vain is the one that is told.
+    testTimeout: 600_000,
+    hookTimeout: 600_000,
     projects: [
       {
         extends: true,

@@ -58,7 +58,7 @@ TEST_F(OutsideServers, TellWhyTheyCannot) {
 }
 
 TEST_F(OutsideServers, DoNoHarmWithEndlessOutput) {
-    EXPECT_THAT(failure("yes >&2 & head -c 3000000 /dev/zero | tr '\\0' x"),
+    EXPECT_THAT(failure("yes | head -c 200000 >&2; yes >&2 & head -c 3000000 /dev/zero | tr '\\0' x"),
                 StartsWith("The server did not answer; it may need setting up first. The server said: y"));
 }
 

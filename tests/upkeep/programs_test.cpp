@@ -65,8 +65,9 @@ TEST_F(Metadata, OfClaudeSaysWhatIsMissing) {
 
 TEST_F(Metadata, OfCodexComesFromTheServerOfItsEditors) {
     const auto answers = platform::own_program().parent_path() / "standins/codex/app-server.jsonl";
-    codex.play("print Loading\nprint {\"id\":\"x\",\"method\":\"approve\"}\nplay " + answers.string() +
-               "\nread all");
+    // It answers once it has noted what it was told: afterwards it may be ended at any time.
+    codex.play("print Loading\nprint {\"id\":\"x\",\"method\":\"approve\"}\nread\nread\nplay " +
+               answers.string() + "\nread all");
     const Json told = observe("codex");
     EXPECT_EQ(told["plan"], "plus");
     EXPECT_EQ(told["identityEmail"], "ann@example.org");

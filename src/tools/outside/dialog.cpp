@@ -65,8 +65,9 @@ Json Dialog::ask_for_tools() {
     return {{"ok", true}, {"server", base::member(introduction, "serverInfo")}, {"tools", summarize(tools)}};
 }
 
+// A server that has ended may have said why before: what it wrote is read all the same.
 void Dialog::send(const Json& message) {
-    if (!server_.write(base::write_json(message) + '\n')) throw Failure{"The server closed the connection"};
+    server_.write(base::write_json(message) + '\n');
 }
 
 // Servers also print words of their own, notifications and requests: those are passed over.
