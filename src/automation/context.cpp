@@ -47,6 +47,7 @@ std::string tell_activity(store::Profile& profile, std::int64_t since, const Jso
     constexpr std::size_t most_lines = 60;
     const Activity activity = load_activity(*profile.workspace.lock(), since);
     Json runs = store::write_runs(activity.runs);
+    std::reverse(runs.begin(), runs.end());  // of the same second the later one comes first
     std::stable_sort(runs.begin(), runs.end(), [](const Json& run, const Json& other) {
         return base::number(run, "createdAt") > base::number(other, "createdAt");
     });

@@ -30,6 +30,7 @@ std::uint64_t changed_at(const Record& plan) {
 }
 
 std::vector<Record> latest_first(std::vector<Record> plans) {
+    std::ranges::reverse(plans);  // of the same second the later one comes first
     std::ranges::stable_sort(plans, std::greater{}, changed_at);
     return plans;
 }

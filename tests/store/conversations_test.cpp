@@ -185,12 +185,16 @@ TEST_F(Conversations, AreListedAPageAtATime) {
 
 TEST_F(Conversations, StandInTheOrderOfTheirLastUseWhenAsked) {
     const std::string old = chat({{"title", "Old"}, {"timestamp", 100}});
-    chat({{"title", "Newer"}, {"timestamp", 200}});
+    const std::string newer = chat({{"title", "Newer"}, {"timestamp", 200}});
     patch_organization(db, chat({{"title", "Pinned"}, {"timestamp", 50}}), {{"pinned", true}});
     save_record(db, Table::tasks, {{"id", "t"}, {"conversationId", old}, {"createdAt", 300}});
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
     EXPECT_THAT(found(Json::object()), ElementsAre("Pinned", "Newer", "Old"));
     save_record(db, Table::tasks, {{"id", "u"}, {"conversationId", "?"}, {"createdAt", 400}});
+    EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
+    save_record(db, Table::tasks, {{"id", "v"}, {"conversationId", newer}, {"createdAt", 300}});
+    EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Newer", "Old"));
+    save_record(db, Table::tasks, {{"id", "w"}, {"conversationId", old}, {"createdAt", 300}});
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
 }
 

@@ -23,8 +23,11 @@ export interface Kept {
   /** Unsent texts by the place where they were written. */
   chatDrafts: Record<string, unknown>;
   activeAgent: string | null;
-  /** When the person last looked at chats (see `views/chat/news.ts`). */
-  conversations: { since: number; looked: Record<string, number> };
+  /**
+   * What the person has seen (see `views/chat/news.ts`): of a chat the run whose answer they saw last, and when that
+   * ended. Of the chats that aren't here only what ended after `since` is new.
+   */
+  conversations: { since: number; looked: Record<string, number>; runs?: Record<string, string> };
 }
 
 export type StateKey = PlainKey | keyof Kept;

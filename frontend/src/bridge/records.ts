@@ -273,6 +273,10 @@ export interface Message {
   metadata: unknown;
 }
 
+/** Of records in their order, which decides for those of the same second. */
+export const latestFirst = <Row extends { createdAt: number }>(rows: Row[]): Row[] =>
+  rows.toReversed().sort((left, right) => right.createdAt - left.createdAt);
+
 /** Times of imported records come as seconds, as milliseconds or in words; 0 when there is none. */
 export function secondsOf(timestamp: unknown): number {
   if (typeof timestamp === "number") return timestamp > 1e11 ? timestamp / 1000 : timestamp;

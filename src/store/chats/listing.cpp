@@ -85,7 +85,7 @@ class Filter {
     double to_;
 };
 
-// When each conversation was last asked something, from the index of tasks.
+// Of each conversation, from the index of tasks.
 std::shared_ptr<const LastUses> last_uses(Connection& db) {
     struct Kept {
         std::shared_ptr<const LastUses> uses;
@@ -96,27 +96,28 @@ std::shared_ptr<const LastUses> last_uses(Connection& db) {
     if (kept.uses && kept.tasks == tasks) return kept.uses;
     fill_record_index(db, Table::tasks);
     auto uses = std::make_shared<LastUses>();
-    Rows rows =
-        db.query("SELECT conversation,max(time) FROM temp.record_index WHERE place=?1 GROUP BY conversation",
-                 static_cast<int>(Table::tasks));
+    Rows rows = db.query(
+        "SELECT conversation,max(time),max(row) FROM temp.record_index WHERE place=?1 GROUP BY conversation",
+        static_cast<int>(Table::tasks));
     while (rows.next())
-        uses->emplace(rows.text_copy(0), rows.number(1));
+        uses->emplace(rows.text_copy(0), LastUse{rows.number(1), rows.integer(2)});
     kept = {std::move(uses), tasks};
     return kept.uses;
 }
 
 struct Listed {
     const Conversation* conversation;
-    double last_used = 0;
+    LastUse last_use;
 };
 
 void put_last_used_first(std::vector<Listed>& listed, const LastUses& uses) {
     for (Listed& item : listed) {
         const auto use = uses.find(item.conversation->id);
-        const double begun = std::isfinite(item.conversation->time) ? item.conversation->time : 0;
-        item.last_used = use == uses.end() ? begun : std::max(use->second, begun);
+        if (use != uses.end()) item.last_use = use->second;
+        if (const double begun = item.conversation->time; std::isfinite(begun))
+            item.last_use.at = std::max(item.last_use.at, begun);
     }
-    std::ranges::stable_sort(listed, std::greater{}, &Listed::last_used);
+    std::ranges::stable_sort(listed, std::greater{}, &Listed::last_use);
 }
 
 Json list_item(const Conversation& conversation) {
@@ -191,7 +192,7 @@ Json list_conversations(const Found& found, const Search& search) {
     Json items = Json::array();
     for (std::size_t i = search.offset; i < listed.size() && items.size() < page_size; ++i) {
         items.push_back(list_item(*listed[i].conversation));
-        if (found.uses) items.back()["lastUsed"] = listed[i].last_used;
+        if (found.uses) items.back()["lastUsed"] = listed[i].last_use.at;
     }
     return {
         {"total", listed.size()},     {"items", std::move(items)},         {"related", found.related},

@@ -29,7 +29,13 @@ struct Search {
 };
 Search read_search(const Json& filters);  // fails with "Invalid search filters"
 
-using LastUses = std::unordered_map<std::string, double>;  // by conversation
+// When a conversation was last asked something, and the row of that task: many have the same second.
+struct LastUse {
+    double at = 0;
+    std::int64_t task = 0;
+    auto operator<=>(const LastUse&) const = default;
+};
+using LastUses = std::unordered_map<std::string, LastUse>;  // by conversation
 
 // The two halves of a search: only the first needs the lock.
 struct Found {

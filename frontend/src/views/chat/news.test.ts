@@ -1,15 +1,23 @@
 import { expect, test } from "vitest";
-import { isNew, withLook } from "./news";
+import type { Task } from "../../bridge/records";
+import { isNew, latestAnswers, withLook } from "./news";
+
+const answer = (id: string, finishedAt: number) =>
+  ({ id, finishedAt, status: "completed", conversationId: "a" }) as Task;
 
 test("an answer is new until the person has looked, also when hundreds of later looks push that one out", () => {
-  let looks = withLook({ since: 100, looked: {} }, "a", 200);
-  expect([isNew(looks, "a", 150), isNew(looks, "a", 201), isNew(looks, "b", 150), isNew(looks, "b", 90)]).toEqual([
-    false,
-    true,
-    true,
-    false,
-  ]);
-  for (let index = 0; index < 400; index++) looks = withLook(looks, `chat-${index}`, 300 + index);
-  expect(isNew(looks, "a", 150)).toBe(false);
-  expect(isNew(looks, "a", 900)).toBe(true);
+  let looks = withLook({ since: 100, looked: {} }, "a", answer("1", 200));
+  expect(isNew(looks, "a", answer("1", 200))).toBe(false);
+  expect(isNew(looks, "a", answer("2", 201))).toBe(true);
+  expect([isNew(looks, "b", answer("3", 150)), isNew(looks, "b", answer("4", 90))]).toEqual([true, false]);
+  for (let index = 0; index < 400; index++) looks = withLook(looks, `chat-${index}`, answer("5", 300 + index));
+  expect(isNew(looks, "a", answer("1", 200))).toBe(false);
+  expect(isNew(looks, "a", answer("6", 900))).toBe(true);
+});
+
+test("an answer that comes in the second of the one before is new, also after looks of an earlier version", () => {
+  const [first, second] = [answer("1", 200), answer("2", 200)];
+  const looks = withLook({ since: 100, looked: { a: 150 } }, "a", first);
+  expect(isNew(looks, "a", latestAnswers({ 1: first, 2: second }).a)).toBe(true);
+  expect(isNew({ since: 100, looked: { a: 201 } }, "a", first)).toBe(false);
 });

@@ -1,48 +1,51 @@
 import { useEffect } from "react";
-import { changeKept, interfaceState, useKept } from "../../bridge/interfaceState";
+import { type Kept, changeKept, interfaceState, useKept } from "../../bridge/interfaceState";
 import type { Task } from "../../bridge/records";
 import { chatOf, isOver, isShown } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 
-/** When the person last looked at a chat with news. For the others only what ended after `since` is new. */
-export interface Looks {
-  since: number;
-  looked: Record<string, number>;
-}
+type Looks = Kept["conversations"];
 
 const most = 300;
-const now = () => Math.ceil(Date.now() / 1000);
 
-/** When the latest answer of each chat came. */
-export function latestAnswers(tasks: Record<string, Task>): Record<string, number> {
-  const latest: Record<string, number> = {};
+/** The latest answer of each chat. */
+export function latestAnswers(tasks: Record<string, Task>): Record<string, Task> {
+  const latest: Record<string, Task> = {};
   for (const task of Object.values(tasks)) {
     if (!isOver(task) || !isShown(task) || !task.finishedAt || task.status === "cancelled") continue;
     const chat = chatOf(task);
-    latest[chat] = Math.max(latest[chat] ?? 0, task.finishedAt);
+    if (task.finishedAt >= (latest[chat]?.finishedAt ?? 0)) latest[chat] = task;
   }
   return latest;
 }
 
-export const isNew = (looks: Looks | undefined, chat: string, answered = 0) =>
-  looks !== undefined && answered > (looks.looked[chat] ?? looks.since);
+export function isNew(looks: Looks | undefined, chat: string, answer: Task | undefined): boolean {
+  if (!looks || !answer?.finishedAt) return false;
+  const seen = looks.runs?.[chat];
+  // Two answers may come within one second.
+  if (seen) return answer.id !== seen && answer.finishedAt >= looks.looked[chat]!;
+  return answer.finishedAt > (looks.looked[chat] ?? looks.since);
+}
 
 /** What is known of earlier looks is forgotten step by step, and counts as one look at everything then. */
-export function withLook(looks: Looks | undefined, chat: string, at: number): Looks {
-  const { since, looked } = looks ?? { since: at, looked: {} };
-  const entries = Object.entries({ ...looked, [chat]: at }).sort(([, left], [, right]) => right - left);
-  const forgotten = entries.slice(most);
+export function withLook({ since, looked, runs }: Looks, chat: string, answer: Task): Looks {
+  const entries = Object.entries({ ...looked, [chat]: answer.finishedAt! }).sort(([, left], [, right]) => right - left);
+  const forgotten = entries.splice(most);
+  const seen = { ...runs, [chat]: answer.id };
+  for (const [gone] of forgotten) delete seen[gone];
   return {
     since: Math.max(since, ...forgotten.map(([, at]) => at)),
-    looked: Object.fromEntries(entries.slice(0, most)),
+    looked: Object.fromEntries(entries),
+    runs: seen,
   };
 }
+
+const everything = (): Looks => ({ since: Math.ceil(Date.now() / 1000), looked: {} });
 
 export function useLooks(): Looks | undefined {
   const looks = useKept("conversations");
   useEffect(() => {
-    if (!interfaceState.get().conversations)
-      changeKept("conversations", (looks) => looks ?? { since: now(), looked: {} });
+    if (!interfaceState.get().conversations) changeKept("conversations", (looks) => looks ?? everything());
   }, []);
   return looks;
 }
@@ -50,13 +53,14 @@ export function useLooks(): Looks | undefined {
 /** Notes that the person sees the chat's latest answer, as soon as they are in the window. */
 export function useLook(chat: string) {
   const looks = useKept("conversations");
-  const answered = useWorkspace(({ tasks }) => latestAnswers(tasks)[chat]);
-  const news = isNew(looks, chat, answered);
+  const answer = useWorkspace(({ tasks }) => latestAnswers(tasks)[chat]);
+  const news = isNew(looks, chat, answer);
   useEffect(() => {
-    if (!news) return;
-    const look = () => document.hasFocus() && changeKept("conversations", (looks) => withLook(looks, chat, now()));
+    if (!news || !answer) return;
+    const look = () =>
+      document.hasFocus() && changeKept("conversations", (looks) => withLook(looks ?? everything(), chat, answer));
     look();
     window.addEventListener("focus", look);
     return () => window.removeEventListener("focus", look);
-  }, [chat, news]);
+  }, [chat, news, answer]);
 }

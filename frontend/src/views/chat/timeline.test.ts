@@ -66,6 +66,12 @@ test.each<[string, Message[], Task[], string[]]>([
     [task("1", "completed"), task("2", "waiting-approval", { createdAt: 5 })],
     ["you: hello", "answer: 1", "you: 2", "answer: 2"],
   ],
+  [
+    "and stands before what was asked later in its second",
+    [asked, message("later", "user", { taskId: "3" })],
+    [task("1", "completed", { row: 1 }), task("2", "waiting-approval", { row: 2 }), task("3", "running", { row: 3 })],
+    ["you: hello", "answer: 1", "you: 2", "answer: 2", "you: later", "answer: 3"],
+  ],
   ["the next part of an answer repeats no question", [], [task("2", "running", { continued: true })], ["answer: 2"]],
   [
     "the app's own work is not shown",

@@ -113,6 +113,12 @@ export function buildTimeline(messages: readonly Said[], all: readonly Task[]): 
   const answered = new Set<string>();
   const askedAt = new Map<string, number>();
   const lastOf = new Map<string, number>();
+  // Of the same second, what was asked first comes first.
+  const isEarlier = (message: Said, task: Task) => {
+    const difference = secondsOf(message.timestamp) - task.createdAt;
+    const asked = tasks.get(factsOf(message).taskId ?? "")?.row ?? 0;
+    return difference < 0 || (difference === 0 && asked <= (task.row ?? Infinity));
+  };
   spoken.forEach((message, place) => {
     const { taskId, followUpOf, teamRunId, tavrelNote } = factsOf(message);
     if (tavrelNote) {
@@ -133,7 +139,7 @@ export function buildTimeline(messages: readonly Said[], all: readonly Task[]): 
       placed.push({ place: (isOver(task) ? lastOf.get(task.id)! : question) + 0.3, entry: answer });
       continue;
     }
-    const place = spoken.findLastIndex(({ timestamp }) => secondsOf(timestamp) <= task.createdAt) + 0.6;
+    const place = spoken.findLastIndex((message) => isEarlier(message, task)) + 0.6;
     if (!task.continued && !task.reviewOf) placed.push({ place, entry: asked(task) });
     placed.push({ place, entry: answer });
   }

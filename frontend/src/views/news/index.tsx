@@ -1,6 +1,6 @@
 import { Newspaper, Plus } from "lucide-react";
 import { useState } from "react";
-import type { Task } from "../../bridge/records";
+import { type Task, latestFirst } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { address } from "../../frame/place";
@@ -27,7 +27,7 @@ function Briefings({ schedule }: { schedule: Schedule }) {
   const runs = useAnswer(async () => {
     if (!conversationId) return [];
     const all = await workspaceCall("runsOfConversation", { id: conversationId });
-    return all.filter(isBriefing).sort((left, right) => right.createdAt - left.createdAt);
+    return latestFirst(all.filter(isBriefing));
   }, [conversationId, lastTaskId, working]);
   const shown = runs.value?.find(({ id }) => id === chosen) ?? runs.value?.[0];
   const whole = useAnswer(

@@ -1,5 +1,5 @@
 import { call } from "../../bridge/call";
-import type { Setting } from "../../bridge/records";
+import { type Setting, latestFirst } from "../../bridge/records";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
 import { formatList, t } from "../../texts";
 import { daysInWords } from "../schedules/schedules";
@@ -45,10 +45,9 @@ export const isAtWork = (run: WorkflowRun | undefined) => run?.status === "runni
 
 /** The newest first. */
 export function useRuns(workflow: string): WorkflowRun[] {
-  const runs: WorkflowRun[] = useWorkspace(({ settings }) =>
-    settings.filter(isRun).filter(({ workflowId }) => workflowId === workflow),
+  return latestFirst(
+    useWorkspace(({ settings }) => settings.filter(isRun).filter(({ workflowId }) => workflowId === workflow)),
   );
-  return [...runs].sort((left, right) => right.createdAt - left.createdAt);
 }
 
 type Action = "save" | "delete" | "start" | "approve" | "stop" | "export" | "import";
