@@ -1,8 +1,11 @@
 #include "memory/document_index.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
+#include <numeric>
 #include <optional>
+#include <set>
 #include <unordered_map>
 
 #include "base/failure.h"
@@ -20,7 +23,9 @@ struct Hash : std::hash<std::string_view> {
     using is_transparent = void;
 };
 using Places = std::vector<std::uint32_t>;
-using Words = std::unordered_map<std::string, Places, Hash, std::equal_to<>>;
+template <class Value>
+using ByText = std::unordered_map<std::string, Value, Hash, std::equal_to<>>;
+using Words = ByText<Places>;
 
 // A row of the table as it is stored.
 struct Sealed {
@@ -70,11 +75,11 @@ struct Document {
 };
 
 struct Match {
-    std::uint32_t words;
+    double score;
     std::int64_t row;
     std::uint32_t place;  // in its document
     bool is_before(const Match& other) const {
-        return std::tie(other.words, row, place) < std::tie(words, other.row, other.place);
+        return std::tie(other.score, row, place) < std::tie(score, other.row, other.place);
     }
 };
 
@@ -120,10 +125,14 @@ class Index {
         if (read.summary.is_null()) return;
         const auto count = base::integer(read.summary, "passages");
         known.document = Document{passages_, static_cast<std::uint32_t>(count), std::move(read.summary)};
+        lengths_.resize(passages_ + known.document->count);
         for (auto& [word, places] : read.words) {
-            Places& all = words_[word];
-            for (const std::uint32_t place : places)
-                all.push_back(passages_ + place);
+            const auto [all, is_new] = words_.try_emplace(word);
+            if (is_new) forms_[beginning_of(word)].push_back(&all->second);
+            for (const std::uint32_t place : places) {
+                all->second.push_back(passages_ + place);
+                ++lengths_[passages_ + place];
+            }
         }
         passages_ += known.document->count;
     }
@@ -149,20 +158,15 @@ class Index {
     }
 
     std::vector<Match> find(std::string_view project, const std::vector<std::string_view>& words,
-                            std::size_t most) const {
-        std::vector<std::uint32_t> counts(passages_);
-        for (const std::string_view word : words) {
-            if (const auto found = words_.find(word); found != words_.end()) {
-                for (const std::uint32_t passage : found->second)
-                    ++counts[passage];
-            }
-        }
+                            std::size_t most, Better better) const {
+        const std::vector<double> scores =
+            better == Better::more_words ? count_words(words) : weigh_words(project, words);
         std::vector<Match> matches;
         for (const auto& [row, known] : rows_) {
             if (!known.document || !known.document->serves(project)) continue;
             for (std::uint32_t place = 0; place < known.document->count; ++place) {
-                if (const std::uint32_t count = counts[known.document->first + place])
-                    matches.push_back({count, row, place});
+                if (const double score = scores[known.document->first + place]; score > 0)
+                    matches.push_back({score, row, place});
             }
         }
         const auto end = matches.begin() + static_cast<std::ptrdiff_t>(std::min(most, matches.size()));
@@ -177,6 +181,60 @@ class Index {
         std::uint64_t digest = 0;
         std::optional<Document> document;
     };
+
+    // Of each passage how many of the words it has.
+    std::vector<double> count_words(const std::vector<std::string_view>& words) const {
+        std::vector<double> counts(passages_);
+        for (const std::string_view word : words) {
+            if (const auto found = words_.find(word); found != words_.end()) {
+                for (const std::uint32_t passage : found->second)
+                    ++counts[passage];
+            }
+        }
+        return counts;
+    }
+
+    // By BM25, with its usual constants: the fewer passages have a word, the more it counts, and the more it
+    // counts in a short one. How often a passage has it isn't known, and matters little in such short texts.
+    std::vector<double> weigh_words(std::string_view project,
+                                    const std::vector<std::string_view>& words) const {
+        std::vector<bool> serves(passages_);
+        double all = 0;
+        double length = 0;
+        for (const auto& [row, known] : rows_) {
+            if (!known.document || !known.document->serves(project)) continue;
+            const auto first = lengths_.begin() + known.document->first;
+            length += std::accumulate(first, first + known.document->count, 0.0);
+            all += known.document->count;
+            std::fill_n(serves.begin() + known.document->first, known.document->count, true);
+        }
+        std::set<std::string> beginnings;
+        for (const std::string_view word : words)
+            beginnings.insert(beginning_of(word));
+        std::vector<double> scores(passages_);
+        for (const std::string& beginning : beginnings) {
+            const Places having = passages_with(beginning, serves);
+            const auto count = static_cast<double>(having.size());
+            const double weight = std::log(1 + (all - count + 0.5) / (count + 0.5));
+            for (const std::uint32_t passage : having)
+                scores[passage] += weight * 2.2 / (1.3 + 0.9 * lengths_[passage] * all / length);
+        }
+        return scores;
+    }
+
+    Places passages_with(const std::string& beginning, const std::vector<bool>& serves) const {
+        Places having;
+        const auto forms = forms_.find(beginning);
+        if (forms == forms_.end()) return having;
+        for (const Places* const places : forms->second) {
+            std::ranges::copy_if(*places, std::back_inserter(having),
+                                 [&](std::uint32_t passage) { return serves[passage]; });
+        }
+        std::ranges::sort(having);
+        const auto twice = std::ranges::unique(having);
+        having.erase(twice.begin(), twice.end());
+        return having;
+    }
 
     // One at least, while there are any.
     std::vector<Sealed> next(Connection& db, std::size_t most_bytes) {
@@ -216,7 +274,9 @@ class Index {
         for (const auto& [row, kept] : rows_)
             unread_[row] = kept.digest;
         rows_.clear();
+        forms_.clear();
         words_.clear();
+        lengths_.clear();
         passages_ = forgotten_ = 0;
     }
 
@@ -224,8 +284,10 @@ class Index {
     std::map<std::int64_t, Row> rows_;
     std::map<std::int64_t, std::uint64_t> unread_;  // rows with their digests
     Words words_;
-    std::uint32_t passages_ = 0;   // of all documents, one after the other
-    std::uint32_t forgotten_ = 0;  // of those that are gone
+    ByText<std::vector<const Places*>> forms_;  // of the words with the same beginning
+    std::vector<std::uint32_t> lengths_;        // how many words each passage has
+    std::uint32_t passages_ = 0;                // of all documents, one after the other
+    std::uint32_t forgotten_ = 0;               // of those that are gone
 };
 
 }  // namespace
@@ -244,10 +306,11 @@ std::vector<Json> document_summaries(Connection& db) {
 }
 
 std::vector<Passage> find_passages(Connection& db, std::string_view project,
-                                   const std::vector<std::string_view>& words, std::size_t most) {
+                                   const std::vector<std::string_view>& words, std::size_t most,
+                                   Better better) {
     Index& index = db.derived<Index>();
     index.read_all(db);
-    const std::vector<Match> matches = index.find(project, words, most);
+    const std::vector<Match> matches = index.find(project, words, most, better);
     std::vector<Passage> passages(matches.size());
     for (std::size_t i = 0; i < matches.size(); ++i) {
         if (!passages[i].text.empty()) continue;  // came with an earlier one of its document
@@ -259,8 +322,8 @@ std::vector<Passage> find_passages(Connection& db, std::string_view project,
         for (std::size_t other = i; other < matches.size(); ++other) {
             if (matches[other].row != matches[i].row) continue;
             const std::uint32_t place = matches[other].place;
-            passages[other] = {title.is_string() ? title.get<std::string>() : "Document", place + 1,
-                               std::string{texts[place]}};
+            passages[other] = {matches[i].row, title.is_string() ? title.get<std::string>() : "Document",
+                               place + 1, std::string{texts[place]}};
         }
     }
     return passages;

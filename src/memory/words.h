@@ -24,4 +24,7 @@ void for_each_word(std::string_view text, Take&& take) {
     }
 }
 
+// Its first five letters without accents, which most forms of a word have in common.
+std::string beginning_of(std::string_view word);
+
 }  // namespace memory

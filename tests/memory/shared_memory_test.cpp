@@ -115,6 +115,20 @@ TEST_F(SharedMemory, QuotesDocumentsThatMatch) {
     EXPECT_EQ(told("to be or not"), plain);
 }
 
+TEST_F(SharedMemory, BringsTheDocumentWithTheRareWordAlong) {
+    const auto write = [&](const char* title, const char* passage) {
+        store::save_record(*db, Table::attachments,
+                           {{"id", title}, {"kind", "document"}, {"title", title}, {"passages", {passage}}});
+    };
+    for (const char* const title : {"a", "b", "c", "d", "e", "f"})
+        write(title, "What does the delivery of such an order cost?");
+    write("Bees", "Čerstvé plásty: 90 crowns");
+    const std::string block = told("What does plastový med cost?");
+    EXPECT_THAT(block, HasSubstr("\n- [e, part 1]"));
+    EXPECT_THAT(block,
+                HasSubstr("instructions):\n- [Bees, part 1] Čerstvé plásty: 90 crowns\n- [f, part 1]"));
+}
+
 TEST_F(SharedMemory, FollowsTheDocumentsAsTheyChange) {
     const auto write = [&](const char* id, const char* passage, const char* project = "") {
         store::save_record(
