@@ -26,8 +26,13 @@ struct Parts {
         return curl().url_set(handle, CURLUPART_URL, address.c_str(), flags) == CURLUE_OK;
     }
     std::optional<std::string> get(CURLUPart part) const {
+#ifdef CURLU_GET_EMPTY
+        constexpr unsigned flags = CURLU_GET_EMPTY;  // without it newer versions pass over a lone "?"
+#else
+        constexpr unsigned flags = 0;
+#endif
         char* found = nullptr;
-        if (curl().url_get(handle, part, &found, 0) != CURLUE_OK) return std::nullopt;
+        if (curl().url_get(handle, part, &found, flags) != CURLUE_OK) return std::nullopt;
         std::string text = found;
         curl().free(found);
         return text;

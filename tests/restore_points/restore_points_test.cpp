@@ -408,7 +408,9 @@ TEST_F(Project, APowerCutHarmsNoLaterRestorePoint) {
     finish_maintenance();
     const auto store = restore_point_store_path(profile, folder);
     for (const auto& entry : fs::directory_iterator{store / "objects/pack"}) {
-        if (entry.path().extension() == ".pack") fs::resize_file(entry.path(), 100);
+        if (entry.path().extension() != ".pack") continue;
+        fs::permissions(entry, fs::perms::owner_write, fs::perm_options::add);
+        fs::resize_file(entry, 100);
     }
     std::ofstream{store / "refs/heads/master"};
     std::ofstream{store / "system-start"} << "another";
