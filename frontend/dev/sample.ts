@@ -1,4 +1,5 @@
 import { automaticRuns, automation } from "./automation.ts";
+import { calendars } from "./connections.ts";
 
 /** A workspace that has been used for a while, for looking at the pages and for their tests. */
 
@@ -326,7 +327,7 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
     ...together,
     ...(automaticRuns() as any[]),
   ],
-  settings: [...proposals, ...automation()],
+  settings: [...proposals, ...automation(), ...calendars],
   todos,
   plans,
   messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Plugin, ViteDevServer } from "vite";
 import { version } from "../package.json";
 import { automationCommands } from "./automation.ts";
+import { calendarActions, connectionCommands } from "./connections.ts";
 import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 import { figureCommands } from "./figures.ts";
 import { planningCommands } from "./planning.ts";
@@ -59,6 +60,7 @@ const workspaceActions: Record<string, Answer> = {
   },
   detectCli: ({ method }) => (method === "claude-code" ? "/usr/local/bin/claude" : null),
   ...chatActions,
+  ...calendarActions,
   ...knowledgeActions,
   ...skillActions,
   backups: (_, { records }) => records.backups ?? [],
@@ -122,6 +124,7 @@ const commands: Record<string, Answer> = {
   open_web_link: () => null,
   notification_target: () => null,
   ...chatCommands,
+  ...connectionCommands,
   ...automationCommands,
   ...figureCommands,
   ...planningCommands,

@@ -6,6 +6,7 @@
 #include "automation/settings_rows.h"
 #include "chat/settings_rows.h"
 #include "folders/settings_rows.h"
+#include "mail/calendar/settings_rows.h"
 #include "memory/settings_rows.h"
 #include "planning/settings_rows.h"
 #include "providers/settings_rows.h"
@@ -97,6 +98,7 @@ void set_settings_rows() {
         folders::settings_rows,
         memory::settings_rows,
         planning::settings_rows,
+        calendar::settings_rows,
         outside::settings_rows,
         local_programs::settings_rows,
         providers::settings_rows,

@@ -13,7 +13,7 @@ namespace automation {
 std::string tell_activity(store::Profile& profile, std::int64_t since, const Json& agent);
 
 std::string tell_news(const Json& schedule, const std::stop_token& stop);
-std::string tell_tasks_and_calendar(store::Profile& profile, const Json& agent);
+std::string tell_tasks_and_calendar(store::Profile& profile, const Json& agent, const std::stop_token& stop);
 std::string tell_ideas();
 
 }  // namespace automation

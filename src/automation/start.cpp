@@ -92,7 +92,7 @@ std::string build_prompt(store::Profile& profile, const Start& start, const std:
     const bool is_briefing = base::flag(schedule, "briefing");
     std::string prompt = std::string{base::text(schedule, "prompt")} + pages;
     if (base::flag(schedule, "news")) prompt += tell_news(schedule, stop);
-    if (suggests) prompt += tell_tasks_and_calendar(profile, *start.agent);
+    if (suggests) prompt += tell_tasks_and_calendar(profile, *start.agent, stop);
     if (start.is_retry) {
         prompt +=
             "\n\nThe previous attempt of today's run was interrupted when the app closed. Check what it "

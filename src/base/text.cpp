@@ -236,10 +236,16 @@ std::string join(const std::vector<std::string>& items, std::string_view separat
 }
 
 std::string replace_all(std::string text, std::string_view from, std::string_view to) {
-    for (std::size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size())) {
-        text.replace(at, from.size(), to);
+    std::size_t at = text.find(from);
+    if (at == std::string::npos) return text;
+    std::string replaced;
+    replaced.reserve(text.size());
+    std::size_t rest = 0;
+    for (; at != std::string::npos; at = text.find(from, rest)) {
+        replaced.append(text, rest, at - rest).append(to);
+        rest = at + from.size();
     }
-    return text;
+    return replaced.append(text, rest);
 }
 
 }  // namespace base

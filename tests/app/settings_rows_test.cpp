@@ -52,6 +52,7 @@ TEST(SettingsRows, LeaveWithoutWhatOnlyThePageMaySee) {
     EXPECT_EQ(exported({{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "mine"}}}}}}}),
               (Json{{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "saved"}}}}}}}));
     EXPECT_EQ(exported({{"id", "zelmail-link"}, {"token", "secret"}})["token"], "saved");
+    EXPECT_EQ(exported({{"id", "calendar:1"}, {"url", "https://calendar.example/private"}})["url"], "saved");
     EXPECT_EQ(exported({{"id", "todos"}}), nullptr);
 }
 

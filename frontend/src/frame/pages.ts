@@ -124,6 +124,7 @@ const map: Page[] = [
         view: later(() => import("../views/plan/Tasks")),
         useCount: useDueTodos,
       },
+      calendar: { name: () => t("Calendar", "Kalendář"), view: later(() => import("../views/calendars/Agenda")) },
       plans: { name: () => t("Plans", "Plány"), view: later(() => import("../views/plan/Plans")) },
       journal: { name: () => t("Journal", "Deník"), view: later(() => import("../views/journal")) },
     },
@@ -169,6 +170,11 @@ const map: Page[] = [
       servers: {
         name: () => t("Tool servers", "Servery nástrojů"),
         view: later(() => import("../views/toolServers")),
+      },
+      calendars: {
+        name: () => t("Calendars", "Kalendáře"),
+        view: later(() => import("../views/calendars")),
+        alsoOn: "settings",
       },
       programs: {
         name: () => t("Programs", "Programy"),

@@ -51,3 +51,19 @@ test("a chat shows whom its agent asked, whose words an answer is, and what wait
   await expect.poll(() => cards).toEqual([{ action: "accept", payload: { id: "project-card-proposal:1" } }]);
   expect(faults).toEqual([]);
 });
+
+test("a calendar is connected once its events were seen, and its days stand in the plan", async () => {
+  await open({ ...sample(10), settings: [] });
+  await page.evaluate(() => (location.hash = "#/plan/calendar"));
+  await page.getByRole("button", { name: "Connect a calendar" }).press("Enter");
+  await page.getByRole("textbox", { name: "Its private address" }).fill("https://calendar.example/family.ics");
+  await page.keyboard.press("Enter");
+  await page.getByText("Walk with Hana and the children").waitFor();
+  await page.getByRole("textbox", { name: "What do you call it?" }).fill("Family");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Disconnect Family" }).waitFor();
+  await page.getByRole("button", { name: "The days ahead" }).press("Enter");
+  await page.getByRole("heading", { name: "Today" }).waitFor();
+  await page.getByText("Špilberk, lower gate").waitFor();
+  expect(faults).toEqual([]);
+});

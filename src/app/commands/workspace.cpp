@@ -14,6 +14,7 @@
 #include "folders/source_folders.h"
 #include "import/chatgpt_projects.h"
 #include "import/export_parts.h"
+#include "mail/calendar/connected.h"
 #include "platform/folders.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
@@ -212,6 +213,14 @@ Json activity_overview(Services& services, const Json&) {
     return store::activity_overview(*conversations);
 }
 
+// Calendars
+
+Json calendar_agenda(Services& services, const Json&) {
+    constexpr std::size_t most = 20;
+    const auto calendars = calendar::first_live_calendar_connections(*services.workspace->lock(), most);
+    return calendar::fetch_calendars_overview(calendars, services.schedules.stop());
+}
+
 // Imports
 
 // With `titles` not the chats themselves, which can be long.
@@ -349,6 +358,7 @@ std::vector<Command> workspace_commands() {
                      {"backups", list_backups},
                      {"bootstrap", bootstrap},
                      {"builtInSkills", built_in_skills},
+                     {"calendarAgenda", calendar_agenda},
                      {"chatgptProjects", chatgpt_projects},
                      {"cloudFolders", cloud_folders},
                      {"conversation", conversation},

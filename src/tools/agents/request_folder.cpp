@@ -5,8 +5,10 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "mail/calendar/connected.h"
 #include "planning/plans.h"
 #include "planning/todos.h"
+#include "platform/seal.h"
 #include "store/records.h"
 #include "tools/agents/request_log.h"
 
@@ -48,6 +50,22 @@ Json colleagues(store::Connection& db, const Json& task) {
     return others;
 }
 
+// Whoever has a calendar's address reads all of it, and agents may look into this folder.
+std::string sealed_address(const Json& calendar) {
+    try {
+        return base::base64(platform::seal(base::text(calendar, "url")));
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
+Json sealed_calendars(const std::vector<Record>& calendars) {
+    Json sealed = Json::array();
+    for (const Record& calendar : calendars)
+        sealed.push_back({{"name", base::member(*calendar, "name")}, {"secret", sealed_address(*calendar)}});
+    return sealed;
+}
+
 // Not synced as other files are: nobody needs it after a crash.
 void write(const fs::path& file, std::string_view text) {
     const base::Descriptor open{
@@ -73,11 +91,13 @@ fs::path prepare_request_folder(store::Workspace& workspace, const fs::path& pro
     Json others;
     Json plans;
     Json todos;
+    std::vector<Record> calendars;
     {
         const auto db = workspace.lock();
         others = colleagues(*db, task);
         plans = planning::plan_texts(planning::plans_of(*db, agent));
         todos = planning::open_todos_for(*db, agent);
+        calendars = calendar::first_live_calendar_connections(*db);
     }
     base::or_say(cannot_prepare, [&] {
         base::make_private_folder(folder);
@@ -85,6 +105,7 @@ fs::path prepare_request_folder(store::Workspace& workspace, const fs::path& pro
         write(folder / "agents.json", base::write_json(others));
         write(folder / "plans.json", base::write_json(plans));
         write(folder / "todos.json", base::write_json(todos));
+        write(folder / "calendars.json", base::write_json(sealed_calendars(calendars)));
         // Such a run sets up no further ones.
         if (base::member(task, "scheduleId").is_string()) write(folder / "scheduled", "");
     });

@@ -16,7 +16,8 @@ std::filesystem::path request_folders(const std::filesystem::path& profile);
 // Fails for an id that could lead elsewhere.
 std::filesystem::path request_folder(const std::filesystem::path& profile, std::string_view task);
 
-// Writes what the agent's tools know of its colleagues, plans and tasks at this moment. Gives the folder.
+// Writes what the agent's tools know of its colleagues, plans, tasks and calendars at this moment. Gives the
+// folder.
 std::filesystem::path prepare_request_folder(store::Workspace& workspace,
                                              const std::filesystem::path& profile, const Json& task);
 

@@ -5,7 +5,10 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/ids.h"
 #include "base/text.h"
+#include "mail/calendar/connected.h"
+#include "platform/seal.h"
 #include "tools/agents/catalogue.h"
 #include "tools/agents/propose_schedule.h"
 #include "tools/agents/request_log.h"
@@ -113,9 +116,22 @@ std::string propose_skill(const Folder& folder, const Json& arguments) {
     return "Proposed. It applies only after the user approves it in Settings, so tell them that.";
 }
 
-// Calendars can't be connected yet.
-std::string calendar_events(const Folder&, const Json&) {
-    return "No calendar is connected. The user can add one in Settings, Calendars.";
+std::string open_address(const Json& calendar) {
+    try {
+        return platform::open_sealed(base::read_base64(base::text(calendar, "secret")).value_or(""));
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
+std::string calendar_events(const Folder& folder, const Json& arguments) {
+    const Json connected = base::read_json(read_list(folder, "calendars.json")).value_or(Json());
+    if (!connected.is_array() || connected.empty())
+        return "No calendar is connected. The user can add one in Settings, Calendars.";
+    Json calendars = Json::array();
+    for (const Json& calendar : connected)
+        calendars.push_back({{"name", base::member(calendar, "name")}, {"url", open_address(calendar)}});
+    return calendar::read_calendar_events_for_agent(calendars, base::integer(arguments, "days", 7));
 }
 
 std::string read_plans(const Folder& folder, const Json&) {
@@ -181,7 +197,7 @@ constexpr Handler handlers[] = {
     {.tool = "remember", .answer = remember},
     {.tool = "propose_card_update", .answer = propose_card_update},
     {.tool = "propose_skill", .answer = propose_skill},
-    {.tool = "calendar_events", .answer = calendar_events},
+    {.tool = "calendar_events", .answer = calendar_events, .is_long = true},
     {.tool = "read_plans", .answer = read_plans, .is_long = true},
     {.tool = "show_steps", .answer = show_steps},
     {.tool = "save_plan", .answer = save_plan},

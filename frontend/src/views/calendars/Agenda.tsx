@@ -1,0 +1,119 @@
+import { CalendarPlus } from "lucide-react";
+import { dayAfter } from "../plan/days";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { Card, Page, Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { formatDate, formatList, t, useMinute } from "../../texts";
+import { EventLine } from "./Events";
+import { useAgenda } from "./agenda";
+import css from "./calendars.module.css";
+import { type Shown, byDay, mostEvents } from "./events";
+
+const dateOf = (day: string, options: Intl.DateTimeFormatOptions) => formatDate(new Date(`${day}T00:00`), options);
+
+function Day({ day, events }: { day: string; events: Shown[] }) {
+  const isToday = day === dayAfter(0);
+  const date = { day: "numeric", month: "long" } as const;
+  return (
+    <section className={css.day}>
+      <header>
+        <h2>{isToday ? t("Today", "Dnes") : dateOf(day, { weekday: "long" })}</h2>
+        <p>{dateOf(day, isToday ? { weekday: "long", ...date } : date)}</p>
+      </header>
+      <Card>
+        {events.length === 0 ? (
+          <p className={css.nothing}>{t("Nothing today", "Dnes nic")}</p>
+        ) : (
+          <ul className={css.events}>
+            {events.map((event, index) => (
+              <EventLine key={index} event={event} />
+            ))}
+          </ul>
+        )}
+      </Card>
+    </section>
+  );
+}
+
+/** The days ahead from all calendars at once. */
+export default function Agenda() {
+  const { connected, calendars, problem, reload } = useAgenda();
+  useMinute();
+  if (connected.length === 0)
+    return (
+      <Empty
+        title={t("See your next two weeks here", "Tady uvidíte příští dva týdny")}
+        action={
+          <Button icon={CalendarPlus} tone="main" onPress={() => go("connections", "calendars", "new")}>
+            {t("Connect a calendar", "Připojit kalendář")}
+          </Button>
+        }
+      >
+        {t(
+          "From Google, Outlook, Apple or Nextcloud. Tavrel only reads it, and so do your agents.",
+          "Z Googlu, Outlooku, Applu nebo Nextcloudu. Tavrel ho jen čte, a vaši agenti také.",
+        )}
+      </Empty>
+    );
+
+  const days = byDay(calendars ?? []);
+  const nothing = days.every(([, events]) => events.length === 0);
+  const unread = calendars?.filter(({ error }) => error) ?? [];
+  const full = calendars?.filter(({ events }) => events.length >= mostEvents) ?? [];
+  const names = (some: typeof unread) => formatList(some.map(({ name }) => t("“{0}”", "„{0}“", name)));
+  return (
+    <Page
+      title={t("Calendar", "Kalendář")}
+      actions={
+        <Button icon={CalendarPlus} onPress={() => go("connections", "calendars")}>
+          {t("Calendars", "Kalendáře")}
+        </Button>
+      }
+    >
+      {(problem !== undefined || unread.length > 0) && (
+        <div className={css.notes}>
+          <Problem
+            problem={
+              problem ??
+              (unread.length === calendars?.length
+                ? t("{0} can't be read at the moment.", "{0} teď nejde přečíst.", names(unread))
+                : t(
+                    "{0} can't be read at the moment. The others are up to date.",
+                    "{0} teď nejde přečíst. Ostatní jsou aktuální.",
+                    names(unread),
+                  ))
+            }
+            onRetry={reload}
+          />
+        </div>
+      )}
+      {!calendars && problem === undefined && (
+        <Working label={t("Reading your calendars…", "Čtou se vaše kalendáře…")} />
+      )}
+      {calendars && (
+        <>
+          {nothing ? (
+            <p>{t("Nothing in the next two weeks.", "V příštích dvou týdnech nic.")}</p>
+          ) : (
+            <div className={css.days}>
+              {days.map(([day, events]) => (
+                <Day key={day} day={day} events={events} />
+              ))}
+            </div>
+          )}
+          <p className={css.foot}>
+            {t(
+              "This is what begins by {0}. Events on days such as “every second Tuesday of the month” are left out.",
+              "Toto začíná do {0}. Události ve dnech jako „každé druhé úterý v měsíci“ tu chybějí.",
+              dateOf(dayAfter(14), { day: "numeric", month: "long" }),
+            )}
+            {full.length > 0 &&
+              ` ${t("Of {0} only the first {1} events are shown.", "Z {0} je vidět jen prvních {1} událostí.", names(full), mostEvents)}`}
+          </p>
+        </>
+      )}
+    </Page>
+  );
+}

@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { today } from "../../bridge/todos";
+import { type Event, byDay, inOwnTime } from "./events";
+
+const event = (start: string, timeZone: string | null = null): Event => ({
+  title: start,
+  start,
+  timeZone,
+  place: null,
+});
+const shown = ({ day, time }: { day: string; time: string }) => `${day} ${time}`.trim();
+
+test("events stand in the person's own time", () => {
+  const here = (moment: string) => {
+    const date = new Date(moment);
+    return `${today(date)} ${date.toTimeString().slice(0, 5)}`;
+  };
+  const own = (start: string, zone: string) => shown(inOwnTime(event(start, zone)));
+  expect(own("2026-12-08 23:30 UTC", "UTC")).toBe(here("2026-12-08T23:30Z"));
+  expect(own("2026-12-08 09:00 (Europe/Prague)", "Europe/Prague")).toBe(here("2026-12-08T08:00Z"));
+  // The clocks of New York are changed at seven in the morning of UTC.
+  expect(own("2027-03-14 01:30 (America/New_York)", "America/New_York")).toBe(here("2027-03-14T06:30Z"));
+  expect(own("2027-03-14 03:30 (America/New_York)", "America/New_York")).toBe(here("2027-03-14T07:30Z"));
+});
+
+test("whole days and times of unknown zones stay as they were written", () => {
+  expect(shown(inOwnTime(event("2026-12-08")))).toBe("2026-12-08");
+  expect(shown(inOwnTime(event("2026-12-08 10:45")))).toBe("2026-12-08 10:45");
+  const zone = "Central Europe Standard Time";
+  expect(shown(inOwnTime(event(`2026-12-08 10:45 (${zone})`, zone)))).toBe("2026-12-08 10:45");
+});
+
+test("days come in their order with whole days first, today even when it is empty, and nothing of yesterday", () => {
+  const later = event("2026-12-09 10:30 UTC", "UTC");
+  const sooner = event("2026-12-09 11:00 (Europe/Prague)", "Europe/Prague");
+  const calendars = [
+    { id: "1", name: "Work", events: [event("2026-12-07 09:00"), later] },
+    { id: "2", name: "Family", events: [sooner, event("2026-12-09")] },
+  ];
+  const days = byDay(calendars, new Date(2026, 11, 8, 7));
+  expect(days.map(([day, events]) => [day, events.map(({ title, calendar }) => `${title} ${calendar}`)])).toEqual([
+    ["2026-12-08", []],
+    ["2026-12-09", ["2026-12-09 Family", `${sooner.title} Family`, `${later.title} Work`]],
+  ]);
+});

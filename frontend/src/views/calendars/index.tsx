@@ -1,0 +1,108 @@
+import { CalendarDays, CalendarPlus } from "lucide-react";
+import { useState } from "react";
+import type { Setting } from "../../bridge/records";
+import { saveRecord } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Badge } from "../../parts/Badge";
+import { Button } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { Initial } from "../../parts/Initial";
+import { Card, Entry, Page } from "../../parts/Page";
+import { notify, report } from "../../parts/Toast";
+import { counted, t } from "../../texts";
+import { Connect } from "./Connect";
+import { useAgenda } from "./agenda";
+import type { Calendar } from "./events";
+
+async function disconnect(calendar: Setting) {
+  // Without its address, which stays a secret.
+  await saveRecord("settings", { id: calendar.id, name: calendar.name, removed: true });
+  notify(t("“{0}” is disconnected", "„{0}“ je odpojený", String(calendar.name)), {
+    label: t("Undo", "Vzít zpět"),
+    run: () => saveRecord("settings", calendar).catch(report),
+  });
+}
+
+const comes = (calendar?: Calendar) =>
+  calendar &&
+  !calendar.error &&
+  counted(
+    calendar.events.length,
+    ["{0} event in the next two weeks", "{0} events in the next two weeks"],
+    [
+      "{0} událost v příštích dvou týdnech",
+      "{0} události v příštích dvou týdnech",
+      "{0} událostí v příštích dvou týdnech",
+    ],
+  );
+
+/** The calendars that Tavrel and the agents read. */
+export default function Calendars({ rest }: { rest: string[] }) {
+  const { connected, calendars } = useAgenda();
+  const [open, setOpen] = useState(rest[0] === "new");
+  const add = (
+    <Button icon={CalendarPlus} tone="main" onPress={() => setOpen(true)}>
+      {t("Connect a calendar", "Připojit kalendář")}
+    </Button>
+  );
+  const lead = t(
+    "Tavrel only reads them. Agents that you ask about your time see the same events.",
+    "Tavrel je jen čte. Agenti, kterých se ptáte na svůj čas, vidí tytéž události.",
+  );
+  return (
+    <>
+      {connected.length === 0 ? (
+        <Empty title={t("Your days in one place", "Vaše dny na jednom místě")} action={add}>
+          {t(
+            "From Google, Outlook, Apple or Nextcloud. Tavrel only reads it, and so do your agents.",
+            "Z Googlu, Outlooku, Applu nebo Nextcloudu. Tavrel ho jen čte, a vaši agenti také.",
+          )}
+        </Empty>
+      ) : (
+        <Page
+          title={t("Calendars", "Kalendáře")}
+          lead={lead}
+          actions={
+            <>
+              <Button icon={CalendarDays} onPress={() => go("plan", "calendar")}>
+                {t("The days ahead", "Příští dny")}
+              </Button>
+              {add}
+            </>
+          }
+        >
+          <Card>
+            {connected.map((calendar) => {
+              const read = calendars?.find(({ id }) => id === calendar.id);
+              return (
+                <Entry
+                  key={calendar.id}
+                  leading={<Initial name={String(calendar.name)} />}
+                  title={String(calendar.name)}
+                  detail={comes(read)}
+                >
+                  {read?.error && <Badge tone="bad">{t("can't be read", "nejde přečíst")}</Badge>}
+                  <Button
+                    size="small"
+                    aria-label={t("Disconnect {0}", "Odpojit {0}", String(calendar.name))}
+                    onPress={() => disconnect(calendar)}
+                  >
+                    {t("Disconnect", "Odpojit")}
+                  </Button>
+                </Entry>
+              );
+            })}
+          </Card>
+        </Page>
+      )}
+      {open && (
+        <Connect
+          onClose={() => {
+            setOpen(false);
+            if (rest[0]) go("connections", "calendars");
+          }}
+        />
+      )}
+    </>
+  );
+}

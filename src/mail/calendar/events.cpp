@@ -1,0 +1,248 @@
+#include "mail/calendar/events.h"
+
+#include <set>
+#include <tuple>
+
+#include "base/text.h"
+
+namespace calendar {
+
+namespace {
+
+using std::string_view;
+using Text = std::optional<string_view>;
+
+// What is read of an event. The first line of a name counts, of excluded days all do.
+struct Event {
+    Text start, end, summary, place, rule, status, uid, recurrence, zone;
+    std::vector<string_view> excluded;
+
+    bool takes_place_again() const { return rule && !recurrence; }
+};
+
+void keep_first(Text& member, string_view value) {
+    if (!member) member = value;
+}
+
+string_view trim_quotes(string_view text) {
+    while (text.starts_with('"'))
+        text.remove_prefix(1);
+    while (text.ends_with('"'))
+        text.remove_suffix(1);
+    return text;
+}
+
+Text find_zone(string_view parameters) {
+    for (const string_view parameter : base::split(parameters, ';'))
+        if (parameter.starts_with("TZID=")) return trim_quotes(parameter.substr(5));
+    return std::nullopt;
+}
+
+void read_line(Event& event, string_view line) {
+    const std::size_t colon = line.find(':');
+    if (colon == string_view::npos) return;
+    const string_view value = line.substr(colon + 1);
+    const string_view property = line.substr(0, colon);
+    const string_view name = property.substr(0, property.find(';'));
+    if (name == "DTSTART" && !event.start) {
+        event.start = value;
+        event.zone = find_zone(property.substr(name.size()));
+    } else if (name == "DTEND") {
+        keep_first(event.end, value);
+    } else if (name == "SUMMARY") {
+        keep_first(event.summary, value);
+    } else if (name == "LOCATION") {
+        keep_first(event.place, value);
+    } else if (name == "RRULE") {
+        keep_first(event.rule, value);
+    } else if (name == "STATUS") {
+        keep_first(event.status, value);
+    } else if (name == "UID") {
+        keep_first(event.uid, value);
+    } else if (name == "RECURRENCE-ID") {
+        keep_first(event.recurrence, value);
+    } else if (name == "EXDATE") {
+        event.excluded.push_back(value);
+    }
+}
+
+// One after the other, so that a long calendar is never there twice.
+template <class Use>
+void each_event(string_view text, const Use& use) {
+    std::optional<Event> event;
+    while (!text.empty()) {
+        const std::size_t end = text.find('\n');
+        const string_view line = base::trim_end(text.substr(0, end));
+        text.remove_prefix(end == string_view::npos ? text.size() : end + 1);
+        if (line == "BEGIN:VEVENT") {
+            event.emplace();
+        } else if (event && line == "END:VEVENT") {
+            use(std::move(*event));
+            event.reset();
+        } else if (event) {
+            read_line(*event, line);
+        }
+    }
+}
+
+bool is_time(string_view text) {
+    constexpr int most[] = {23, 59, 60};
+    if (text.size() != 7 || text[0] != 'T') return false;
+    for (std::size_t i = 0; i < 3; ++i) {
+        const char tens = text[1 + 2 * i];
+        const char ones = text[2 + 2 * i];
+        if (tens < '0' || tens > '9' || ones < '0' || ones > '9') return false;
+        if ((tens - '0') * 10 + (ones - '0') > most[i]) return false;
+    }
+    return true;
+}
+
+bool is_ical_date_value(string_view text) {
+    if (!read_day(text)) return false;
+    string_view rest = text.substr(8);
+    if (rest.empty()) return true;
+    if (rest.ends_with('Z')) rest.remove_suffix(1);
+    return is_time(rest);
+}
+
+// "2025-03-01 09:30 UTC"
+std::string format_ical_time_for_display(string_view text) {
+    if (!is_ical_date_value(text)) return std::string{text};
+    std::string shown{text.substr(0, 4)};
+    shown.append("-").append(text.substr(4, 2)).append("-").append(text.substr(6, 2));
+    if (text.size() > 8) shown.append(" ").append(text.substr(9, 2)).append(":").append(text.substr(11, 2));
+    if (text.ends_with('Z')) shown += " UTC";
+    return shown;
+}
+
+std::string unescape_ical_text(string_view text) {
+    constexpr std::pair<string_view, string_view> escapes[] = {
+        {"\\n", " "}, {"\\N", " "}, {"\\,", ","}, {"\\;", ";"}, {"\\\\", "\\"}};
+    std::string plain{text};
+    for (const auto& [escape, meaning] : escapes)
+        plain = base::replace_all(std::move(plain), escape, meaning);
+    return plain;
+}
+
+// An event on one of its days.
+struct Occurrence {
+    Day day;
+    string_view time;  // as it follows the day: "T093000Z"
+    std::shared_ptr<const Event> event;
+
+    auto operator<=>(const Occurrence& other) const {
+        return std::tie(day, time) <=> std::tie(other.day, other.time);
+    }
+};
+
+std::string write_day(Day day) {
+    const std::chrono::year_month_day date{day};
+    const int digits =
+        static_cast<int>(date.year()) * 10'000 +
+        static_cast<int>(static_cast<unsigned>(date.month()) * 100 + static_cast<unsigned>(date.day()));
+    std::string text = std::to_string(digits);
+    return text.insert(0, 8 - text.size(), '0');
+}
+
+Json text_or_null(const Text& value) {
+    return value ? Json(unescape_ical_text(*value)) : Json();
+}
+
+Json record_of(const Occurrence& occurrence) {
+    const Event& event = *occurrence.event;
+    const bool repeats = event.takes_place_again();
+    std::string start = format_ical_time_for_display(write_day(occurrence.day).append(occurrence.time));
+    Json zone;
+    if (occurrence.time.ends_with('Z')) {
+        zone = "UTC";
+    } else if (event.zone) {
+        zone = *event.zone;
+        start.append(" (").append(*event.zone).append(")");
+    }
+    const bool has_end = !repeats && event.end && is_ical_date_value(*event.end);
+    return {{"title", unescape_ical_text(event.summary.value_or(""))},
+            {"start", std::move(start)},
+            {"timeZone", std::move(zone)},
+            {"end", has_end ? Json(format_ical_time_for_display(*event.end)) : Json()},
+            {"place", text_or_null(event.place)},
+            {"repeats", repeats ? Json(*event.rule) : Json()}};
+}
+
+// Days on which a repeated event was moved elsewhere, or cancelled.
+using Moved = std::set<std::pair<Day, string_view>>;
+
+Moved find_moved(string_view text, const Window& window) {
+    Moved moved;
+    each_event(text, [&](const Event& event) {
+        const auto day = event.uid && event.recurrence ? read_day(*event.recurrence) : std::nullopt;
+        if (day && *day >= window.first && *day <= window.last) moved.emplace(*day, *event.uid);
+    });
+    return moved;
+}
+
+std::set<Day> excluded_days(const Event& event, const Window& window) {
+    std::set<Day> days;
+    for (const string_view list : event.excluded) {
+        for (const string_view item : base::split(list, ',')) {
+            const auto day = read_day(item);
+            if (day && *day >= window.first && *day <= window.last) days.insert(*day);
+        }
+    }
+    return days;
+}
+
+std::vector<Day> days_of(const Event& event, const Window& window, const Moved& moved) {
+    const Day start = *read_day(*event.start);
+    if (!event.takes_place_again())
+        return start >= window.first && start <= window.last ? std::vector{start} : std::vector<Day>{};
+    const auto rule = RepeatRule::read(*event.rule, start);
+    if (!rule) return {};
+    std::vector<Day> days = rule->days_in(window);
+    const std::set<Day> excluded = excluded_days(event, window);
+    std::erase_if(days, [&](Day day) {
+        return excluded.contains(day) || moved.contains({day, event.uid.value_or("")});
+    });
+    return days;
+}
+
+// The first ones in their order, those of equal beginning as they came.
+class FirstOccurrences {
+  public:
+    // False when it comes too late.
+    bool add(Occurrence occurrence) {
+        constexpr std::size_t most = 80;
+        if (found_.size() == most && occurrence >= *found_.rbegin()) return false;
+        found_.insert(std::move(occurrence));
+        if (found_.size() > most) found_.erase(std::prev(found_.end()));
+        return true;
+    }
+    Json records() const {
+        Json records = Json::array();
+        for (const Occurrence& occurrence : found_)
+            records.push_back(record_of(occurrence));
+        return records;
+    }
+
+  private:
+    std::multiset<Occurrence, std::less<>> found_;
+};
+
+}  // namespace
+
+Json parse_icalendar(std::string text, const Window& window) {
+    text = base::replace_all(std::move(text), "\r\n", "\n");
+    for (const string_view fold : {"\n ", "\n\t"})
+        text = base::replace_all(std::move(text), fold, "");
+
+    const Moved moved = find_moved(text, window);
+    FirstOccurrences first;
+    each_event(text, [&](Event&& read) {
+        if (!read.start || !is_ical_date_value(*read.start) || read.status == "CANCELLED") return;
+        const auto event = std::make_shared<const Event>(std::move(read));
+        for (const Day day : days_of(*event, window, moved))
+            if (!first.add({day, event->start->substr(8), event})) return;
+    });
+    return first.records();
+}
+
+}  // namespace calendar

@@ -1,0 +1,72 @@
+#include "mail/calendar/feed.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "mail/calendar/events.h"
+#include "net/http.h"
+
+namespace calendar {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string web_address(std::string_view given) {
+    given = base::trim(given);
+    constexpr std::string_view other_scheme = "webcal://";
+    std::string address = given.starts_with(other_scheme)
+                              ? "https://" + std::string{given.substr(other_scheme.size())}
+                              : std::string{given};
+    if (!address.starts_with("https://")) throw Failure{"Use the calendar's private https or webcal address"};
+    return address;
+}
+
+const char* sentence_for(const net::HttpFailure& failure) {
+    using enum net::HttpFailure::Reason;
+    switch (failure.reason) {
+        case bad_address:
+            return "This is not a calendar address";
+        case refused_address:
+            return "Addresses in your own network or on this computer are not read for agents";
+        case not_found:
+            return "This address cannot be found";
+        case too_large:
+            return "The calendar is too large";
+        default:
+            return failure.has_begun ? "Cannot read the calendar" : "Cannot reach the calendar";
+    }
+}
+
+std::string download(std::string_view address, const std::stop_token& stop) {
+    try {
+        net::Response response = net::send({.url = web_address(address),
+                                            .time = 20s,
+                                            .most_bytes = 8 << 20,
+                                            .redirects = 4,
+                                            .reach = net::Request::public_only,
+                                            .stop = stop});
+        if (response.is_success()) return std::move(response.body);
+    } catch (const net::HttpFailure& failure) {
+        throw Failure{sentence_for(failure)};
+    }
+    throw Failure{"The calendar address did not answer; check that it is the private address"};
+}
+
+Day day_of(std::int64_t seconds) {
+    return std::chrono::floor<std::chrono::days>(std::chrono::sys_seconds{std::chrono::seconds{seconds}});
+}
+
+}  // namespace
+
+Json fetch_ical_calendar_events(std::string_view address, std::int64_t days, const std::stop_token& stop) {
+    const Day today = day_of(base::now_seconds());
+    std::string text = download(address, stop);
+    if (!base::is_utf8(text)) text = base::valid_utf8(text);
+    if (text.find("BEGIN:VCALENDAR") == text.npos) throw Failure{"This address is not a calendar"};
+    const auto ahead = std::chrono::days{std::clamp<std::int64_t>(days, 1, 60)};
+    return parse_icalendar(std::move(text), {today, today + ahead});
+}
+
+}  // namespace calendar

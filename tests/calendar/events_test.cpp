@@ -1,0 +1,136 @@
+#include "mail/calendar/events.h"
+
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+
+using namespace calendar;
+using testing::ElementsAre;
+
+namespace {
+
+Json events_in(const std::string& text, const char* first = "20261207", const char* last = "20261221") {
+    return parse_icalendar(text, {*read_day(first), *read_day(last)});
+}
+
+std::vector<std::string> starts(const Json& events) {
+    std::vector<std::string> list;
+    for (const Json& event : events)
+        list.push_back(std::string{base::text(event, "start")} + " " +
+                       std::string{base::text(event, "title")});
+    return list;
+}
+
+std::string event(const std::string& lines) {
+    return "BEGIN:VEVENT\n" + lines + "\nEND:VEVENT\n";
+}
+
+// On which days of December an event takes place.
+std::string december(const std::string& start, const std::string& rule) {
+    std::string days;
+    for (const Json& day : events_in(event("DTSTART:" + start + "\nRRULE:" + rule), "20261201", "20261231"))
+        days.append(days.empty() ? "" : " ").append(base::text(day, "start").substr(8, 2));
+    return days;
+}
+
+// As Google publishes a calendar.
+constexpr const char* published =
+    "BEGIN:VCALENDAR\r\nBEGIN:VTIMEZONE\r\nTZID:Europe/"
+    "Prague\r\nBEGIN:STANDARD\r\nDTSTART:19701025T030000\r\n"
+    "RRULE:FREQ=YEARLY;BYMONTH=10;BYDAY=-1SU\r\nEND:STANDARD\r\nEND:VTIMEZONE\r\n"
+    "BEGIN:VEVENT\r\nDTSTART:20261208T083000Z\r\nDTEND:20261208T093000Z\r\nUID:once@google.com\r\n"
+    "LOCATION:Dlouh\xc3\r\n \xa1 5\\, Praha\r\nSUMMARY:Meeting in\r\n  Prague\r\nEND:VEVENT\r\n"
+    "BEGIN:VEVENT\r\nDTSTART;TZID=Europe/Prague:20260907T090000\r\nDTEND;TZID=Europe/"
+    "Prague:20260907T091500\r\n"
+    "RRULE:FREQ=WEEKLY;WKST=MO;BYDAY=FR,MO,TH,TU,WE\r\nEXDATE;TZID=Europe/Prague:20261209T090000\r\n"
+    "UID:standup@google.com\r\nSUMMARY:Stand-up\\, "
+    "short\r\nBEGIN:VALARM\r\nSUMMARY:Reminder\r\nEND:VALARM\r\n"
+    "END:VEVENT\r\n"
+    "BEGIN:VEVENT\r\nDTSTART;TZID=Europe/Prague:20261210T110000\r\nUID:standup@google.com\r\n"
+    "RECURRENCE-ID;TZID=Europe/Prague:20261210T090000\r\nSUMMARY:Stand-up\\, moved\r\nEND:VEVENT\r\n"
+    "BEGIN:VEVENT\r\nDTSTART;TZID=Europe/"
+    "Prague:20261211T090000\r\nUID:standup@google.com\r\nSTATUS:CANCELLED\r\n"
+    "RECURRENCE-ID;TZID=Europe/Prague:20261211T090000\r\nSUMMARY:Stand-up\r\nEND:VEVENT\r\n"
+    "BEGIN:VEVENT\r\nDTSTART;VALUE=DATE:20261208\r\nDTEND;VALUE=DATE:20261209\r\nSUMMARY:Holiday\r\nEND:"
+    "VEVENT\r\n"
+    "END:VCALENDAR\r\n";
+
+TEST(Events, AreReadAsTheyWerePublished) {
+    const Json events = events_in(published, "20261207", "20261214");
+    EXPECT_THAT(starts(events), ElementsAre("2026-12-07 09:00 (Europe/Prague) Stand-up, short",
+                                            "2026-12-08 Holiday", "2026-12-08 08:30 UTC Meeting in Prague",
+                                            "2026-12-08 09:00 (Europe/Prague) Stand-up, short",
+                                            "2026-12-10 11:00 (Europe/Prague) Stand-up, moved",
+                                            "2026-12-14 09:00 (Europe/Prague) Stand-up, short"));
+    EXPECT_EQ(events[2], (Json{{"title", "Meeting in Prague"},
+                               {"start", "2026-12-08 08:30 UTC"},
+                               {"timeZone", "UTC"},
+                               {"end", "2026-12-08 09:30 UTC"},
+                               {"place", "Dlouhá 5, Praha"},
+                               {"repeats", nullptr}}));
+    EXPECT_EQ(events[0]["end"], nullptr);
+    EXPECT_EQ(events[0]["repeats"], "FREQ=WEEKLY;WKST=MO;BYDAY=FR,MO,TH,TU,WE");
+    EXPECT_EQ(events[1]["end"], "2026-12-09");
+}
+
+TEST(Events, RepeatAsTheirRulesSay) {
+    const struct {
+        const char* start;
+        const char* rule;
+        const char* days;
+    } cases[] = {
+        {"20261130", "FREQ=DAILY;INTERVAL=10", "10 20 30"},
+        {"20261126", "FREQ=DAILY;COUNT=7", "01 02"},
+        {"20261130", "FREQ=DAILY;UNTIL=20261202T235959Z", "01 02"},
+        {"20261230", "FREQ=DAILY", "30 31"},
+        {"20261202", "FREQ=WEEKLY", "02 09 16 23 30"},
+        // A week begins on Monday, and what lies before the first day doesn't count.
+        {"20261125T100000", "FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,WE;COUNT=4", "07 09 21"},
+        {"20261101", "FREQ=WEEKLY;BYDAY=2TU,X,SU;COUNT=12", "01 06 08"},
+        {"20250131", "FREQ=MONTHLY", "31"},
+        {"20250107", "FREQ=MONTHLY;BYDAY=2TU,-1FR", "08 25"},
+        {"20250107", "FREQ=MONTHLY;BYDAY=MO;COUNT=102", "07 14 21"},
+        {"20250107", "FREQ=MONTHLY;BYMONTHDAY=-1,+9,-,0,99999999999999999999", "09 31"},
+        {"20250107", "FREQ=MONTHLY;BYMONTHDAY=0", ""},
+        {"20250131", "FREQ=MONTHLY;COUNT=14", "31"},
+        {"20250131", "FREQ=MONTHLY;COUNT=13", ""},
+        {"20240229", "FREQ=YEARLY", ""},
+        {"20101224", "FREQ=YEARLY;COUNT=17", "24"},
+        {"20101224", "FREQ=YEARLY;COUNT=16", ""},
+        {"20101224", "FREQ=YEARLY;INTERVAL=9223372036854775807", ""},
+        {"20060901", "FREQ=DAILY", "01 02 03 04"},  // the last of 7,400 days
+        {"20261201", "FREQ=DAILY;COUNT=0", ""},
+        {"20261201", "FREQ=HOURLY", ""},
+        {"20261201", "freq=daily", ""},
+        {"20261201", "FREQ=MONTHLY;BYDAY=TU;BYSETPOS=2", ""},
+    };
+    for (const auto& [start, rule, days] : cases)
+        EXPECT_EQ(december(start, rule), days) << start << " " << rule;
+    EXPECT_EQ(starts(events_in(event("DTSTART:20240229\nRRULE:FREQ=YEARLY"), "20280201", "20280331")),
+              std::vector<std::string>{"2028-02-29 "});
+}
+
+TEST(Events, ThatCannotBePlacedStayOut) {
+    const std::string text =
+        event("DTSTART:2026-12-08") + event("DTSTART:20261308") + event("DTSTART:20261208T0930") +
+        event("DTSTART:20261208T250000") + event("SUMMARY:Never") +
+        event("DTSTART:20261208\nSTATUS:CANCELLED") + event("DTSTART:20261206") + event("DTSTART:20261222") +
+        event("DTSTART:20261207\nSUMMARY:First") + event("DTSTART:20261221\nSUMMARY:Last") +
+        "END:VEVENT\nBEGIN:VEVENT\nDTSTART:20261208\n";
+    EXPECT_THAT(starts(events_in(text)), ElementsAre("2026-12-07 First", "2026-12-21 Last"));
+}
+
+TEST(Events, AreTheFirstEighty) {
+    std::string text;
+    for (int minute = 59; minute >= 0; --minute) {
+        const std::string time = "T10" + std::string(minute < 10 ? "0" : "") + std::to_string(minute) + "00";
+        text += event("DTSTART:20261101" + time + "\nRRULE:FREQ=DAILY\nSUMMARY:" + std::to_string(minute));
+    }
+    text += event("DTSTART:20261208T101900\nSUMMARY:later in the file");
+    const Json events = events_in(text);
+    ASSERT_EQ(events.size(), 80u);
+    EXPECT_EQ(starts(events).front(), "2026-12-07 10:00 0");
+    EXPECT_EQ(starts(events).back(), "2026-12-08 10:19 19");
+}
+
+}  // namespace
