@@ -9,6 +9,7 @@
 #include "automation/proposals.h"
 #include "automation/reports.h"
 #include "automation/workflow_run.h"
+#include "mail/tools_of_a_run.h"
 #include "providers/prompt_additions.h"
 #include "providers/tool_servers.h"
 #include "runs/after_run.h"
@@ -60,9 +61,8 @@ constexpr providers::OfferToolServer tool_servers[] = {
     providers::offer_history,
     // media, promotion: tavrel_media, tavrel_marketing
     skills::offer_skills, providers::offer_work_programs, providers::offer_work_folder,
-    providers::offer_projects,
-    // mail: tavrel_mail
-    providers::offer_attached_files, agents::offer_agent_tools,
+    providers::offer_projects, mail::offer_mailbox, providers::offer_attached_files,
+    agents::offer_agent_tools,
     // vision: tavrel_vision
 };
 

@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "base/text.h"
+#include "mail/server.h"
 #include "programs/server.h"
 #include "skills/servers.h"
 #include "tools/agents/server.h"
@@ -29,7 +30,7 @@ void without_tools(const Arguments&) {
 
 constexpr auto modes = std::to_array<Mode>({
     {"--mail-mcp", 2, "Usage: --mail-mcp <workspace.sqlite3> <channel id>",
-     without_tools<tools::mail_server>},
+     [](const Arguments& own) { mail::serve(own[0], base::valid_utf8(own[1])); }},
     {"--files-mcp", 1, "Usage: --files-mcp <folder>",
      [](const Arguments& own) { tools::serve_attached_files(own[0]); }},
     {"--vision-mcp", 1, "Missing board tools folder", without_tools<tools::vision_server>},

@@ -1,6 +1,8 @@
 #include "net/curl.h"
 
+#include <cstdlib>
 #include <dlfcn.h>
+#include <sys/socket.h>
 
 #include "base/failure.h"
 
@@ -27,6 +29,10 @@ Curl load() {
     find(library, "curl_easy_cleanup", table.easy_cleanup);
     find(library, "curl_easy_setopt", table.easy_setopt);
     find(library, "curl_easy_getinfo", table.easy_getinfo);
+    find(library, "curl_easy_perform", table.easy_perform);
+    find(library, "curl_easy_send", table.easy_send);
+    find(library, "curl_easy_recv", table.easy_recv);
+    find(library, "curl_easy_strerror", table.easy_strerror);
     find(library, "curl_multi_init", table.multi_init);
     find(library, "curl_multi_cleanup", table.multi_cleanup);
     find(library, "curl_multi_add_handle", table.multi_add_handle);
@@ -50,6 +56,14 @@ Curl load() {
 const Curl& curl() {
     static const Curl table = load();  // a failed load is tried again at the next use
     return table;
+}
+
+void trust_own_authorities(CURL* easy) {
+    if (const char* const file = std::getenv("SSL_CERT_FILE")) curl().easy_setopt(easy, CURLOPT_CAINFO, file);
+}
+
+curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {
+    return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }
 
 }  // namespace net

@@ -14,6 +14,10 @@ struct Curl {
     decltype(&::curl_easy_cleanup) easy_cleanup;
     decltype(&::curl_easy_setopt) easy_setopt;
     decltype(&::curl_easy_getinfo) easy_getinfo;
+    decltype(&::curl_easy_perform) easy_perform;
+    decltype(&::curl_easy_send) easy_send;
+    decltype(&::curl_easy_recv) easy_recv;
+    decltype(&::curl_easy_strerror) easy_strerror;
     decltype(&::curl_multi_init) multi_init;
     decltype(&::curl_multi_cleanup) multi_cleanup;
     decltype(&::curl_multi_add_handle) multi_add_handle;
@@ -32,5 +36,11 @@ struct Curl {
 };
 
 const Curl& curl();
+
+// Whom other programs of the person trust when SSL_CERT_FILE names them: the library does not look there.
+void trust_own_authorities(CURL* easy);
+
+// For CURLOPT_OPENSOCKETFUNCTION: a socket that no child program inherits.
+curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address);
 
 }  // namespace net

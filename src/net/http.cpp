@@ -227,12 +227,12 @@ class Exchange {
         }
     }
 
-    static curl_socket_t open_socket(void* exchange, curlsocktype, curl_sockaddr* address) {
+    static curl_socket_t open_socket(void* exchange, curlsocktype type, curl_sockaddr* address) {
         if (exchange && !is_public(address->addr)) {
             static_cast<Exchange*>(exchange)->failed_ = HttpFailure::refused_address;
             return CURL_SOCKET_BAD;
         }
-        return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+        return net::open_socket(nullptr, type, address);
     }
 
     static bool is_public(const sockaddr& address) {

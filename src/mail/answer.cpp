@@ -1,0 +1,128 @@
+#include "mail/answer.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/text.h"
+
+namespace mail {
+
+namespace {
+
+struct Token {
+    enum Kind { word, text, open, close } kind;
+    std::string value;
+};
+
+std::string take_quoted(std::string_view& line) {
+    std::string text;
+    std::size_t at = 1;
+    for (; at < line.size() && line[at] != '"'; ++at) {
+        if (line[at] == '\\' && at + 1 < line.size()) ++at;
+        text += line[at];
+    }
+    line.remove_prefix(std::min(at + 1, line.size()));
+    return text;
+}
+
+void add_tokens(std::vector<Token>& tokens, std::string_view line) {
+    while (!line.empty()) {
+        const char first = line.front();
+        if (first == '"') {
+            tokens.push_back({Token::text, take_quoted(line)});
+        } else if (first == '(' || first == ')') {
+            tokens.push_back({first == '(' ? Token::open : Token::close, ""});
+            line.remove_prefix(1);
+        } else if (first == ' ') {
+            line.remove_prefix(1);
+        } else {
+            const std::size_t end = std::min(line.find_first_of(" ()"), line.size());
+            tokens.push_back({Token::word, std::string{line.substr(0, end)}});
+            line.remove_prefix(end);
+        }
+    }
+}
+
+std::vector<Token> tokens_of(Answer answer) {
+    std::vector<Token> tokens;
+    for (std::size_t i = 0; i < answer.size(); ++i) {
+        std::string_view line = answer[i];
+        if (i % 2 == 1) {
+            tokens.push_back({Token::text, std::move(answer[i])});
+            continue;
+        }
+        if (i + 1 < answer.size()) line = line.substr(0, line.rfind('{'));
+        add_tokens(tokens, line);
+    }
+    return tokens;
+}
+
+// "*", the kind of answer (behind a number, if it has one) and an opening bracket come first.
+bool begins_as(const std::vector<Token>& tokens, std::size_t place, std::string_view kind) {
+    return tokens.size() > place + 1 && base::ascii_lower(tokens[place].value) == kind &&
+           tokens[place + 1].kind == Token::open;
+}
+
+std::size_t behind_value(const std::vector<Token>& tokens, std::size_t at) {
+    int depth = 0;
+    do {
+        if (tokens[at].kind == Token::open) ++depth;
+        if (tokens[at].kind == Token::close) --depth;
+        ++at;
+    } while (depth > 0 && at < tokens.size());
+    return at;
+}
+
+template <class Number = std::uint32_t>
+std::optional<Number> read_number(std::string_view text) {
+    Number number = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
+    return number;
+}
+
+}  // namespace
+
+std::optional<std::size_t> announced_size(std::string_view line) {
+    const std::size_t open = line.rfind('{');
+    if (!line.ends_with('}') || open == std::string_view::npos) return std::nullopt;
+    return read_number<std::size_t>(line.substr(open + 1, line.size() - open - 2));
+}
+
+std::optional<Source> read_message(Answer answer) {
+    std::vector<Token> tokens = tokens_of(std::move(answer));
+    if (!begins_as(tokens, 2, "fetch")) return std::nullopt;
+    std::optional<std::uint32_t> id;
+    std::optional<std::string> whole;
+    std::optional<std::string> header;
+    for (std::size_t at = 4; at + 1 < tokens.size(); at = behind_value(tokens, at + 1)) {
+        const std::string name = base::ascii_lower(tokens[at].value);
+        Token& value = tokens[at + 1];
+        if (name == "uid") id = read_number(value.value);
+        if (value.kind != Token::text) continue;
+        if (name == "body[]" || name == "rfc822") whole = std::move(value.value);
+        if (name == "body[header]" || name == "rfc822.header") header = std::move(value.value);
+    }
+    if (!id || (!whole && !header)) return std::nullopt;
+    return Source{*id, std::move(whole ? *whole : *header)};
+}
+
+std::optional<Folder> read_folder(Answer answer) {
+    const std::vector<Token> tokens = tokens_of(std::move(answer));
+    if (!begins_as(tokens, 1, "list")) return std::nullopt;
+    const std::size_t separator = behind_value(tokens, 2);
+    if (separator + 1 >= tokens.size()) return std::nullopt;
+    const bool has_drafts =
+        std::any_of(tokens.begin() + 3, tokens.begin() + static_cast<std::ptrdiff_t>(separator),
+                    [](const Token& token) { return base::ascii_lower(token.value) == "\\drafts"; });
+    return Folder{tokens[separator + 1].value, has_drafts};
+}
+
+void add_found(std::vector<std::uint32_t>& ids, const Answer& answer) {
+    const std::vector<std::string_view> words = base::words(answer.front());
+    if (words.size() < 2 || base::ascii_lower(words[1]) != "search") return;
+    for (std::size_t i = 2; i < words.size(); ++i)
+        if (const auto id = read_number(words[i])) ids.push_back(*id);
+}
+
+}  // namespace mail

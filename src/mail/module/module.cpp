@@ -1,0 +1,7 @@
+#include "mail/module/functions.h"
+
+extern "C" const mail::Functions tavrel_mail{
+    .read = mail::read,
+    .is_address = mail::is_address,
+    .write = mail::write,
+};

@@ -1,0 +1,128 @@
+#include "mail/send.h"
+
+#include <fmt/format.h>
+#include <sys/socket.h>
+
+#include "base/failure.h"
+#include "base/redact.h"
+#include "base/text.h"
+#include "mail/messages.h"
+#include "net/curl.h"
+
+namespace mail {
+
+namespace {
+
+using net::curl;
+
+// One message on its way over a connection of its own.
+class Delivery {
+  public:
+    Delivery(const Mailbox& mailbox, const Letter& letter, std::chrono::seconds patience)
+        : rest_(letter.bytes), sender_('<' + letter.from + '>') {
+        recipients_ = curl().slist_append(nullptr, ('<' + letter.to + '>').c_str());
+        // The path is what the server is greeted with: not the name of the person's computer.
+        const bool is_tls = mailbox.smtp_port == 465;
+        const std::string address = fmt::format("{}://{}:{}/%5B127.0.0.1%5D", is_tls ? "smtps" : "smtp",
+                                                mailbox.smtp_host, mailbox.smtp_port);
+        const long seconds = static_cast<long>(patience.count());
+        set(CURLOPT_URL, address.c_str());
+        set(CURLOPT_USE_SSL, static_cast<long>(CURLUSESSL_ALL));
+        set(CURLOPT_USERNAME, mailbox.user.c_str());
+        set(CURLOPT_PASSWORD, mailbox.password.c_str());
+        set(CURLOPT_NOPROXY, "*");
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_QUICK_EXIT, 1L);
+        set(CURLOPT_CONNECTTIMEOUT, seconds);
+        set(CURLOPT_SERVER_RESPONSE_TIMEOUT, seconds);
+        set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+        set(CURLOPT_LOW_SPEED_TIME, seconds);
+        net::trust_own_authorities(easy_);
+        set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
+        set(CURLOPT_OPENSOCKETDATA, this);
+        set(CURLOPT_FORBID_REUSE, 1L);
+        set(CURLOPT_VERBOSE, 1L);
+        set(CURLOPT_DEBUGFUNCTION, &watch);
+        set(CURLOPT_DEBUGDATA, this);
+        set(CURLOPT_MAIL_FROM, sender_.c_str());
+        set(CURLOPT_MAIL_RCPT, recipients_);
+        set(CURLOPT_UPLOAD, 1L);
+        set(CURLOPT_READFUNCTION, &give_bytes);
+        set(CURLOPT_READDATA, this);
+        set(CURLOPT_HEADERFUNCTION, &take_reply);
+        set(CURLOPT_HEADERDATA, this);
+    }
+    ~Delivery() {
+        curl().easy_cleanup(easy_);
+        curl().slist_free_all(recipients_);
+    }
+    Delivery(const Delivery&) = delete;
+
+    // What the server said to the message.
+    std::string run() {
+        const CURLcode result = curl().easy_perform(easy_);
+        if (result == CURLE_OK) return reply_;
+        const bool is_refusal = reply_code_ >= 400 && result != CURLE_OPERATION_TIMEDOUT;
+        const std::string reason = is_refusal ? reply_ : curl().easy_strerror(result);
+        throw Failure{fmt::format("Sending failed: {}", base::redacted_summary(reason))};
+    }
+
+  private:
+    template <class Value>
+    void set(CURLoption option, Value value) {
+        curl().easy_setopt(easy_, option, value);
+    }
+
+    static curl_socket_t open_socket(void* delivery, curlsocktype type, curl_sockaddr* address) {
+        return static_cast<Delivery*>(delivery)->socket_ = net::open_socket(nullptr, type, address);
+    }
+
+    // The library would wait for the answer to its goodbye, however long that takes.
+    static int watch(CURL*, curl_infotype type, const char* bytes, std::size_t size, void* delivery) {
+        if (type == CURLINFO_HEADER_OUT && std::string_view{bytes, size}.starts_with("QUIT"))
+            ::shutdown(static_cast<Delivery*>(delivery)->socket_, SHUT_RD);
+        return 0;
+    }
+
+    static std::size_t give_bytes(char* to, std::size_t, std::size_t most, void* delivery) {
+        std::string_view& rest = static_cast<Delivery*>(delivery)->rest_;
+        const std::size_t size = rest.copy(to, most);
+        rest.remove_prefix(size);
+        return size;
+    }
+
+    // "250-first", then "250 last": the lines of one reply.
+    static std::size_t take_reply(const char* bytes, std::size_t, std::size_t size, void* delivery) {
+        auto& self = *static_cast<Delivery*>(delivery);
+        const std::string_view line{bytes, size};
+        if (size < 4 || !std::isdigit(static_cast<unsigned char>(line[0]))) return size;
+        if (self.is_complete_) self.reply_.clear();
+        self.is_complete_ = line[3] != '-';
+        self.reply_code_ = std::atoi(std::string{line.substr(0, 3)}.c_str());
+        if (!self.reply_.empty()) self.reply_ += ' ';
+        self.reply_ += base::trim(base::valid_utf8(line.substr(4)));
+        return size;
+    }
+
+    CURL* const easy_ = curl().easy_init();
+    curl_slist* recipients_ = nullptr;
+    std::string_view rest_;
+    const std::string sender_;
+    curl_socket_t socket_ = -1;
+    std::string reply_;
+    int reply_code_ = 0;
+    bool is_complete_ = true;
+};
+
+}  // namespace
+
+std::string send(const Mailbox& mailbox, const std::string& to, const std::string& subject,
+                 const std::string& text, std::chrono::seconds patience) {
+    const Letter letter = write_letter(mailbox.sender, to, subject, text);
+    const bool leads_elsewhere = mailbox.smtp_host.find_first_of("/\\?#@%[] \t\r\n") != std::string::npos;
+    if (mailbox.smtp_host.empty() || leads_elsewhere) throw Failure{"Cannot reach the SMTP server"};
+    const std::string reply = Delivery{mailbox, letter, patience}.run();
+    return "mail:" + std::string{base::first_characters(reply, 120)};
+}
+
+}  // namespace mail

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+namespace mail {
+
+// The tools with which an agent reads one mailbox of the workspace and leaves drafts in it.
+void serve(const std::filesystem::path& workspace, std::string_view channel);
+
+}  // namespace mail

@@ -1,0 +1,31 @@
+#include "mail/tools_of_a_run.h"
+
+#include "providers/tool_servers.h"
+#include "store/records.h"
+
+namespace mail {
+
+namespace {
+
+std::optional<std::string> mailbox_of(store::Connection& db, std::string_view agent) {
+    const store::Record record = store::load_record(db, store::Table::agents, agent);
+    if (!record) return std::nullopt;
+    for (const std::string& id : base::texts(*record, "publishChannels")) {
+        const store::Record channel = store::load_record(db, store::Table::settings, id);
+        if (channel && base::is_text(*channel, "platform", "email") && base::flag(*channel, "enabled"))
+            return id;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<providers::ToolServer> offer_mailbox(const providers::AgentRun& agent) {
+    store::Workspace& workspace = agent.run.profile().workspace;
+    const auto mailbox = mailbox_of(*workspace.lock(), base::text(agent.task(), "agentId"));
+    if (!mailbox) return std::nullopt;
+    return providers::own_server("tavrel_mail", {"save_draft", "list_mail", "read_mail", "search_mail"},
+                                 {"--mail-mcp", workspace.file().string(), *mailbox});
+}
+
+}  // namespace mail
