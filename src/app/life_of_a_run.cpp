@@ -9,10 +9,12 @@
 #include "automation/proposals.h"
 #include "automation/reports.h"
 #include "automation/workflow_run.h"
+#include "mail/connections/approved_data.h"
 #include "mail/tools_of_a_run.h"
 #include "providers/prompt_additions.h"
 #include "providers/tool_servers.h"
 #include "runs/after_run.h"
+#include "runs/approval_check.h"
 #include "runs/preparation_steps.h"
 #include "skills/learned_skills.h"
 #include "skills/library.h"
@@ -35,7 +37,7 @@ constexpr runs::PreparationStep preparation[] = {
     runs::add_history_scope,
     runs::add_working_folder,
     skills::add_reviewed_texts,
-    // mail: connections
+    connections::add_approved_data,
     skills::add_packages,
     skills::add_built_ins,
     // promotion: marketing kit, channels
@@ -51,10 +53,13 @@ constexpr runs::PreparationStep shared_by_team[] = {
 };
 constexpr runs::PreparationStep of_each_member[] = {
     skills::add_reviewed_texts,
-    // mail: connections
+    connections::add_approved_data,
     skills::add_packages,
     skills::add_built_ins,
 };
+
+// What is looked at once more before it begins: much may have changed since it was approved.
+constexpr runs::ApprovalCheck last_checks[] = {connections::check_approved_data};
 
 // The tool servers that its agent gets.
 constexpr providers::OfferToolServer tool_servers[] = {
@@ -120,6 +125,7 @@ const std::vector<agents::RequestKind> requests = {
 void set_life_of_a_run() {
     runs::set_preparation_steps(preparation);
     teams::set_context(shared_by_team, of_each_member);
+    runs::set_approval_checks(last_checks);
     providers::set_tool_servers(tool_servers);
     providers::set_skill_staging(skills::stage_packages);
     providers::set_paragraphs(paragraphs);

@@ -7,6 +7,7 @@
 #include "chat/settings_rows.h"
 #include "folders/settings_rows.h"
 #include "mail/calendar/settings_rows.h"
+#include "mail/connections/settings_rows.h"
 #include "memory/settings_rows.h"
 #include "planning/settings_rows.h"
 #include "providers/settings_rows.h"
@@ -38,14 +39,7 @@ void mask_credentials(Json& channel) {
     }
 }
 
-void disconnect(Json& row) {
-    store::switch_off(row);
-    row["revoked"] = true;
-    row["status"] = "needs-authorization";
-}
-
 constexpr const char* not_yet = "This cannot be set up in this version yet";
-constexpr const char* connection = "Use the reviewed service connection workflow";
 
 // Of the app itself, and of rooms that are not built yet: a workspace of another version may have them.
 constexpr store::SettingsRow own[] = {
@@ -54,20 +48,6 @@ constexpr store::SettingsRow own[] = {
     // knowledge
     {.id = "zelmail-link", .refusal = not_yet, .shown = store::rewritten<store::mask_token>},
     {.id = "zelmail-ideas", .refusal = not_yet, .shown = store::rewritten<store::mask_token>},
-
-    // mail
-    {.id = "service-connection:",
-     .kind = "service-connection",
-     .refusal = connection,
-     .restored = disconnect},
-    {.id = "connection-preview:",
-     .kind = "connection-preview",
-     .refusal = connection,
-     .restored = disconnect},
-    {.id = "connection-snapshot:",
-     .kind = "connection-snapshot",
-     .refusal = connection,
-     .restored = disconnect},
 
     // promotion
     {.id = "publish-channel:",
@@ -108,6 +88,7 @@ void set_settings_rows() {
         teams::settings_rows,
         skills::settings_rows,
         automation::settings_rows,
+        connections::settings_rows,
         own,
     });
 }

@@ -15,6 +15,8 @@ namespace runs {
 
 namespace {
 
+std::span<const ApprovalCheck> checks_of_others;
+
 void check_account(store::Connection& db, const Json& task) {
     const auto id = base::optional_text(task, "accountId");
     if (!id) throw Failure{"Invalid account"};
@@ -87,6 +89,10 @@ void record_message(store::Connection& db, Json& task) {
 
 }  // namespace
 
+void set_approval_checks(std::span<const ApprovalCheck> checks) {
+    checks_of_others = checks;
+}
+
 void check_approval(providers::Run& run) {
     Json& task = run.task();
     const auto db = run.profile().workspace.lock();
@@ -95,6 +101,8 @@ void check_approval(providers::Run& run) {
     if (!base::member(task, store::task::messages).is_array()) {
         throw Failure{"This older request has no context preview. Retry with new approval before running."};
     }
+    for (const ApprovalCheck check : checks_of_others)
+        check(*db, task);
     record_message(*db, task);
 }
 

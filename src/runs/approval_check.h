@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "providers/run.h"
 
 namespace runs {
@@ -8,5 +10,9 @@ namespace runs {
 // before it runs. Fails with what the person can do when any of them has changed since; else their message
 // stands in the conversation, once, and the turn may start. Comes before every providers::run_turn.
 void check_approval(providers::Run& run);
+
+// What other rooms check with it. Handed over once, before the first run.
+using ApprovalCheck = void (*)(store::Connection& db, const Json& task);
+void set_approval_checks(std::span<const ApprovalCheck> checks);
 
 }  // namespace runs

@@ -60,6 +60,8 @@ bool can_go_on(const Json& account, const Json& task) {
 Record find_next(Connection& db, const Json& task, const std::vector<std::string>& tried) {
     const Record agent = store::load_record(db, Table::agents, base::text(task, "agentId"));
     if (!agent || !base::array(task, "nativeSkills").empty()) return nullptr;
+    // What the person approved from a service is for the account that they approved it for.
+    if (!base::array(task, "connectionBindings").empty()) return nullptr;
     for (const Candidate& candidate : candidates_for(*agent, task)) {
         const Record account = store::load_record(db, Table::accounts, candidate.id);
         if (!account || std::ranges::count(tried, candidate.id) > 0 || !can_go_on(*account, task)) continue;

@@ -73,7 +73,7 @@ TEST_F(Feeds, AreShownTogetherAndReadToAgentsAsData) {
                      {"place", nullptr},   {"repeats", nullptr}};
     EXPECT_EQ(
         fetch_calendars_overview(calendars)["calendars"],
-        Json::array({{{"id", "calendar:2"}, {"name", "Work"}, {"events", {event}}},
+        Json::array({{{"id", "calendar:2"}, {"name", "Work"}, {"events", Json::array({event})}},
                      {{"id", "calendar:1"}, {"name", "Club"}, {"events", Json::array()}, {"error", true}}}));
     EXPECT_EQ(
         read_calendar_events_for_agent({*calendars[1], {{"url", "https://calendar.example/work"}}}, 7),

@@ -176,6 +176,7 @@ const map: Page[] = [
         view: later(() => import("../views/calendars")),
         alsoOn: "settings",
       },
+      github: { name: () => "GitHub", view: later(() => import("../views/github")) },
       programs: {
         name: () => t("Programs", "Programy"),
         view: later(() => import("../views/localPrograms")),

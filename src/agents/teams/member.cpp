@@ -152,6 +152,7 @@ Json Members::entry(const std::string& id, const Json& lead) {
         is_work ? programs::read_names(base::member(*agent, store::task::allowed_programs))
                 : std::vector<std::string>{};
     const Json& skills = base::array(context, store::task::packages);
+    const Json& connections = base::array(context, "connectionBindings");
     return {{"agent", *agent},
             {"account", account},
             {"model", model},
@@ -160,11 +161,12 @@ Json Members::entry(const std::string& id, const Json& lead) {
              store::may_leave_its_folder(rights) ? base::text(*agent, "permission") : "folder"},
             {"can", capabilities(*agent, account, programs)},
             {store::task::allowed_programs, programs},
-            // Skills were reviewed for the account that they are bound to.
-            {"backups", skills.empty() ? backups_of(db_, *agent, account, lead) : Json::array()},
+            // Both were reviewed for the account that they are bound to.
+            {"backups",
+             skills.empty() && connections.empty() ? backups_of(db_, *agent, account, lead) : Json::array()},
             {"projectContext", base::member(context, "projectContext")},
             {"environmentBindings", base::array(context, "environmentBindings")},
-            {"connectionBindings", base::array(context, "connectionBindings")},
+            {"connectionBindings", connections},
             {"tavrelSkills", base::array(context, "tavrelSkills")},
             {store::task::packages, skills}};
 }

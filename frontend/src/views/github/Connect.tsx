@@ -1,0 +1,162 @@
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { Select } from "../../parts/Menu";
+import { Card, Entry, Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { useAttempt } from "../../parts/useAttempt";
+import { t } from "../../texts";
+import { type Connection, type Plan, act, ask } from "./connections";
+import css from "./github.module.css";
+
+interface Props {
+  /** Where a connection is made anew. */
+  before?: Connection;
+  onClose: () => void;
+}
+
+/** "https://github.com/Ana/Site.git" as "Ana/Site" */
+const nameIn = (text: string) =>
+  /^(?:(?:https?:\/\/)?(?:www\.)?github\.com\/)?([\w.-]+\/[\w.-]+?)(?:\.git)?\/?$/.exec(text)?.[1];
+
+const typed = (text: string) => {
+  const name = nameIn(text);
+  return name ? [{ value: name, label: name }] : [];
+};
+
+/** First who may know what of which repository, then what GitHub says to that, then the person's word. */
+export function Connect({ before, onClose }: Props) {
+  const { agents, projects, accounts } = useWorkspace(({ agents, projects, accounts }) => ({
+    agents,
+    projects,
+    accounts,
+  }));
+  const able = accounts.filter(({ method }) => method === "claude-code" || method === "codex");
+  const [executable, setExecutable] = useState<string>();
+  const names = useAnswer(() => ask("repositories", { executable }), [executable]);
+  const [repository, setRepository] = useState(before?.repository ?? "");
+  const [agentId, setAgent] = useState(before?.agentId ?? agents[0]?.id ?? "");
+  const [projectId, setProject] = useState(before?.projectId ?? projects[0]?.id ?? "");
+  const usual = agents.find(({ id }) => id === agentId)?.accountId;
+  const [account, setAccount] = useState(before?.accountId);
+  const accountId = (able.find(({ id }) => id === (account ?? usual)) ?? able[0])?.id ?? "";
+  const [plan, setPlan] = useState<Plan>();
+  const { busy, problem, attempt } = useAttempt();
+  const request = { confirmed: true, executable, repository, agentId, projectId, accountId };
+
+  const choose =
+    <Value,>(set: (value: Value) => void) =>
+    (value: Value) => {
+      set(value);
+      setPlan(undefined);
+    };
+  const chooseProgram = async () => {
+    const path = await call("choose_file", { purpose: "executable" });
+    if (path) setExecutable(path);
+  };
+  const lookAnew = (refusal: unknown) => {
+    setPlan(undefined);
+    throw refusal;
+  };
+  const look = async () => setPlan(await ask("preview-connect", request));
+  const connect = async () => {
+    await act("connect", { ...request, digest: plan!.digest }).catch(lookAnew);
+    if (before) await act("disconnect", { id: before.id });
+    onClose();
+  };
+  const isReady = repository && agentId && projectId && accountId;
+  const options = [...new Set([...(repository ? [repository] : []), ...(names.value ?? [])])];
+  const optionsOf = (rows: { id: string; name: string }[]) => rows.map(({ id, name }) => ({ value: id, label: name }));
+  return (
+    <Dialog
+      title={t("Connect a repository", "Připojit repozitář")}
+      lead={t(
+        "Tavrel asks GitHub's own program gh, with your sign-in there. It only reads.",
+        "Tavrel se ptá programu gh od GitHubu, s vaším tamním přihlášením. Jen čte.",
+      )}
+      onClose={onClose}
+      onSubmit={() => isReady && attempt(plan ? connect : look)}
+      footer={
+        <Button type="submit" tone="main" busy={busy} disabled={!isReady}>
+          {plan ? t("Connect", "Připojit") : t("Go on", "Pokračovat")}
+        </Button>
+      }
+    >
+      {names.problem !== undefined && (
+        <>
+          <Problem problem={names.problem} onRetry={names.reload} />
+          <div>
+            <Button size="small" onPress={chooseProgram}>
+              {t("Choose the program gh…", "Vybrat program gh…")}
+            </Button>
+          </div>
+        </>
+      )}
+      {!names.value && names.problem === undefined && (
+        <Working small label={t("Looking at your repositories…", "Hledají se vaše repozitáře…")} />
+      )}
+      {names.value && (
+        <div className={css.choices}>
+          <Select
+            showLabel
+            label={t("Repository", "Repozitář")}
+            value={repository}
+            options={options.map((value) => ({ value, label: value }))}
+            typed={typed}
+            onChange={choose(setRepository)}
+          />
+          <Select
+            showLabel
+            label={t("Agent", "Agent")}
+            value={agentId}
+            options={optionsOf(agents)}
+            onChange={choose(setAgent)}
+          />
+          <Select
+            showLabel
+            label={t("Project", "Projekt")}
+            value={projectId}
+            options={optionsOf(projects)}
+            onChange={choose(setProject)}
+          />
+          <Select
+            showLabel
+            label={t("Account", "Účet")}
+            value={accountId}
+            options={able.map(({ id, alias }) => ({ value: id, label: alias }))}
+            onChange={choose(setAccount)}
+          />
+        </div>
+      )}
+      {(agents.length === 0 || projects.length === 0 || able.length === 0) && (
+        <p>
+          {t(
+            "This takes an agent, a project and an account of Claude or Codex.",
+            "K tomu je potřeba agent, projekt a účet Claude nebo Codex.",
+          )}
+        </p>
+      )}
+      {problem !== undefined && <Problem problem={problem} />}
+      {plan && (
+        <Card>
+          <Entry
+            title={plan.repository}
+            detail={[
+              plan.private ? t("private", "soukromý") : t("public", "veřejný"),
+              t("You are {0} at GitHub", "Na GitHubu jste {0}", plan.githubIdentity.login),
+            ].join(" · ")}
+          />
+          <p>
+            {t(
+              "Nothing is read yet. Next you choose what the agent may know, see it, and approve it.",
+              "Zatím se nic nečte. Dál vyberete, co agent smí vědět, prohlédnete si to a schválíte.",
+            )}
+          </p>
+        </Card>
+      )}
+    </Dialog>
+  );
+}

@@ -1,0 +1,70 @@
+import { call } from "../../bridge/call";
+import type { Setting } from "../../bridge/records";
+import { refreshWorkspace } from "../../bridge/workspace";
+
+declare module "../../bridge/commands" {
+  interface Results {
+    connection_action: unknown;
+  }
+}
+
+/** For whom a repository is connected. */
+export interface Scope {
+  accountId: string;
+  agentId: string;
+  projectId: string;
+}
+
+/** What a connection would be. `digest` stands for all that the person has seen of it. */
+export interface Plan extends Scope {
+  repository: string;
+  private: boolean | null;
+  githubIdentity: { login: string };
+  digest: string;
+}
+
+export interface Connection extends Setting, Scope {
+  repository: string;
+  private: boolean | null;
+  enabled: boolean;
+  status: "connected" | "disconnected" | "needs-authorization";
+}
+
+export type Operation = "repository" | "issues" | "file";
+
+/** What was read from a repository: `content` is all that an agent gets of it. */
+export interface Read extends Setting {
+  connectionId: string;
+  digest: string;
+  enabled: boolean;
+  data: { operation: Operation; path: string; content: string; fetchedAt: number };
+}
+
+interface Actions {
+  repositories: string[];
+  "preview-connect": Plan;
+  connect: Connection;
+  check: Connection;
+  disconnect: Connection;
+  "preview-data": Read;
+  "apply-data": Read;
+  "disable-data": Read;
+}
+
+export const ask = async <Action extends keyof Actions>(action: Action, payload: object) =>
+  (await call("connection_action", { action, payload })) as Actions[Action];
+
+/** For what changes the records. */
+export async function act(action: keyof Actions, payload: object): Promise<void> {
+  await ask(action, payload);
+  await refreshWorkspace();
+}
+
+export const connectionsIn = (settings: Setting[]) =>
+  settings.filter(({ kind, enabled }) => kind === "service-connection" && enabled === true) as Connection[];
+
+export const approvedIn = (settings: Setting[], connection: Connection) =>
+  settings.filter(
+    ({ kind, enabled, connectionId }) =>
+      kind === "connection-snapshot" && enabled === true && connectionId === connection.id,
+  ) as Read[];

@@ -1,0 +1,150 @@
+import { BookOpenCheck, MoreHorizontal, Plus, RefreshCw, Unplug } from "lucide-react";
+import { useState } from "react";
+import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { Empty } from "../../parts/Empty";
+import { Menu } from "../../parts/Menu";
+import { Card, Entry, Page } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { formatAgo, t, useMinute } from "../../texts";
+import { Connect } from "./Connect";
+import { Data, titleOf } from "./Data";
+import { ReadData } from "./ReadData";
+import { type Connection, type Read, act, approvedIn, ask, connectionsIn } from "./connections";
+import css from "./github.module.css";
+
+type Open = { connect: Connection | undefined } | { read: Connection; agent: string } | { seen: Read };
+
+function Repository({ connection, onOpen }: { connection: Connection; onOpen: (open: Open) => void }) {
+  const { settings, agent, project, account } = useWorkspace(({ settings, agents, projects, accounts }) => ({
+    settings,
+    agent: agents.find(({ id }) => id === connection.agentId)?.name,
+    project: projects.find(({ id }) => id === connection.projectId)?.name,
+    account: accounts.find(({ id }) => id === connection.accountId)?.alias,
+  }));
+  const works = connection.status === "connected";
+  const check = async () => {
+    const { status } = await ask("check", { id: connection.id });
+    await refreshWorkspace();
+    if (status === "connected") notify(t("The connection works", "Propojení funguje"));
+  };
+  return (
+    <Card>
+      <Entry
+        title={connection.repository}
+        detail={[
+          agent ?? t("The agent is gone", "Agent už není"),
+          project ?? t("The project is gone", "Projekt už není"),
+          account ?? t("The account is gone", "Účet už není"),
+        ].join(" · ")}
+      >
+        {works ? (
+          <Button
+            size="small"
+            icon={BookOpenCheck}
+            disabled={!agent}
+            onPress={() => onOpen({ read: connection, agent: agent! })}
+          >
+            {t("Let it know something", "Něco mu ukázat")}
+          </Button>
+        ) : (
+          <>
+            <Badge tone="warn">{t("not connected any more", "už není připojeno")}</Badge>
+            <Button size="small" onPress={() => onOpen({ connect: connection })}>
+              {t("Connect again", "Připojit znovu")}
+            </Button>
+          </>
+        )}
+        <Menu
+          placement="bottom-end"
+          items={[
+            works
+              ? { label: t("Check the connection", "Zkontrolovat propojení"), icon: RefreshCw, onChoose: check }
+              : null,
+            {
+              label: t("Disconnect", "Odpojit"),
+              hint: t("The agent forgets all of it", "Agent to všechno zapomene"),
+              icon: Unplug,
+              danger: true,
+              onChoose: () => act("disconnect", { id: connection.id }),
+            },
+          ]}
+        >
+          <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", connection.repository)} />
+        </Menu>
+      </Entry>
+      {approvedIn(settings, connection).map((read) => (
+        <Entry
+          key={read.id}
+          title={titleOf(read)}
+          detail={t("Read {0}", "Přečteno {0}", formatAgo(read.data.fetchedAt))}
+        >
+          <Button
+            size="small"
+            aria-label={t("Look at {0}", "Prohlédnout {0}", titleOf(read))}
+            onPress={() => onOpen({ seen: read })}
+          >
+            {t("Look", "Prohlédnout")}
+          </Button>
+          <Button
+            size="small"
+            aria-label={t("Take back {0}", "Vzít zpět {0}", titleOf(read))}
+            onPress={() => act("disable-data", { id: read.id })}
+          >
+            {t("Take back", "Vzít zpět")}
+          </Button>
+        </Entry>
+      ))}
+    </Card>
+  );
+}
+
+/** What agents know of the person's repositories. */
+export default function GitHub() {
+  const settings = useWorkspace(({ settings }) => settings);
+  const connections = connectionsIn(settings);
+  const [open, setOpen] = useState<Open>();
+  useMinute();
+  const close = () => setOpen(undefined);
+  const add = (
+    <Button icon={Plus} tone="main" onPress={() => setOpen({ connect: undefined })}>
+      {t("Connect a repository", "Připojit repozitář")}
+    </Button>
+  );
+  return (
+    <>
+      {connections.length === 0 ? (
+        <Empty title={t("Your repositories, as far as you say", "Vaše repozitáře, jak dalece chcete")} action={add}>
+          {t(
+            "An agent knows the files and issues that you show it. It reaches nothing else at GitHub and changes nothing.",
+            "Agent zná soubory a issues, které mu ukážete. Na nic jiného na GitHubu nedosáhne a nic tam nezmění.",
+          )}
+        </Empty>
+      ) : (
+        <Page
+          title="GitHub"
+          lead={t(
+            "An agent knows what you have approved here, as it was when you saw it.",
+            "Agent ví, co jste tu schválili, tak jak to bylo, když jste to viděli.",
+          )}
+          actions={add}
+        >
+          <div className={css.list}>
+            {connections.map((connection) => (
+              <Repository key={connection.id} connection={connection} onOpen={setOpen} />
+            ))}
+          </div>
+        </Page>
+      )}
+      {open && "connect" in open && <Connect before={open.connect} onClose={close} />}
+      {open && "read" in open && <ReadData connection={open.read} agent={open.agent} onClose={close} />}
+      {open && "seen" in open && (
+        <Dialog wide title={titleOf(open.seen)} onClose={close}>
+          <Data read={open.seen} />
+        </Dialog>
+      )}
+    </>
+  );
+}
