@@ -122,10 +122,10 @@ Parts read_parts(const fs::path& path) {
 
 // Writing
 
-std::string project_id(const Json& project) {
+std::string project_id(std::string_view uuid) {
     constexpr std::size_t most = 60;
     std::string id;
-    for (const char c : trimmed(project, "uuid"))
+    for (const char c : uuid)
         if (id.size() < most && c != '_' && base::is_plain_id({&c, 1})) id += c;
     return "claude-" + id;
 }
@@ -152,7 +152,7 @@ std::vector<Json> documents_of(const Json& project) {
 
 // True for a new project.
 bool save_project(Connection& db, const Json& project) {
-    const std::string id = project_id(project);
+    const std::string id = project_id(trimmed(project, "uuid"));
     const Record known = load_record(db, Table::projects, id);
     Json record = known ? *known : Json{{"id", id}, {"folder", ""}, {"icon", ""}, {"url", ""}};
     record["name"] = shortened(project, "name", 120);
@@ -196,11 +196,12 @@ Json preview_export_parts(store::Workspace& workspace, const fs::path& path) {
     Json projects = Json::array();
     const auto db = workspace.lock();
     for (const Json& project : parts.projects) {
-        projects.push_back({{"name", trimmed(project, "name")},
-                            {"documents", base::array(project, "docs").size()},
-                            {"instructions", !trimmed(project, "prompt_template").empty()},
-                            {"memory", of_projects.contains(trimmed(project, "uuid"))},
-                            {"exists", load_record(*db, Table::projects, project_id(project)) != nullptr}});
+        projects.push_back(
+            {{"name", trimmed(project, "name")},
+             {"documents", base::array(project, "docs").size()},
+             {"instructions", !trimmed(project, "prompt_template").empty()},
+             {"memory", of_projects.contains(trimmed(project, "uuid"))},
+             {"exists", load_record(*db, Table::projects, project_id(trimmed(project, "uuid"))) != nullptr}});
     }
     return {{"projects", std::move(projects)},
             {"globalMemories", general.size()},
@@ -215,25 +216,26 @@ Json import_export_parts(store::Workspace& workspace, const fs::path& path) {
 
     int new_projects = 0;
     std::size_t document_count = 0;
-    std::size_t notes = parts.memories.general.size();
     const auto db = workspace.lock();
     store::Savepoint savepoint{*db, "export_parts"};
     for (std::size_t i = 0; i < parts.projects.size(); ++i) {
         const Json& project = parts.projects[i];
-        const std::string id = project_id(project);
+        const std::string id = project_id(trimmed(project, "uuid"));
         new_projects += save_project(*db, project) ? 1 : 0;
         document_count += documents[i].size();
         for (Json& document : documents[i])
             save_document(*db, std::move(document), id);
-        const auto memory = parts.memories.of_projects.find(trimmed(project, "uuid"));
-        if (memory == parts.memories.of_projects.end()) continue;
-        save_note(*db, "claude-memory-" + memory->first, memory->second, id);
-        ++notes;
     }
-    for (std::size_t i = 0; i < parts.memories.general.size(); ++i)
-        save_note(*db, "claude-memory-global-" + std::to_string(i), parts.memories.general[i], "");
+    // Today's exports have memories and projects in archives of their own, and either may come first.
+    const auto& [general, of_projects] = parts.memories;
+    for (const auto& [project, text] : of_projects)
+        save_note(*db, "claude-memory-" + project, text, project_id(project));
+    for (std::size_t i = 0; i < general.size(); ++i)
+        save_note(*db, "claude-memory-global-" + std::to_string(i), general[i], "");
     savepoint.release();
-    return {{"projects", new_projects}, {"documents", document_count}, {"notes", notes}};
+    return {{"projects", new_projects},
+            {"documents", document_count},
+            {"notes", general.size() + of_projects.size()}};
 }
 
 }  // namespace imports

@@ -1,4 +1,5 @@
 #include "import/chat_files.h"
+#include "import/export_parts.h"
 #include "imports/someone.h"
 #include "small_disk.h"
 #include "store/disk_room.h"
@@ -45,6 +46,21 @@ TEST_F(Exports, OfClaudeComeIntoTheChosenProject) {
     EXPECT_EQ(answer["parentId"], "0198c0de-2222-7aaa-8bbb-000000000001");
     EXPECT_EQ(answer["metadata"]["artifacts"][0]["content"], "print(\"open\")\n");
     EXPECT_EQ(chats.at("What does this list say?")["organization"]["projectId"], "shop");
+}
+
+// Each kind comes in an archive of its own, and people open them in any order.
+TEST_F(Exports, OfClaudeBringMemoriesToTheirProjectsAlsoWhenTheyComeFirst) {
+    const auto memories = ann.file("memories-000.json",
+                                   R"({"conversations_memory": "Ann runs a flower shop.",
+                                       "project_memories": {"0198-a": "The shop opens at nine."}})");
+    const auto projects = ann.file("projects-000.json", R"([{"uuid": "0198-a", "name": "Flower shop"}])");
+    EXPECT_EQ(imports::import_export_parts(*ann.workspace, memories)["notes"], 2);
+    EXPECT_EQ(imports::import_export_parts(*ann.workspace, projects)["projects"], 1);
+    const auto db = ann.lock();
+    const store::Record note = load_record(*db, store::Table::memory, "claude-memory-0198-a");
+    ASSERT_TRUE(note);
+    EXPECT_EQ((*note)["text"], "The shop opens at nine.");
+    EXPECT_TRUE(load_record(*db, store::Table::projects, (*note)["projectId"].get<std::string>()));
 }
 
 TEST_F(Exports, OfGeminiKeepPromptsOfTheSameMomentApart) {

@@ -27,6 +27,12 @@ test.each<[string, string, Node[], string[]]>([
     ["assistant: Rest. ([Notes](https://a.example)) More."],
   ],
   [
+    "lists and code of Gemini keep their lines",
+    "gemini",
+    [message("1", "assistant", "Rye & wheat:\nrye\nwheat\n\nThat's all.")],
+    ["assistant: Rye & wheat:  \nrye  \nwheat\n\nThat's all."],
+  ],
+  [
     "a canvas is a page, other calls are folded",
     "openai",
     [

@@ -84,12 +84,17 @@ function readSession(message: Node): Said {
   return { ...message, metadata: {}, aside: byProgram ? t("From the program", "Od programu") : undefined };
 }
 
+/** Its answers were pages once. Lists and code have their lines still, which Markdown would run together. */
+const readGemini = (message: Node): Said =>
+  message.role === "assistant" ? { ...message, text: message.text.replace(/(?<=\S)\n(?=.)/g, "  \n") } : message;
+
 function read(message: Node, provider: string | null): Said | undefined {
   if (message.unreadable) return message;
   const facts = message.metadata ?? {};
   if (provider === "openai") return readChatGpt(message, facts);
   if (provider === "anthropic") return readClaude(message, facts);
   if (provider === "codex" || provider === "claude-code") return readSession(message);
+  if (provider === "gemini") return readGemini(message);
   return message;
 }
 
