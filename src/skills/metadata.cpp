@@ -28,6 +28,12 @@ bool has_only(std::string_view text, std::string_view allowed) {
     });
 }
 
+// YAML begins a new line there, with a field of its own.
+bool has_hidden_break(std::string_view line) {
+    constexpr std::string_view breaks[] = {"\r", "\u0085", "\u2028", "\u2029"};
+    return std::ranges::any_of(breaks, [&](std::string_view one) { return line.find(one) != line.npos; });
+}
+
 bool is_name(std::string_view name) {
     return has_only(name, "-") && name.size() <= 64 && !name.starts_with('-') && !name.ends_with('-');
 }
@@ -54,6 +60,7 @@ class Reader {
     void add_reason(std::string reason) { metadata_.reasons.push_back(std::move(reason)); }
 
     void read_line(std::string_view line) {
+        if (has_hidden_break(line)) add_reason("Unsupported skill metadata syntax");
         const std::string_view start = base::trim(line);
         if (start.empty() || start.front() == '#') return;
         if (line.find('\t') != line.npos || std::string_view{"!&*"}.find(start.front()) != start.npos ||

@@ -75,6 +75,8 @@ INSTANTIATE_TEST_SUITE_P(
 TEST(SkillMetadata, NeedsItsMarks) {
     EXPECT_THAT(skills::read_metadata("\xEF\xBB\xBF---\nname: a\n---\n").reasons,
                 ElementsAre("A native skill requires name and description metadata"));
+    EXPECT_THAT(skills::read_metadata("---\nname: a\n# x\rhooks: run\ndescription: x\n---\n").reasons,
+                ElementsAre("Unsupported skill metadata syntax"));
     EXPECT_THAT(skills::read_metadata("---\nname: a\ndescription: x\n--- \n").reasons,
                 ElementsAre("Unsupported skill metadata syntax", "Missing closing skill metadata marker"));
 }
