@@ -25,25 +25,29 @@ std::string read_word(std::string_view bytes) {
     });
 }
 
-std::string read_document(const std::string& extension, const std::string& bytes, std::size_t wanted) {
+std::string read_document(const std::string& extension, const std::string& bytes, std::size_t wanted,
+                          Encoding encoding) {
+    const auto decoded = [&] {
+        return encoding == Encoding::any ? decode_text(bytes) : base::valid_utf8(bytes);
+    };
     if (extension == "pdf") return pdf_to_text(bytes, std::min(wanted + 1, most_characters));
     if (extension == "docx") return read_word(bytes);
-    if (extension == "html" || extension == "htm") return html_to_text(base::valid_utf8(bytes));
+    if (extension == "html" || extension == "htm") return html_to_text(decoded());
     for (const std::string_view plain : {"txt", "md", "markdown", "csv", "json"})
-        if (extension == plain) return base::valid_utf8(bytes);
+        if (extension == plain) return decoded();
     throw Failure{"Supported documents: PDF, Word (.docx), text, Markdown, CSV, JSON and HTML"};
 }
 
 }  // namespace
 
 std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted,
-                                  const std::filesystem::path& name) {
+                                  const std::filesystem::path& name, Encoding encoding) {
     if (base::or_say(cannot_read, [&] { return std::filesystem::file_size(path); }) > most_bytes)
         throw Failure{"Documents can have at most 25 MB"};
     const std::string bytes = base::or_say(cannot_read, [&] { return base::read_file(path, most_bytes); });
     std::string text;
     try {
-        text = read_document(extension_of(name.empty() ? path : name), bytes, wanted);
+        text = read_document(extension_of(name.empty() ? path : name), bytes, wanted, encoding);
     } catch (const Failure&) {
         throw;
     } catch (const std::exception&) {

@@ -19,9 +19,12 @@ std::string extract_text(const std::filesystem::path& path, std::size_t wanted =
 // Each sheet under its name, its cells separated by tabs.
 std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t wanted = any_length);
 
+// How texts and web pages are read: as UTF-8, with U+FFFD for all that is none; or as they were written.
+enum class Encoding { utf8, any };
+
 // PDF, Word, HTML and text files of at most 25 MB; their first 2,000,000 characters.
 std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted = any_length,
-                                  const std::filesystem::path& name = {});
+                                  const std::filesystem::path& name = {}, Encoding encoding = Encoding::utf8);
 
 // Plain text in whatever encoding it was written.
 std::string decode_text(std::string bytes);

@@ -36,7 +36,8 @@ Json make_document(std::string id, std::string_view title, std::string_view text
 }
 
 Json read_document(const std::filesystem::path& file) {
-    const std::string text = attachments::extract_document_text(file);
+    const std::string text =
+        attachments::extract_document_text(file, attachments::any_length, {}, attachments::Encoding::any);
     const std::string name = file.filename().string();
     Json document = make_document("doc-" + base::new_uuid(),
                                   name.empty() || !base::is_utf8(name) ? "Document" : name, text);

@@ -88,6 +88,23 @@ TEST_F(Documents, AreAddedListedMovedAndDeleted) {
     EXPECT_THAT(knowledge::list_documents(*db), IsEmpty());
 }
 
+TEST_F(Documents, AreReadAsTheyWereWritten) {
+    using namespace std::string_literals;
+    const std::pair<const char*, std::string> files[] = {
+        {"list.csv",
+         "R\xF9\x9E"
+         "e"s},
+        {"page.html",
+         "<p>R\xF9\x9E"
+         "e</p>"s},
+        {"note.txt",
+         "\xFF\xFER\0\x6F\x01~\x01"
+         "e\0"s},
+    };
+    for (const auto& [name, bytes] : files)
+        EXPECT_EQ(knowledge::read_document(write(name, bytes))["passages"], Json::array({"Růže"})) << name;
+}
+
 TEST_F(Documents, WithTheSameIdReplaceEachOther) {
     for (const char* const text : {"old", "new"})
         knowledge::save_document(*db, knowledge::make_document("from-export", "Notes", text), "p");

@@ -48,12 +48,23 @@ export function useDocuments(project: string) {
   return { ...answer, documents: answer.value?.filter(belongs).reverse() };
 }
 
-/** Reads the files one after the other, which takes a while when they are long. */
+async function forget(documents: readonly Document[]) {
+  for (const { id } of documents) await workspaceCall("deleteDocument", { id });
+  documentsChanged();
+}
+
+/**
+ * Reads the files one after the other, which takes a while when they are long. Those of the same name that are there
+ * already may be older versions: the person can let them go.
+ */
 export async function letAgentsKnow(projectId: string, paths: readonly string[]): Promise<void> {
   const known: string[] = [];
+  const before = await workspaceCall("documents", {});
+  const older: Document[] = [];
   for (const path of paths) {
     try {
-      await workspaceCall("addDocument", { path, projectId });
+      const added = await workspaceCall("addDocument", { path, projectId });
+      older.push(...before.filter((one) => one.title === added.title && one.projectId === added.projectId));
       known.push(fileName(path));
     } catch (problem) {
       report(`${fileName(path)}: ${explain(problem)}`);
@@ -61,5 +72,7 @@ export async function letAgentsKnow(projectId: string, paths: readonly string[])
   }
   documentsChanged();
   const names = known.slice(0, 3).join(", ") + (known.length > 3 ? "…" : "");
-  if (names) notify(t("Agents know {0} now", "Agenti teď znají {0}", names));
+  if (!names) return;
+  const replace = { label: t("Replace the earlier version", "Nahradit dřívější verzi"), run: () => forget(older) };
+  notify(t("Agents know {0} now", "Agenti teď znají {0}", names), older.length > 0 ? replace : undefined);
 }
