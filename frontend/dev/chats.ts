@@ -43,7 +43,7 @@ export const currentRuns = (tasks: any[]) =>
 
 export const chatActions: Record<string, (args: any, workspace: Workspace) => unknown> = {
   runsOfConversation: ({ id }, { tasks }) => tasks.filter(({ conversationId }) => conversationId === id).map(shortRun),
-  endedRuns: ({ query, agent, project, statuses = ends, changed, offset }, { tasks }) => {
+  endedRuns: ({ query = "", agent, project, statuses = ends, changed, offset = 0 }, { tasks }) => {
     const words = query.toLowerCase().split(/\s+/).filter(Boolean);
     const endOf = ({ finishedAt, createdAt }: any) => finishedAt ?? createdAt;
     const all = tasks

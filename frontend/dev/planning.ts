@@ -30,6 +30,11 @@ const todoActions: Record<string, (payload: any, workspace: Workspace) => unknow
     return before - todos(workspace).length;
   },
   plans: (_, workspace) => plans(workspace),
+  reportChats: (_, { records, tasks }) => {
+    const asked = new Set(tasks.filter(({ scheduleId }) => !scheduleId).map(({ conversationId }) => conversationId));
+    const reporting = (records.settings ?? []).filter(({ kind }) => kind === "schedule");
+    return reporting.flatMap(({ conversationId: chat }) => (chat && !asked.has(chat) ? [chat] : []));
+  },
 };
 
 const planActions: Record<string, (payload: any, workspace: Workspace) => unknown> = {

@@ -72,15 +72,17 @@ TEST_F(ShortSnapshots, BeginAnewWhenItIsNotKnownWhatChanged) {
 
 TEST_F(ShortSnapshots, HaveWhatGoesOnAndTheLatestRuns) {
     save(Table::tasks, {{"id", "old"}, {"status", "completed"}});
+    save(Table::tasks, {{"id", "of an agent"}, {"status", "completed"}, {"agentId", "ada"}});
     save(Table::tasks, {{"id", "waits"}, {"status", "waiting-approval"}});
     save(Table::tasks, {{"id", "copy"}, {"status", "completed"}, {"pendingMerge", true}});
     for (int i = 0; i < 100; ++i)
         save(Table::tasks, {{"id", std::to_string(i)}, {"status", "completed"}});
     const std::vector<std::string> runs = ids(ask()["tasks"]);
-    ASSERT_EQ(runs.size(), 102);
-    EXPECT_EQ(runs[0], "waits");
-    EXPECT_EQ(runs[1], "copy");
-    EXPECT_EQ(runs[101], "99");
+    ASSERT_EQ(runs.size(), 103);
+    EXPECT_EQ(runs[0], "of an agent");  // it keeps the page of work in the dock
+    EXPECT_EQ(runs[1], "waits");
+    EXPECT_EQ(runs[2], "copy");
+    EXPECT_EQ(runs[102], "99");
 }
 
 TEST_F(ShortSnapshots, CutWhatIsLongInARun) {

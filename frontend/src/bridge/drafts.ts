@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { changeKept, useKept } from "./interfaceState";
 
 /** What the person has written at one place and not sent yet, such as a chat's id. It survives a restart. */
@@ -9,4 +10,27 @@ export function useDraft(place: string): [text: string, write: (text: string) =>
       return text ? { ...others, [place]: text } : others;
     });
   return [typeof draft === "string" ? draft : "", write];
+}
+
+const unsaved = new Map<string, object>();
+
+/** Puts changes into a form before it opens. */
+export const keepUnsaved = (place: string, changes: object) => void unsaved.set(place, changes);
+
+/**
+ * A record in a form. What was changed and not saved is still there when the person comes back from another page. Only
+ * the changes are kept: what an agent or another page saves meanwhile stays.
+ */
+export function useUnsaved<Value extends object>(place: string, record: Value) {
+  const [changes, setChanges] = useState(() => (unsaved.get(place) ?? {}) as Partial<Value>);
+  return {
+    draft: { ...record, ...changes } as Value,
+    change: (more: Partial<Value>) => {
+      const next = { ...(unsaved.get(place) as Partial<Value> | undefined), ...more };
+      unsaved.set(place, next);
+      setChanges(next);
+    },
+    /** It was saved, or the person has given it up. */
+    forget: () => void unsaved.delete(place),
+  };
 }

@@ -5,6 +5,8 @@
 
 import type { MethodName } from "./methods";
 
+type ModelEntry = string | { id: string; name?: string; isDefault?: boolean };
+
 export interface Account {
   id: string;
   alias: string;
@@ -23,8 +25,8 @@ export interface Account {
   diagnostics?: string | null;
   /** Who is signed in, if the program tells. */
   identityEmail?: string | null;
-  models?: (string | { id: string; name?: string })[] | null;
-  extraModels?: (string | { id: string; name?: string })[] | null;
+  models?: ModelEntry[] | null;
+  extraModels?: ModelEntry[] | null;
   lastSuccess?: number | null;
 }
 
@@ -190,6 +192,9 @@ export interface Task {
   quiet?: boolean;
   memorySummary?: string | null;
   reviewOf?: string | null;
+  /** What has started it by itself. */
+  scheduleId?: string | null;
+  workflowRunId?: string | null;
   hidden?: boolean;
   /** Another agent asked for this run, or it brings that agent's answer. */
   askedBy?: Sender | null;

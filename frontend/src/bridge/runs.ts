@@ -58,6 +58,10 @@ export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status
 export const isShown = ({ quiet, hidden, memorySummary }: Task) =>
   !quiet && !hidden && typeof memorySummary !== "string";
 
+/** The person asked for it, not a schedule, a workflow or another agent. */
+export const isAskedByPerson = ({ scheduleId, workflowRunId, askedBy, answeredBy, reviewOf }: Task) =>
+  !scheduleId && !workflowRunId && !askedBy && !answeredBy && !reviewOf;
+
 /** Shows the record that a command answered at once, and then whatever else it changed. */
 async function show(task: Task): Promise<void> {
   workspace.set((current) => ({ ...current, tasks: withRuns(current.tasks, { records: [task] }) }));

@@ -1,4 +1,5 @@
 import { call } from "./call";
+import type { Setting } from "./records";
 import { type ToolRequest, isShown } from "./runs";
 import { createStore, useStore } from "./store";
 import { refreshWorkspace, useWorkspace, workspace } from "./workspace";
@@ -64,11 +65,13 @@ export function useWaitingRuns(): string[] {
   return [...asking, ...undecided];
 }
 
-/** How many workflows wait for the person's yes before their next step. */
-export const useWaitingWorkflows = () =>
-  useWorkspace(
-    ({ settings }) => settings.filter(({ kind, status }) => kind === "workflow-run" && status === "waiting").length,
-  );
+export const isWaitingWorkflow = ({ kind, status }: Setting) => kind === "workflow-run" && status === "waiting";
+
+/** The runs of workflows that wait for the person's yes before their next step. */
+export const useWaitingWorkflows = () => useWorkspace(({ settings }) => settings.filter(isWaitingWorkflow));
+
+/** How many things wait for the person in the work of agents. */
+export const useWaitingWork = () => useWaitingRuns().length + useWaitingWorkflows().length;
 
 export async function answerToolRequest(run: string, request: string, allow: boolean, always = false): Promise<void> {
   await call("answer_tool_request", { id: run, request, allow, ...(always && { always }) });

@@ -177,6 +177,11 @@ export async function saveRecord(kind: SavedKind, value: object): Promise<void> 
   await refreshWorkspace();
 }
 
+export async function removeRecord(kind: "accounts" | "agents" | "projects", id: string): Promise<void> {
+  await workspaceCall("deleteEntity", { kind, id });
+  await refreshWorkspace();
+}
+
 /** Keeps the workspace in step with the back end; returns what ends it. */
 export function followWorkspace(): () => void {
   void refreshWorkspace();

@@ -5,7 +5,7 @@ import { formatNumber, t } from "../texts";
 import css from "./Dock.module.css";
 import { allActions, runAction } from "./actions";
 import { offeredPages, useAdvanced, useCompactDock, useDockPages, useNarrowWindow } from "./modes";
-import type { Page } from "./pages";
+import { type Page, pages } from "./pages";
 import { address, go, openAt, usePlace, wayTo } from "./place";
 
 interface OpenerProps {
@@ -39,20 +39,27 @@ function mainMenu() {
     }));
 }
 
-function MoreButton({ onPress, ...rest }: OpenerProps) {
+const Count = ({ of }: { of: number }) =>
+  of > 0 && (
+    <b>
+      {formatNumber(of)}
+      <i className="only-spoken"> {t("waiting for you", "čeká na vás")}</i>
+    </b>
+  );
+
+function MoreButton({ count, onPress, ...rest }: OpenerProps & { count: number }) {
   const label = t("More pages", "Další stránky");
   return (
     <button type="button" {...rest} className={css.item} data-tip={label} data-tip-side="right" onClick={onPress}>
       <Ellipsis aria-hidden />
       <span>{label}</span>
+      <Count of={count} />
     </button>
   );
 }
 
-function Item({ page, chosen }: { page: Page; chosen: boolean }) {
+function Item({ page, chosen, count }: { page: Page; chosen: boolean; count: number }) {
   const name = page.name();
-  // A page always has the same parts, and with them the same hooks.
-  const count = Object.values(page.parts).reduce((sum, { useCount }) => sum + (useCount?.() ?? 0), 0);
   return (
     <a
       href={address(...wayTo(page))}
@@ -63,43 +70,60 @@ function Item({ page, chosen }: { page: Page; chosen: boolean }) {
     >
       <page.icon aria-hidden />
       <span>{name}</span>
-      {count > 0 && (
-        <b>
-          {formatNumber(count)}
-          <i className="only-spoken"> {t("waiting for you", "čeká na vás")}</i>
-        </b>
-      )}
+      <Count of={count} />
     </a>
   );
+}
+
+/** How many things wait for the person in each page. The map never changes, and so the hooks stay the same. */
+function useCounts() {
+  const counts = new Map<Page, number>();
+  for (const page of pages)
+    counts.set(
+      page,
+      Object.values(page.parts).reduce((sum, { useCount }) => sum + (useCount?.() ?? 0), 0),
+    );
+  return (page: Page) => counts.get(page)!;
 }
 
 export function Dock() {
   const current = openAt(usePlace()).page;
   const compact = [useCompactDock(), useNarrowWindow()].some(Boolean);
   useAdvanced();
-  const chosen = useDockPages();
+  const kept = useDockPages();
+  const countOf = useCounts();
   const all = offeredPages();
-  const more = all.filter((page) => !page.foot && !chosen.includes(page));
-  const draw = (page: Page) => <Item key={page.id} page={page} chosen={page === current} />;
+  const shown = all.filter((page) => !page.foot && (kept.includes(page) || page === current));
+  const more = all.filter((page) => !page.foot && !shown.includes(page));
+  const draw = (page: Page) => <Item key={page.id} page={page} chosen={page === current} count={countOf(page)} />;
   return (
     <nav className={css.dock} data-compact={compact || undefined} aria-label={t("Pages", "Stránky")}>
       <Menu items={mainMenu()}>
         <MenuButton />
       </Menu>
       <div className={css.items}>
-        {all.filter((page) => chosen.includes(page) || (page === current && !page.foot)).map(draw)}
-        {more.length > 0 && (
-          <Menu
-            placement="right-start"
-            items={[
-              ...more.map((page) => ({ label: page.name(), icon: page.icon, onChoose: () => go(...wayTo(page)) })),
-              null,
-              { label: t("Choose the pages…", "Vybrat stránky…"), onChoose: () => go("settings", "general") },
-            ]}
-          >
-            <MoreButton />
-          </Menu>
-        )}
+        <div>{shown.filter(({ starred }) => starred).map(draw)}</div>
+        <div>
+          {shown.filter(({ starred }) => !starred).map(draw)}
+          {more.length > 0 && (
+            <Menu
+              placement="right-start"
+              items={[
+                ...more.map((page) => ({
+                  label: page.name(),
+                  hint: page.hint?.(),
+                  icon: page.icon,
+                  count: countOf(page),
+                  onChoose: () => go(...wayTo(page)),
+                })),
+                null,
+                { label: t("Choose the pages…", "Vybrat stránky…"), onChoose: () => go("settings", "general") },
+              ]}
+            >
+              <MoreButton count={more.reduce((sum, page) => sum + countOf(page), 0)} />
+            </Menu>
+          )}
+        </div>
       </div>
       {all.filter(({ foot }) => foot).map(draw)}
     </nav>

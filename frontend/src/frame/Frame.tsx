@@ -51,7 +51,7 @@ export function Frame() {
       <div className={css.side}>
         <TopBar />
         <LeftOut />
-        <main className={css.pane} tabIndex={-1}>
+        <main className={css.pane} data-side={page.sideParts} tabIndex={-1}>
           <Parts page={page} chosen={part} />
           <div className={css.view}>
             <Guard key={`${page.id}/${name}`}>

@@ -69,8 +69,8 @@ function Open() {
           aria-expanded="true"
           aria-controls={id}
           aria-activedescendant={found[at] && `${id}-${at}`}
-          aria-label={t("Find a command", "Najít příkaz")}
-          placeholder={t("What do you want to do?", "Co chcete udělat?")}
+          aria-label={t("Search or do something", "Hledat nebo něco udělat")}
+          placeholder={t("Search or do something", "Hledat nebo něco udělat")}
           value={search}
           onChange={(event) => {
             setSearch(event.target.value);

@@ -1,34 +1,24 @@
-import { LinkTabs } from "../parts/Choice";
-import css from "./Frame.module.css";
+import { LinkList, LinkTabs } from "../parts/Links";
 import { partsOf, useAdvanced } from "./modes";
 import { type Page, type Part, pages, partName } from "./pages";
 import { address, pageOf } from "./place";
 
-/** The parts of a page side by side, then the ways to what people look for here and that has its home elsewhere. */
+/** The parts of a page, then the ways to what people look for here and that has its home elsewhere. */
 export function Parts({ page, chosen }: { page: Page; chosen: Part }) {
   useAdvanced();
-  const own = partsOf(page);
+  const own = partsOf(page).map(([name, part]) => ({
+    href: address(page.id, name),
+    label: partName(page, part),
+    chosen: part === chosen,
+  }));
   const elsewhere = pages.flatMap((home) =>
     partsOf(home)
       .filter(([, { alsoOn }]) => alsoOn === page.id)
       .map(([name, part]) => ({ href: address(home.id, name), label: partName(home, part), leadsAway: true })),
   );
   if (own.length + elsewhere.length < 2) return null;
-  return (
-    <div className={css.parts}>
-      <LinkTabs
-        label={page.name()}
-        tabs={[
-          ...own.map(([name, part]) => ({
-            href: address(page.id, name),
-            label: partName(page, part),
-            chosen: part === chosen,
-          })),
-          ...elsewhere,
-        ]}
-      />
-    </div>
-  );
+  const Links = page.sideParts ? LinkList : LinkTabs;
+  return <Links label={page.name()} links={[...own, ...elsewhere]} />;
 }
 
 /** What texts call the parts of the window, "Settings › Folders", and their addresses. */

@@ -54,7 +54,7 @@ export function TopBar() {
       <IconButton icon={ListTodo} label={t("Tasks", "Úkoly")} shortcut="Mod+J" onPress={() => go("plan", "tasks")} />
       <button type="button" className={css.find} onClick={() => paletteOpen.set(true)}>
         <Search aria-hidden />
-        <span>{t("Find a command", "Najít příkaz")}</span>
+        <span>{t("Search or do something", "Hledat nebo něco udělat")}</span>
         <Keys shortcut="Mod+K" />
       </button>
     </header>

@@ -53,7 +53,7 @@ export const paletteOpen = createStore(false);
 const everywhere: Action[] = [
   {
     id: "palette",
-    label: () => t("Find a command", "Najít příkaz"),
+    label: () => t("Search or do something", "Hledat nebo něco udělat"),
     icon: Command,
     shortcut: "Mod+K",
     menu: true,

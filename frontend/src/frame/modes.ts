@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from "react";
 import { interfaceState, savePlain, usePlain } from "../bridge/interfaceState";
+import { type Workspace, useWorkspace, workspace } from "../bridge/workspace";
 import { type Page, type Part, pages } from "./pages";
 import { pageOf } from "./place";
 
@@ -40,16 +41,26 @@ const toggled = (list: string[], page: Page) => {
 
 export const togglePin = (page: Page) => savePlain("topBarPins", toggled(split(interfaceState.get().topBarPins), page));
 
-/** The pages that the person has in the dock, in the order of the map; without a choice those with a star. */
-function chosen(stored: string | undefined): Page[] {
+/**
+ * The pages that always stand in the dock, in the order of the map. Until the person chooses, those are the starred ones
+ * and what they use; a last one that would be left stands there, too.
+ */
+function inDock(stored: string | undefined, workspace: Workspace): Page[] {
   const ids = split(stored);
   const known = ids.map(pageOf);
-  const isChoice = stored !== undefined && (ids.length === 0 || known.some(Boolean));
-  return offeredPages().filter((page) => !page.foot && (isChoice ? known.includes(page) : page.starred));
+  const offered = offeredPages().filter(({ foot }) => !foot);
+  if (stored !== undefined && (ids.length === 0 || known.some(Boolean)))
+    return offered.filter((page) => known.includes(page));
+  const used = offered.filter(({ starred, inUse }) => starred || inUse?.(workspace));
+  return used.length === offered.length - 1 ? offered : used;
 }
 
-export const dockPages = () => chosen(interfaceState.get().dockScreens);
-export const useDockPages = () => chosen(usePlain("dockScreens"));
+export const dockPages = () => inDock(interfaceState.get().dockScreens, workspace.get());
+
+export function useDockPages(): Page[] {
+  const stored = usePlain("dockScreens");
+  return useWorkspace((workspace) => inDock(stored, workspace));
+}
 
 export function toggleInDock(page: Page) {
   const stored = split(interfaceState.get().dockScreens);

@@ -14,8 +14,10 @@ import {
   UsersRound,
 } from "lucide-react";
 import { useProposedSkills } from "../bridge/proposals";
+import { isShown } from "../bridge/runs";
 import { useDueTodos } from "../bridge/todos";
-import { useWaitingRuns, useWaitingWorkflows } from "../bridge/waiting";
+import { isWaitingWorkflow, useWaitingWork } from "../bridge/waiting";
+import type { Workspace } from "../bridge/workspace";
 import { later } from "../parts/later";
 import { t } from "../texts";
 
@@ -43,14 +45,20 @@ export interface Page {
   icon: LucideIcon;
   /** By their names in the address, where the first one may be left out. */
   parts: Record<string, Part>;
-  /** Stands in the dock until the person chooses. */
+  /** Everybody has it in the dock, unless they choose. */
   starred?: boolean;
+  /** What it is for, in a few words. "More pages" says so. */
+  hint?: () => string;
+  /** Whether something of the person's is in it: then it stays in the dock, below the starred ones. */
+  inUse?: (workspace: Workspace) => boolean;
   /** Always stands at the foot of the dock. */
   foot?: boolean;
   /** Needs nothing from the workspace, so it opens even when that does not. */
   alone?: boolean;
   /** Opens at what is new, not where the person left it. */
   anew?: boolean;
+  /** It has more than six parts: they stand in a list at the side, not as tabs. */
+  sideParts?: boolean;
 }
 
 /**
@@ -74,17 +82,6 @@ const map: Page[] = [
     starred: true,
     parts: {
       chats: { view: later(() => import("../views/chat")) },
-    },
-  },
-  {
-    id: "work",
-    name: () => t("Work", "Práce"),
-    icon: ListChecks,
-    starred: true,
-    anew: true,
-    parts: {
-      runs: { view: later(() => import("../views/work")), useCount: () => useWaitingRuns().length },
-      statistics: { name: () => t("Statistics", "Statistiky"), view: later(() => import("../views/statistics")) },
     },
   },
   {
@@ -130,16 +127,28 @@ const map: Page[] = [
     },
   },
   {
+    id: "work",
+    name: () => t("Work", "Práce"),
+    hint: () => t("What agents do now, what waits and what is done", "Co agenti dělají, co čeká a co je hotové"),
+    icon: ListChecks,
+    inUse: ({ tasks, settings }) =>
+      Object.values(tasks).some((task) => isShown(task) && (task.agentId || task.status === "waiting-approval")) ||
+      settings.some(isWaitingWorkflow),
+    anew: true,
+    parts: {
+      runs: { view: later(() => import("../views/work")), useCount: useWaitingWork },
+      statistics: { name: () => t("Statistics", "Statistiky"), view: later(() => import("../views/statistics")) },
+    },
+  },
+  {
     id: "catalog",
     name: () => t("Catalog", "Katalog"),
+    hint: () => t("What runs by itself, such as a morning briefing", "Co běží samo, třeba ranní přehled"),
     icon: LayoutGrid,
+    inUse: ({ settings }) => settings.some(({ id }) => id.startsWith("schedule:") || id.startsWith("workflow:")),
     parts: {
       scheduled: { name: () => t("Scheduled", "Naplánované"), view: later(() => import("../views/schedules")) },
-      workflows: {
-        name: () => t("Workflows", "Pracovní postupy"),
-        view: later(() => import("../views/workflows")),
-        useCount: useWaitingWorkflows,
-      },
+      workflows: { name: () => t("Workflows", "Pracovní postupy"), view: later(() => import("../views/workflows")) },
       watched: { name: () => t("Watched pages", "Sledované stránky"), view: later(() => import("../views/watched")) },
       news: { name: () => t("News", "Zprávy"), view: later(() => import("../views/news")) },
     },
@@ -147,20 +156,23 @@ const map: Page[] = [
   {
     id: "promotion",
     name: () => t("Promotion", "Propagace"),
+    hint: () => t("Posts and newsletters, and when they go out", "Příspěvky a newslettery a kdy vyjdou"),
     icon: Megaphone,
     parts: {},
   },
   {
     id: "contacts",
     name: () => t("Contacts", "Kontakty"),
+    hint: () => t("People, companies and your business", "Lidé, firmy a vaše podnikání"),
     icon: BookUser,
     parts: {},
   },
   {
     id: "connections",
     name: () => t("Connections", "Propojení"),
+    hint: () => t("AI accounts, mail, calendars and your phone", "Účty AI, pošta, kalendáře a váš telefon"),
     icon: Plug,
-    starred: true,
+    sideParts: true,
     parts: {
       accounts: {
         name: () => t("Accounts & Providers", "Účty a poskytovatelé"),
@@ -199,6 +211,7 @@ const map: Page[] = [
     icon: SlidersHorizontal,
     foot: true,
     alone: true,
+    sideParts: true,
     parts: {
       look: { name: () => t("Appearance", "Vzhled"), view: later(() => import("../views/settings/Appearance")) },
       general: {

@@ -1,4 +1,3 @@
-import { ArrowUpRight } from "lucide-react";
 import { type ReactNode, useId } from "react";
 import css from "./Choice.module.css";
 import { report } from "./Toast";
@@ -66,25 +65,6 @@ export function Choices<Value extends string>({ label, value, options, onChange,
         </label>
       ))}
     </fieldset>
-  );
-}
-
-interface LinkTabsProps {
-  label: string;
-  tabs: { href: string; label: string; chosen?: boolean; leadsAway?: boolean }[];
-}
-
-/** Tabs that are places with addresses of their own. */
-export function LinkTabs({ label, tabs }: LinkTabsProps) {
-  return (
-    <nav aria-label={label} className={css.tabs}>
-      {tabs.map((tab) => (
-        <a key={tab.href} href={tab.href} aria-current={tab.chosen ? "page" : undefined}>
-          {tab.label}
-          {tab.leadsAway && <ArrowUpRight aria-hidden />}
-        </a>
-      ))}
-    </nav>
   );
 }
 

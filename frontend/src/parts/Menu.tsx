@@ -1,7 +1,8 @@
 import type { Placement } from "@floating-ui/react-dom";
 import { Check, type LucideIcon } from "lucide-react";
 import { Fragment, type ReactElement, type ReactNode, cloneElement, useId, useState } from "react";
-import { t } from "../texts";
+import { formatNumber, t } from "../texts";
+import { Badge } from "./Badge";
 import { Keys } from "./Keys";
 import css from "./Menu.module.css";
 import { Popover } from "./Popover";
@@ -17,6 +18,8 @@ export interface MenuItem {
   disabled?: boolean;
   /** Given for items that switch something on or off. */
   checked?: boolean;
+  /** How many things wait there for the person. */
+  count?: number;
   onChoose: () => unknown;
 }
 
@@ -63,6 +66,7 @@ export function Menu({ children, items, placement }: MenuProps) {
                 >
                   {item.checked ? <Check aria-hidden /> : item.icon && <item.icon aria-hidden />}
                   <Words label={item.label} hint={item.hint} />
+                  {item.count ? <Badge tone="agent">{formatNumber(item.count)}</Badge> : null}
                   {item.shortcut && <Keys shortcut={item.shortcut} />}
                 </button>
               ),

@@ -157,7 +157,7 @@ test("the dock holds the pages that the person chose; the others, former names a
   await page.getByRole("heading", { name: "Accounts & Providers" }).waitFor();
   await page.keyboard.press("Control+1");
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
-  await page.keyboard.press("Control+6");
-  await page.getByRole("heading", { name: "Accounts & Providers" }).waitFor();
+  await page.keyboard.press("Control+4");
+  await page.getByRole("heading", { name: "Tasks" }).waitFor();
   expect(faults).toEqual([]);
 });

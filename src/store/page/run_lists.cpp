@@ -14,54 +14,31 @@ namespace store {
 
 namespace {
 
-constexpr std::string_view shown_members[] = {"access",
-                                              "accessNote",
-                                              "accountId",
-                                              "agentId",
-                                              "allowedCommands",
-                                              "answeredBy",
-                                              "askedBy",
-                                              "attachments",
-                                              "branch",
-                                              "cardProposals",
-                                              "changesError",
-                                              "chatPrompt",
-                                              "checkpoint",
-                                              "continued",
-                                              "conversationId",
-                                              "createdAt",
-                                              "discarded",
-                                              "effort",
-                                              "error",
-                                              "executionMode",
-                                              "finishedAt",
-                                              "generatedImages",
-                                              "hidden",
-                                              "id",
-                                              "isolated",
-                                              "memorySummary",
-                                              "merged",
-                                              "model",
-                                              "needsUser",
-                                              "originConversation",
-                                              "output",
-                                              "partialOutput",
-                                              "pendingMerge",
-                                              "plan",
-                                              "plansUpdated",
-                                              "projectId",
-                                              "prompt",
-                                              "quiet",
-                                              "reverted",
-                                              "reviewOf",
-                                              "scheduleProposals",
-                                              "startedAt",
-                                              "status",
-                                              "teamRunId",
-                                              "teamStage",
-                                              "todosUpdated",
-                                              "usage",
-                                              "workingFolderCanonical"};
+constexpr std::string_view shown_members[] = {"access",          "accessNote",
+                                              "accountId",       "agentId",
+                                              "allowedCommands", "answeredBy",
+                                              "askedBy",         "attachments",
+                                              "branch",          "cardProposals",
+                                              "changesError",    "chatPrompt",
+                                              "checkpoint",      "continued",
+                                              "conversationId",  "createdAt",
+                                              "discarded",       "effort",
+                                              "error",           "executionMode",
+                                              "finishedAt",      "generatedImages",
+                                              "hidden",          "id",
+                                              "isolated",        "memorySummary",
+                                              "merged",          "model",
+                                              "needsUser",       "originConversation",
+                                              "output",          "partialOutput",
+                                              "pendingMerge",    "plan",
+                                              "plansUpdated",    "projectId",
+                                              "prompt",          "quiet",
+                                              "reverted",        "reviewOf",
+                                              "scheduleId",      "scheduleProposals",
+                                              "startedAt",       "status",
+                                              "teamRunId",       "teamStage",
+                                              "todosUpdated",    "usage",
+                                              "workflowRunId",   "workingFolderCanonical"};
 
 // True when something of it was left out.
 bool cut_text(Json& value) {
@@ -201,6 +178,11 @@ std::vector<StoredRun> current_runs(Connection& db) {
     Rows latest = db.query("SELECT rowid FROM main.tasks ORDER BY rowid DESC LIMIT 100");
     while (latest.next())
         rows.insert(latest.integer(0));
+    // The page tells by it that the person has agents at work, however much they asked quickly since.
+    Rows of_agent =
+        db.query("SELECT max(row) FROM temp.record_index WHERE place=?1 AND agent<>'' AND hidden=0",
+                 static_cast<int>(Table::tasks));
+    if (of_agent.next() && of_agent.integer(0) > 0) rows.insert(of_agent.integer(0));
     return load_runs(db, rows);
 }
 

@@ -3,8 +3,7 @@ import { useState } from "react";
 import { refreshAccount, tellsMore, useObservation } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
-import { useWorkspace } from "../../bridge/workspace";
-import { RemoveRecord } from "../../frame/RemoveRecord";
+import { useWorkspace, removeRecord } from "../../bridge/workspace";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
@@ -13,6 +12,7 @@ import { Initial } from "../../parts/Initial";
 import { Menu } from "../../parts/Menu";
 import { Card, Entry, Page } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
+import { Remove } from "../../parts/Remove";
 import { counted, formatAgo, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Connect } from "./Connect";
@@ -159,9 +159,8 @@ export default function Accounts() {
           <EditAccount account={account} onClose={close} />
         ))}
       {account && open?.what === "remove" && (
-        <RemoveRecord
-          kind="accounts"
-          id={account.id}
+        <Remove
+          onRemove={() => removeRecord("accounts", account.id)}
           name={account.alias}
           lead={t(
             "Chats that it answered stay. Its key is deleted.",

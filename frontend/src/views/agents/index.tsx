@@ -1,9 +1,7 @@
 import { MessageCircle, MoreHorizontal, Pencil, Plus, Sparkles, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
-import { methodOf } from "../../bridge/methods";
 import type { Agent } from "../../bridge/records";
-import { useWorkspace } from "../../bridge/workspace";
-import { RemoveRecord } from "../../frame/RemoveRecord";
+import { useWorkspace, removeRecord } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/pages";
 import { Avatar } from "../../parts/Avatar";
@@ -11,10 +9,11 @@ import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
+import { Remove } from "../../parts/Remove";
 import { t } from "../../texts";
 import { Editor } from "./Editor";
 import css from "./agents.module.css";
-import { rightOf } from "./rights";
+import { firstRights, rightOf } from "./rights";
 
 function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; onRemove: () => void }) {
   const accounts = useWorkspace(({ accounts }) => accounts);
@@ -91,9 +90,8 @@ function Members() {
         ))}
       </ul>
       {leaving && (
-        <RemoveRecord
-          kind="agents"
-          id={leaving.id}
+        <Remove
+          onRemove={() => removeRecord("agents", leaving.id)}
           name={leaving.name}
           lead={t("Its chats and what it made stay.", "Jeho chaty a výsledky zůstanou.")}
           onClose={() => setLeaving(undefined)}
@@ -105,12 +103,8 @@ function Members() {
 
 export default function Agents({ rest: [id] }: ViewProps) {
   const known = useWorkspace(({ agents }) => agents.find((agent) => agent.id === id));
-  // Services with a key only answer; an agent that may act needs an agent program.
-  const canAct = useWorkspace(({ accounts }) => accounts.some((account) => methodOf(account).agent));
-  const fresh = useMemo<Agent>(
-    () => ({ id: crypto.randomUUID(), name: "", permission: canAct ? "ask" : "read-only", autoApprove: canAct }),
-    [id],
-  );
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  const fresh = useMemo<Agent>(() => ({ id: crypto.randomUUID(), name: "", ...firstRights(accounts) }), [id]);
   if (id === "new") return <Editor key={fresh.id} isNew agent={fresh} />;
   return known ? <Editor key={known.id} isNew={false} agent={known} /> : <Members />;
 }

@@ -51,3 +51,9 @@ export const rights = (agent: Agent, accounts: Account[]): { value: Permission; 
 
 export const rightOf = (agent: Agent, accounts: Account[]) =>
   rights(agent, accounts).find(({ value }) => value === (agent.permission ?? "read-only"))!;
+
+/** What a new agent may do: without an agent program, it can only answer. Whoever asks about each step begins at once. */
+export function firstRights(accounts: readonly Account[], wanted: Agent["permission"] = "ask") {
+  const permission = accounts.some((account) => methodOf(account).agent) ? wanted : "read-only";
+  return { permission, autoApprove: permission === "ask" };
+}

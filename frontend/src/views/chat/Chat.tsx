@@ -31,7 +31,7 @@ import { Write } from "./Write";
 import css from "./chat.module.css";
 import { useFound } from "./found";
 import { chatMenu } from "./menu";
-import { titleOf } from "./names";
+import { scheduleIn, titleOf } from "./names";
 import { useLook } from "./news";
 import { organize } from "./organize";
 import { type ChatChoice, retry, send } from "./sending";
@@ -53,7 +53,8 @@ function Head({ header, organization, agent, first }: HeadProps) {
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === organization.projectId));
   const [organizing, setOrganizing] = useState<Organizing["what"]>();
   const [planning, setPlanning] = useState(false);
-  const title = titleOf({ ...header, organization }, first);
+  const schedule = useWorkspace((workspace) => scheduleIn(workspace, header.id));
+  const title = titleOf({ ...header, organization }, first, schedule);
   const chat = { ...header, title, organization };
   const actions = useMemo<Action[]>(
     () => [

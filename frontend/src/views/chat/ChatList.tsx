@@ -22,9 +22,9 @@ import { Face } from "./Face";
 import { Filters } from "./Filters";
 import { Organize, type Organizing } from "./Organize";
 import css from "./chat.module.css";
-import { filterChats, listing, reloadChats, showChats } from "./list";
+import { filterChats, listing, reloadChats, showChats, useReportChats } from "./list";
 import { chatMenu } from "./menu";
-import { isNamed, titleOf } from "./names";
+import { isNamed, scheduleIn, titleOf } from "./names";
 import { isNew, latestAnswers, useLooks } from "./news";
 import { leaving } from "./organize";
 
@@ -52,6 +52,7 @@ interface ChatRowProps {
 }
 
 const ChatRow = memo(function ChatRow({ chat, chosen, task, news, onOrganize }: ChatRowProps) {
+  const schedule = useWorkspace((workspace) => scheduleIn(workspace, chat.id));
   const { agent, project, first } = useWorkspace(({ agents, projects, tasks }) => ({
     agent: agents.find(({ id }) => id === chat.agentId),
     project: projects.find(({ id }) => id === chat.organization.projectId),
@@ -65,7 +66,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, onOrganize }: 
   return (
     <Row
       chosen={chosen}
-      title={titleOf(chat, first)}
+      title={titleOf(chat, first, schedule)}
       detail={chat.found ?? about.filter(Boolean).join(" · ")}
       leading={<Face agent={agent} size={30} working={task?.status === "running"} />}
       trailing={
@@ -95,8 +96,13 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
   const looks = useLooks();
   const [query, setQuery] = useState(state.filter.query ?? "");
   const [organizing, setOrganizing] = useState<Organizing>();
-  const items = useMemo(() => listItems(state, gone), [state, gone]);
   const { filter } = state;
+  const reports = useReportChats();
+  // Reports stand behind the calendar icon of their agent's chats; a search finds them all the same.
+  const items = useMemo(
+    () => listItems(state, filter.query ? gone : [...gone, ...reports]),
+    [state, filter.query, gone, reports],
+  );
 
   // A chat that was opened from elsewhere is brought into view once the list knows it.
   const list = useRef<ListHandle>(null);

@@ -1,6 +1,9 @@
 import { createPagedList } from "../../bridge/pages";
 import type { Conversation } from "../../bridge/records";
-import { workspaceCall } from "../../bridge/workspace";
+import { useEffect } from "react";
+import { call } from "../../bridge/call";
+import { createStore, useStore } from "../../bridge/store";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 
 /** What the list of chats shows; the names are those of the back end's search. */
 export interface Filter {
@@ -20,3 +23,17 @@ export const {
 } = createPagedList<Conversation, Filter>({}, (asked) =>
   workspaceCall("search", { ...asked, order: "used", lines: Boolean(asked.query), passOver: true }),
 );
+
+const reports = createStore<readonly string[]>([]);
+
+/** The chats that hold nothing but reports of schedules. One in which the person has written is among them no more. */
+export function useReportChats(): readonly string[] {
+  const runs = useWorkspace(({ tasks }) => Object.keys(tasks).length);
+  useEffect(() => {
+    call("todo_action", { action: "reportChats", payload: {} }).then(
+      (chats) => reports.set(chats as string[]),
+      () => undefined, // the list then shows them, too
+    );
+  }, [runs]);
+  return useStore(reports);
+}

@@ -1,13 +1,13 @@
 import { GraduationCap } from "lucide-react";
 import { useState } from "react";
 import type { Agent } from "../../bridge/records";
-import { methodOf } from "../../bridge/methods";
 import { useWorkspace } from "../../bridge/workspace";
 import { startNew } from "../../frame/recordForm";
 import { Avatar } from "../../parts/Avatar";
 import { Button } from "../../parts/Button";
 import { Page, Section } from "../../parts/Page";
 import { t } from "../../texts";
+import { firstRights } from "../agents/rights";
 import { Draft } from "./Draft";
 import { GivePack } from "./GivePack";
 import css from "./gallery.module.css";
@@ -16,13 +16,10 @@ import { type ReadyMade, readyMade } from "./readyMade";
 
 /** Agents to hire, from one sentence or ready-made, and what a role has to know. */
 export default function Gallery() {
-  // Services with a key only answer; an agent that may act needs an agent program.
-  const canAct = useWorkspace(({ accounts }) => accounts.some((account) => methodOf(account).agent));
+  const accounts = useWorkspace(({ accounts }) => accounts);
   const [pack, setPack] = useState<Pack>();
-  const hire = (agent: ReadyMade) => {
-    const permission = canAct ? agent.permission : "read-only";
-    startNew<Agent>("agents", { ...agent, permission, autoApprove: permission === "ask" });
-  };
+  const hire = (agent: ReadyMade) =>
+    startNew<Agent>("agents", { ...agent, ...firstRights(accounts, agent.permission) });
   return (
     <Page
       wide

@@ -1,4 +1,4 @@
-import { Trash2 } from "lucide-react";
+import { Play, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { type Todo, type TodoChange, saveTodo } from "../../bridge/todos";
 import { useWorkspace } from "../../bridge/workspace";
@@ -10,6 +10,7 @@ import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { formatMoment, t } from "../../texts";
 import { nextDays, typedDay, withDay } from "./days";
+import { givingInWords, letStart } from "./giving";
 import { useOwners } from "./owners";
 import css from "./plan.module.css";
 
@@ -27,11 +28,19 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
   const [problem, setProblem] = useState<unknown>();
   const draft = { ...todo, ...changes };
   const change = (more: TodoChange) => setChanges((current) => ({ ...current, ...more }));
+  const agent = agents.find(({ id }) => id === draft.owner);
   const save = async () => {
     try {
       // Only what was changed here: an agent may have finished the task meanwhile.
       await saveTodo({ ...changes, id: todo.id });
       onClose();
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  const start = async () => {
+    try {
+      await letStart(await saveTodo({ ...changes, id: todo.id }), agent!);
     } catch (failure) {
       setProblem(failure);
     }
@@ -101,6 +110,14 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
           />
         )}
       </div>
+      {agent && draft.status !== "done" && (
+        <p className={css.giving}>
+          <span>{givingInWords()}</span>
+          <Button size="small" icon={Play} disabled={!draft.title.trim()} onPress={start}>
+            {t("Let {0} start", "Ať {0} začne", agent.name)}
+          </Button>
+        </p>
+      )}
       <TextArea
         label={t("Note", "Poznámka")}
         value={draft.note}

@@ -1,4 +1,4 @@
-import { Check, Plus } from "lucide-react";
+import { Check, Play, Plus } from "lucide-react";
 import { type FormEvent, type KeyboardEvent, useMemo, useRef, useState } from "react";
 import { type Todo, clearDoneTodos, deleteTodo, saveTodo, today, useTodos } from "../../bridge/todos";
 import { useWorkspace } from "../../bridge/workspace";
@@ -16,6 +16,7 @@ import { formatDay, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
 import { TaskForm } from "./TaskForm";
 import { nextDays, readTask, typedDay, withDay } from "./days";
+import { givingInWords, letStart } from "./giving";
 import { useOwners } from "./owners";
 import css from "./plan.module.css";
 
@@ -132,6 +133,11 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
         }
         onPress={onOpen}
       />
+      {agent && todo.status === "open" && (
+        <Button size="small" icon={Play} onPress={() => letStart(todo, agent)}>
+          {t("Let {0} start", "Ať {0} začne", agent.name)}
+        </Button>
+      )}
     </div>
   );
 }
@@ -193,6 +199,7 @@ export default function Tasks() {
       {problem !== undefined && <Problem problem={problem} />}
       {!todos && problem === undefined && <Working label={t("Opening the tasks…", "Otevírají se úkoly…")} />}
       {todos && shown.length === 0 && <p className={css.none}>{empty[group]()}</p>}
+      {group === "agents" && shown.length > 0 && <p className={css.facts}>{givingInWords()}</p>}
       {shown.length > 0 && (
         <div className={css.list} onKeyDown={press}>
           <VirtualList

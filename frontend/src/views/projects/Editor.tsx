@@ -1,27 +1,23 @@
 import { FolderOpen, FolderSearch } from "lucide-react";
 import { call } from "../../bridge/call";
 import type { Project } from "../../bridge/records";
-import { go } from "../../frame/place";
 import { useRecordForm } from "../../frame/recordForm";
-import { Button, IconButton } from "../../parts/Button";
+import { IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
-import { Page, Section } from "../../parts/Page";
+import { Page } from "../../parts/Page";
 import { t } from "../../texts";
-import { Belongings } from "./Belongings";
-import { Chats } from "./Chats";
 import { Icon } from "./Icon";
 import { ProjectCard } from "./ProjectCard";
-import { Repository } from "./Repository";
 import css from "./projects.module.css";
 
-/** Everything about one project, on one page that is saved as a whole. */
+/** What a project is called, what holds in it and where its agents work. */
 export function Editor({ project, isNew }: { project: Project; isNew: boolean }) {
   const { draft, change, problem, actions, nameField } = useRecordForm({
     kind: "projects",
     record: project,
     isNew,
     create: t("Create the project", "Vytvořit projekt"),
-    opens: true,
+    hasPage: true,
     tidy: (draft) => ({ ...draft, folder: draft.folder?.trim() ?? "" }),
   });
 
@@ -76,21 +72,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
           }
         />
       </div>
-      {!isNew && project.folder && <Repository folder={project.folder} />}
-      {!isNew && (
-        <Section
-          title={t("Chats", "Chaty")}
-          actions={
-            <Button size="small" onPress={() => go("chat", "new", "", project.id)}>
-              {t("New chat", "Nový chat")}
-            </Button>
-          }
-        >
-          <Chats project={project.id} />
-        </Section>
-      )}
-      {!isNew && <ProjectCard project={project.id} />}
-      {!isNew && <Belongings project={project.id} />}
+      {!isNew && <ProjectCard whole project={project.id} />}
     </Page>
   );
 }

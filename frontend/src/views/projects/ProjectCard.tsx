@@ -72,8 +72,8 @@ function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Prom
   );
 }
 
-/** Four short texts that every agent reads before it works in the project. Agents propose changes. */
-export function ProjectCard({ project }: { project: string }) {
+/** Four short texts that every agent reads before it works in the project; or only what agents propose for them. */
+export function ProjectCard({ project, whole }: { project: string; whole?: boolean }) {
   const known = useWorkspace(({ settings }) => settings.filter(({ kind }) => kind === "project-card-proposal").length);
   const { value, problem, reload } = useAnswer(
     () => act("get", { projectId: project }) as Promise<{ card: Texts; proposals: Proposal[] }>,
@@ -96,7 +96,7 @@ export function ProjectCard({ project }: { project: string }) {
     }
   };
   if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
-  if (!value) return null;
+  if (!value || (!whole && value.proposals.length === 0)) return null;
   return (
     <Section
       title={t("Project card", "Karta projektu")}
@@ -117,18 +117,20 @@ export function ProjectCard({ project }: { project: string }) {
           ))}
         </Surface>
       )}
-      <div className={css.card}>
-        {parts().map(({ part, label, hint }) => (
-          <TextArea
-            key={part}
-            label={label}
-            placeholder={hint}
-            maxLength={4000}
-            value={changes[part] ?? value.card[part] ?? ""}
-            onChange={(text) => setChanges((all) => ({ ...all, [part]: text }))}
-          />
-        ))}
-      </div>
+      {whole && (
+        <div className={css.card}>
+          {parts().map(({ part, label, hint }) => (
+            <TextArea
+              key={part}
+              label={label}
+              placeholder={hint}
+              maxLength={4000}
+              value={changes[part] ?? value.card[part] ?? ""}
+              onChange={(text) => setChanges((all) => ({ ...all, [part]: text }))}
+            />
+          ))}
+        </div>
+      )}
     </Section>
   );
 }

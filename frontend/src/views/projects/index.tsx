@@ -1,8 +1,7 @@
 import { FolderPlus, Layers, MessageCircle, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
 import type { Project } from "../../bridge/records";
-import { useWorkspace } from "../../bridge/workspace";
-import { RemoveRecord } from "../../frame/RemoveRecord";
+import { useWorkspace, removeRecord } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/pages";
 import { Button, IconButton } from "../../parts/Button";
@@ -10,10 +9,12 @@ import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
 import { ProjectIcon } from "../../parts/ProjectIcon";
+import { Remove } from "../../parts/Remove";
 import { t } from "../../texts";
 import { AllFiles } from "./AllFiles";
 import { Belongings } from "./Belongings";
 import { Editor } from "./Editor";
+import { ProjectPage } from "./ProjectPage";
 import { everybody } from "./documents";
 import { isPlace } from "./files";
 import css from "./projects.module.css";
@@ -33,7 +34,7 @@ function Tile({ project, onRemove }: { project: Project; onRemove: () => void })
         placement="bottom-end"
         items={[
           { label: t("New chat", "Nový chat"), icon: MessageCircle, onChoose: () => go("chat", "new", "", id) },
-          { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => go("projects", id) },
+          { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => go("projects", id, "edit") },
           null,
           { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: onRemove },
         ]}
@@ -89,9 +90,8 @@ function Tiles() {
         ))}
       </ul>
       {leaving && (
-        <RemoveRecord
-          kind="projects"
-          id={leaving.id}
+        <Remove
+          onRemove={() => removeRecord("projects", leaving.id)}
           name={leaving.name}
           lead={t("Its chats and the files in its folder stay.", "Jeho chaty a soubory ve složce zůstanou.")}
           onClose={() => setLeaving(undefined)}
@@ -135,5 +135,10 @@ export default function Projects({ rest: [id, part, place, ...way] }: ViewProps)
     );
   }
   if (id === everybody) return <ForAll />;
-  return known ? <Editor key={known.id} isNew={false} project={known} /> : <Tiles />;
+  if (!known) return <Tiles />;
+  return part === "edit" ? (
+    <Editor key={known.id} isNew={false} project={known} />
+  ) : (
+    <ProjectPage key={known.id} project={known} />
+  );
 }

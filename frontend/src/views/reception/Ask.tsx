@@ -4,7 +4,7 @@ import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { askedOf, chatOf, isOver, isShown, stopRun } from "../../bridge/runs";
+import { askedOf, chatOf, isAskedByPerson, isOver, isShown, stopRun } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
@@ -129,7 +129,8 @@ function useRecent(): Task[] {
     for (const task of Object.values(tasks).reverse()) {
       if (recent.size === mostRecent) break;
       const chat = chatOf(task);
-      if (chat && isShown(task) && !task.continued && !recent.has(chat)) recent.set(chat, task);
+      if (chat && isShown(task) && isAskedByPerson(task) && !task.continued && !recent.has(chat))
+        recent.set(chat, task);
     }
     return [...recent.values()];
   });

@@ -1,5 +1,6 @@
 import { Plus, X } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { useUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { go } from "../../frame/place";
@@ -12,6 +13,7 @@ import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
+import { Hire } from "../gallery/Hire";
 import { Days } from "./Days";
 import { Feeds } from "./Feeds";
 import { Rights } from "./Rights";
@@ -26,9 +28,6 @@ import {
   startNow,
   withAccount,
 } from "./schedules";
-
-/** What was changed and not saved, by the schedule: it is still there when the person comes back. */
-const kept = new Map<string, Partial<Schedule>>();
 
 const intervals = [15, 30, 60, 120, 180, 240, 360, 720, 1440];
 const hours = [6, 12, 24, 48, 72];
@@ -107,12 +106,14 @@ function Sentence({ schedule, change }: PieceProps) {
       <Days days={schedule.days} onChange={(days) => change({ days })} />
       {schedule.watch ? <Often {...{ schedule, change }} /> : <span>{t("at", "v")}</span>}
       {!schedule.watch && <Times {...{ schedule, change }} />}
-      <Select
-        label={t("Agent", "Agent")}
-        value={schedule.agentId}
-        options={agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role }))}
-        onChange={(agentId) => change({ agentId, accountId: "", model: "" })}
-      />
+      {agents.length > 0 && (
+        <Select
+          label={t("Agent", "Agent")}
+          value={schedule.agentId}
+          options={agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role }))}
+          onChange={(agentId) => change({ agentId, accountId: "", model: "" })}
+        />
+      )}
       <span>{schedule.watch ? t("looks at this:", "se podívá na tohle:") : t("does this:", "udělá tohle:")}</span>
     </div>
   );
@@ -216,23 +217,17 @@ const tidy = (schedule: Schedule): Schedule => ({
 });
 
 /** One schedule on a page that reads like a sentence and is saved as a whole. */
-export function Editor({ schedule, isNew }: { schedule: Schedule; isNew: boolean }) {
-  const place = isNew ? "new" : schedule.id;
+export function Editor({ schedule, place }: { schedule: Schedule; place: string }) {
+  const isNew = place !== schedule.id;
+  const { draft: chosen, change, forget } = useUnsaved(place, schedule);
   const advanced = useAdvanced();
-  const [changes, setChanges] = useState(() => kept.get(place) ?? {});
   const [problem, setProblem] = useState<unknown>();
-  const accounts = useWorkspace(({ accounts }) => accounts);
-  const chosen: Schedule = { ...schedule, ...changes };
-  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === chosen.agentId));
+  const { accounts, agents } = useWorkspace(({ accounts, agents }) => ({ accounts, agents }));
+  const agent = agents.find(({ id }) => id === chosen.agentId);
   const draft = withAccount(chosen, agent, accounts);
 
-  const change = (more: Partial<Schedule>) => {
-    const next = { ...kept.get(place), ...more };
-    kept.set(place, next);
-    setChanges(next);
-  };
   const leave = () => {
-    kept.delete(place);
+    forget();
     go("catalog", "scheduled");
   };
   const save = async () => {
@@ -277,6 +272,13 @@ export function Editor({ schedule, isNew }: { schedule: Schedule; isNew: boolean
         onChange={(kind) => change({ watch: kind === "watch" })}
       />
       <Sentence schedule={draft} change={change} />
+      {agents.length === 0 && (
+        <Hire
+          why={t("Nobody works for you yet who could do this.", "Zatím pro vás nepracuje nikdo, kdo by to udělal.")}
+          fitting={["Otto", "Theo", "Mila"]}
+          onHired={(agentId) => change({ agentId })}
+        />
+      )}
       <div className={css.fields}>
         <TextArea
           quiet

@@ -13,6 +13,7 @@ import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
+import { Remove } from "../../parts/Remove";
 import { formatAgo, formatComing, t, useLanguage, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Editor } from "./Editor";
@@ -71,7 +72,10 @@ function State({ schedule }: { schedule: Schedule }) {
   };
   const result = results[schedule.lastResult ?? ""];
   const when = schedule.lastResult === "reported" ? schedule.lastFinishedAt : schedule.lastRunAt;
-  return result ? <Badge>{when ? `${result} · ${formatAgo(when)}` : result}</Badge> : null;
+  if (!result) return null;
+  const badge = <Badge>{when ? `${result} · ${formatAgo(when)}` : result}</Badge>;
+  const { conversationId, lastResult } = schedule;
+  return conversationId && lastResult === "reported" ? <a href={address("chat", conversationId)}>{badge}</a> : badge;
 }
 
 function nextInWords(schedule: Schedule): string {
@@ -164,28 +168,6 @@ function Resume({ schedule, agent, onClose }: { schedule: Schedule; agent: Agent
   );
 }
 
-function Remove({ schedule, onClose }: { schedule: Schedule; onClose: () => void }) {
-  const remove = async () => {
-    await deleteSchedule(schedule.id);
-    onClose();
-  };
-  return (
-    <Dialog
-      title={t("Remove {0}?", "Odebrat {0}?", schedule.name)}
-      lead={t("Its reports stay in their chat.", "Jeho přehledy zůstanou ve svém chatu.")}
-      onClose={onClose}
-      footer={
-        <>
-          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="danger" onPress={remove}>
-            {t("Remove", "Odebrat")}
-          </Button>
-        </>
-      }
-    />
-  );
-}
-
 const soonest = (schedule: Schedule) => nextStart(schedule)?.getTime() ?? Infinity;
 
 function List() {
@@ -237,7 +219,14 @@ function List() {
       {asked?.about === "resume" && (
         <Resume schedule={asked.schedule} agent={agentOf(asked.schedule)} onClose={() => ask(undefined)} />
       )}
-      {asked?.about === "remove" && <Remove schedule={asked.schedule} onClose={() => ask(undefined)} />}
+      {asked?.about === "remove" && (
+        <Remove
+          name={asked.schedule.name}
+          lead={t("Its reports stay in their chat.", "Jeho přehledy zůstanou ve svém chatu.")}
+          onRemove={() => deleteSchedule(asked.schedule.id)}
+          onClose={() => ask(undefined)}
+        />
+      )}
     </Page>
   );
 }
@@ -268,6 +257,6 @@ export default function Schedules({ rest: [id] }: ViewProps) {
     }),
     [id],
   );
-  if (kind) return <Editor key={fresh.id} isNew schedule={fresh} />;
-  return known ? <Editor key={known.id} isNew={false} schedule={known as unknown as Schedule} /> : <List />;
+  if (kind) return <Editor key={fresh.id} place={`schedules/${id}`} schedule={fresh} />;
+  return known ? <Editor key={known.id} place={known.id} schedule={known as unknown as Schedule} /> : <List />;
 }

@@ -1,4 +1,5 @@
 import { call } from "../../bridge/call";
+import { keepUnsaved } from "../../bridge/drafts";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Setting, Task } from "../../bridge/records";
 import { refreshWorkspace } from "../../bridge/workspace";
@@ -203,5 +204,6 @@ export const takeProposed = () => proposed;
 /** Opens the form with what an agent has proposed. Nothing is saved yet; fields can't show what is unseen. */
 export function editProposed(schedule: Schedule) {
   proposed = { ...schedule, name: showInLine(schedule.name), prompt: showUnseen(schedule.prompt) };
+  keepUnsaved("schedules/proposed", {});
   go("catalog", "scheduled", "proposed");
 }

@@ -1,12 +1,12 @@
 import { Users } from "lucide-react";
 import type { Agent } from "../../bridge/records";
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
 import { Avatar } from "../../parts/Avatar";
-import { Button, IconButton } from "../../parts/Button";
+import { IconButton } from "../../parts/Button";
 import { t } from "../../texts";
+import { Hire } from "../gallery/Hire";
 import { ModelChoice } from "../accounts/ModelChoice";
-import { canJoin, firstModel, teamAccounts, withoutRoute } from "./team";
+import { canJoin, usualModel, teamAccounts, withoutRoute } from "./team";
 import css from "./team.module.css";
 import type { Team } from "./useTeam";
 
@@ -36,7 +36,7 @@ function Routes({ agents, onChange }: { agents: Agent[]; onChange: () => void })
         automatic={{ label: t("Choose a model", "Vyberte model") }}
         onChange={async (route) => {
           const account = accounts.find(({ id }) => id === route.accountId);
-          await saveRecord("agents", { ...agent, ...route, model: route.model || (account && firstModel(account)) });
+          await saveRecord("agents", { ...agent, ...route, model: route.model || (account && usualModel(account)) });
           onChange();
         }}
       />
@@ -51,15 +51,14 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
   const chosen = others.filter(({ id }) => team.members.includes(id));
   if (others.length === 0)
     return (
-      <p className={css.alone}>
-        {t(
+      <Hire
+        why={t(
           "A team needs a second agent that works with Claude Code, Codex or an agent program.",
           "Tým potřebuje druhého agenta, který pracuje s Claude Code, Codexem nebo agentním programem.",
         )}
-        <Button size="small" onPress={() => go("agents")}>
-          {t("Agents", "Agenti")}
-        </Button>
-      </p>
+        fitting={["Theo", "Emma", "Felix"]}
+        onHired={(id) => team.choose([id])}
+      />
     );
   return (
     <fieldset className={css.members}>

@@ -1,7 +1,7 @@
 import { call } from "../../bridge/call";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Setting, Task } from "../../bridge/records";
-import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
+import { refreshWorkspace, saveRecord, useWorkspace } from "../../bridge/workspace";
 
 declare module "../../bridge/commands" {
   interface Results {
@@ -97,17 +97,35 @@ const fits = (account: Account | undefined) =>
 export const canJoin = (agent: Agent, accounts: readonly Account[]) =>
   !accounts.some(({ id }) => id === agent.accountId) || fits(accounts.find(({ id }) => id === agent.accountId));
 
-/** The members that have to be told with which account and model they work, before there is a team. */
-export function withoutRoute(lead: Agent, workers: readonly Agent[], accounts: readonly Account[]): Agent[] {
-  const own = (agent: Agent) => accounts.find(({ id }) => id === agent.accountId);
-  const missing = workers.filter((agent) => own(agent) && !agent.model?.trim() && agent.accountId !== lead.accountId);
-  return fits(own(lead)) && lead.model?.trim() ? missing : [lead, ...missing];
+const ownAccount = (agent: Agent, accounts: readonly Account[]) => accounts.find(({ id }) => id === agent.accountId);
+
+/** The members of which nobody knows yet with which account and model they work, before there is a team. */
+function withoutModel(lead: Agent, workers: readonly Agent[], accounts: readonly Account[]): Agent[] {
+  const missing = workers.filter(
+    (agent) => ownAccount(agent, accounts) && !agent.model?.trim() && agent.accountId !== lead.accountId,
+  );
+  return fits(ownAccount(lead, accounts)) && lead.model?.trim() ? missing : [lead, ...missing];
+}
+
+/** Those for whom the person has to choose. */
+export const withoutRoute = (lead: Agent, workers: readonly Agent[], accounts: readonly Account[]): Agent[] =>
+  withoutModel(lead, workers, accounts).filter((agent) => {
+    const own = ownAccount(agent, accounts);
+    return !fits(own) || !usualModel(own!);
+  });
+
+/** A team has to name the models: where the person leaves that to the account, it is the account's usual one. */
+export async function nameModels(lead: Agent, workers: readonly Agent[], accounts: readonly Account[]) {
+  for (const agent of withoutModel(lead, workers, accounts)) {
+    const own = ownAccount(agent, accounts);
+    if (own && fits(own) && usualModel(own)) await saveRecord("agents", { ...agent, model: usualModel(own) });
+  }
 }
 
 export const teamAccounts = (accounts: readonly Account[]) => accounts.filter(fits);
 
-/** Where the person leaves the model to the account: a team has to name one. */
-export function firstModel(account: Account): string {
-  const first = methodOf(account).names?.[0] ?? account.models?.[0] ?? account.extraModels?.[0] ?? "";
-  return typeof first === "string" ? first : first.id;
+export function usualModel(account: Account): string {
+  const all = [...(methodOf(account).names ?? account.models ?? []), ...(account.extraModels ?? [])];
+  const usual = all.find((model) => typeof model === "object" && model.isDefault) ?? all[0] ?? "";
+  return typeof usual === "string" ? usual : usual.id;
 }

@@ -4,7 +4,8 @@ import { listen } from "../../bridge/events";
 import type { Agent } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
-import { type Scope, type Wish, previewTeam, startTeam } from "./team";
+import { workspace } from "../../bridge/workspace";
+import { type Scope, type Wish, nameModels, previewTeam, startTeam } from "./team";
 
 export interface Place {
   /** Who leads: the agent of the chat. */
@@ -83,18 +84,16 @@ export function useTeam(place: Place | undefined) {
     choose: (ids: string[]) => (close(), choose(ids)),
     close,
     /** Asks the person to confirm what the team may do. */
-    ask: (objective: string, attachments: string[]) =>
-      look(
-        {
-          objective,
-          attachments,
-          projectId: place!.projectId,
-          leadAgentId: place!.lead.id,
-          workerAgentIds: members,
-          conversationId: place!.chat ?? "",
-        },
+    ask: async (objective: string, attachments: string[]) => {
+      const { agents, accounts } = workspace.get();
+      const { lead, projectId, chat = "" } = place!;
+      const workers = agents.filter(({ id }) => members.includes(id));
+      await nameModels(lead, workers, accounts);
+      await look(
+        { objective, attachments, projectId, leadAgentId: lead.id, workerAgentIds: members, conversationId: chat },
         false,
-      ),
+      );
+    },
     start: async () => {
       try {
         const chat = await place!.open();

@@ -4,7 +4,7 @@ import { type Page, createPagedList, identifyEntry, listItems } from "../../brid
 import type { Task } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
-import { useWaitingRuns } from "../../bridge/waiting";
+import { useWaitingWork } from "../../bridge/waiting";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Badge } from "../../parts/Badge";
@@ -126,7 +126,7 @@ const RunRow = memo(function RunRow({ task: listed, chosen }: { task: Task; chos
 export function Finished({ chosen }: { chosen: string | undefined }) {
   const { filter, items, problem } = useFinished();
   const [query, setQuery] = useState(filter.query);
-  const waiting = useWaitingRuns().length;
+  const waiting = useWaitingWork();
   const filtered = Object.values(filter).some(Boolean);
   useEffect(() => {
     if (query === filter.query) return;

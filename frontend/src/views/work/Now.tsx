@@ -1,9 +1,9 @@
-import { History, Square } from "lucide-react";
+import { History, Square, Workflow } from "lucide-react";
 import type { ReactNode } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { beginOf, isOver, isShown, stopRun } from "../../bridge/runs";
-import { useWaitingRuns } from "../../bridge/waiting";
+import { useWaitingRuns, useWaitingWorkflows } from "../../bridge/waiting";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
@@ -18,6 +18,8 @@ import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
 import { TeamWork } from "../team/TeamWork";
 import type { TeamTask } from "../team/team";
+import { Approval, Result } from "../workflows/Approval";
+import type { WorkflowRun } from "../workflows/workflows";
 import { Elapsed } from "./Elapsed";
 import { aboutOf, placeOfRun, useTaking } from "./runs";
 import css from "./work.module.css";
@@ -45,6 +47,32 @@ function Piece({ task, children }: { task: Task; children: (name: string) => Rea
         </span>
       </a>
       {children(name)}
+    </li>
+  );
+}
+
+/** Between two steps of a workflow: what the last agent wrote, and the way on. */
+function Step({ run }: { run: WorkflowRun }) {
+  useMinute();
+  const step = run.steps[run.step];
+  const last = run.outputs.findLast(({ taskId }) => taskId);
+  return (
+    <li className={css.piece}>
+      <a href={address("catalog", "workflows", run.workflowId)}>
+        <span className={css.sign}>
+          <Workflow aria-hidden />
+        </span>
+        <span>
+          <strong>{step?.kind === "approve" ? step.text : run.name}</strong>
+          <small>{[run.name, formatAgo(run.outputs.at(-1)?.at ?? run.createdAt)].join(" · ")}</small>
+        </span>
+      </a>
+      {last?.taskId && (
+        <div className={css.judged} tabIndex={0}>
+          <Result judged task={last.taskId} />
+        </div>
+      )}
+      <Approval run={run} />
     </li>
   );
 }
@@ -135,10 +163,11 @@ function Silence({ anything }: { anything: boolean }) {
 export function Now() {
   const waiting = useWaitingRuns();
   const going = useWorkspace(({ tasks }) => Object.values(tasks).filter((task) => isShown(task) && !isOver(task)));
+  const steps = useWaitingWorkflows() as unknown as WorkflowRun[];
   const decisions = useWorkspace(({ tasks }) => waiting.map((id) => tasks[id]).filter((task) => task !== undefined));
   const anything = useWorkspace(({ tasks }) => Object.keys(tasks).length > 0);
   const working = going.filter(({ id }) => !waiting.includes(id));
-  if (decisions.length + working.length === 0) return <Silence anything={anything} />;
+  if (decisions.length + steps.length + working.length === 0) return <Silence anything={anything} />;
   return (
     <Page
       title={t("Work", "Práce")}
@@ -150,11 +179,14 @@ export function Now() {
         </span>
       }
     >
-      {decisions.length > 0 && (
+      {decisions.length + steps.length > 0 && (
         <Section title={t("Waits for you", "Čeká na vás")}>
           <ul role="list" className={css.pieces}>
             {decisions.map((task) => (
               <Decision key={task.id} task={task} />
+            ))}
+            {steps.map((run) => (
+              <Step key={run.id} run={run} />
             ))}
           </ul>
         </Section>

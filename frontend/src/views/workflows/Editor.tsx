@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, GripVertical, Hand, Plus, X } from "lucide-react";
 import { type DragEvent, useRef, useState } from "react";
+import { useUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
@@ -9,14 +10,13 @@ import { Select } from "../../parts/Menu";
 import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
+import { Hire } from "../gallery/Hire";
 import { Days } from "../schedules/Days";
 import { Rights } from "../schedules/Rights";
 import scheduleCss from "../schedules/schedules.module.css";
 import { type Step, type Workflow, act } from "./workflows";
 import css from "./workflows.module.css";
 
-/** What was changed and not saved, by the workflow. */
-const kept = new Map<string, Workflow>();
 const mostSteps = 12;
 
 interface StepProps {
@@ -130,26 +130,21 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
 }
 
 /** The whole workflow on one page that is saved as a whole. */
-export function Editor({ workflow, isNew }: { workflow: Workflow; isNew: boolean }) {
-  const place = workflow.id || "new";
-  const [draft, setDraft] = useState(() => kept.get(place) ?? workflow);
+export function Editor({ workflow, place }: { workflow: Workflow; place: string }) {
+  const isNew = place !== workflow.id;
+  const { draft, change, forget } = useUnsaved(place, workflow);
   const [problem, setProblem] = useState<unknown>();
   const agents = useWorkspace(({ agents }) => agents);
   const { steps, schedule } = draft;
   const taking = agents.filter(({ id }) => steps.some((step) => step.kind === "agent" && step.agentId === id));
 
-  const change = (more: Partial<Workflow>) => {
-    const next = { ...(kept.get(place) ?? draft), ...more };
-    kept.set(place, next);
-    setDraft(next);
-  };
   const setSteps = (next: Step[]) => change({ steps: next });
   const move = (from: number, to: number) => {
     const moved = steps[from];
     if (moved && to >= 0 && to < steps.length) setSteps(steps.toSpliced(from, 1).toSpliced(to, 0, moved));
   };
   const leave = (...rest: string[]) => {
-    kept.delete(place);
+    forget();
     go("catalog", "workflows", ...rest);
   };
   const save = async () => {
@@ -181,6 +176,15 @@ export function Editor({ workflow, isNew }: { workflow: Workflow; isNew: boolean
         value={draft.name}
         onChange={(name) => change({ name })}
       />
+      {agents.length === 0 && (
+        <Hire
+          why={t("Nobody works for you yet who could do this.", "Zatím pro vás nepracuje nikdo, kdo by to udělal.")}
+          fitting={["Emma", "Iris", "Theo"]}
+          onHired={(agentId) =>
+            setSteps(steps.map((step) => (step.kind === "agent" && !step.agentId ? { ...step, agentId } : step)))
+          }
+        />
+      )}
       <ol className={css.forms}>
         {steps.map((step, index) => (
           <StepForm

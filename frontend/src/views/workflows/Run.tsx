@@ -1,36 +1,24 @@
 import { Check, Hand, MessageCircle, Pencil, Play, Square } from "lucide-react";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { DoingNow } from "../../parts/Activity";
 import { RunApproval, ToolRequests } from "../../parts/Approval";
-import { useSettled } from "../../parts/Asking";
 import { Avatar } from "../../parts/Avatar";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
-import { TextArea } from "../../parts/Field";
 import { Markdown } from "../../parts/Markdown";
 import { Select } from "../../parts/Menu";
 import { Page, Problem } from "../../parts/Page";
-import { PlainText } from "../../parts/PlainText";
-import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { formatMoment, t } from "../../texts";
+import { Approval, Result } from "./Approval";
 import { Start } from "./Start";
 import { type Step, type Workflow, type WorkflowRun, act, isAtWork, startInWords, stateOf, useRuns } from "./workflows";
 import css from "./workflows.module.css";
-
-/** What the step's agent wrote; it stands in its task. The next agent gets it when the person says yes. */
-function Result({ task: id, judged }: { task: string; judged: boolean }) {
-  const { value: task, problem } = useAnswer(() => workspaceCall("task", { id, trimmed: true }), [id]);
-  if (problem !== undefined) return <Problem problem={problem} />;
-  if (!task) return <Working small label={t("Loading…", "Načítá se…")} />;
-  return judged ? <PlainText text={task.output} /> : <Markdown text={task.output} />;
-}
 
 /** What the agent does now, and what it wants to know. */
 function Now({ task, name }: { task: Task; name: string }) {
@@ -45,31 +33,6 @@ function Now({ task, name }: { task: Task; name: string }) {
       {!asks && <DoingNow entries={activity} name={name} writing={answer !== ""} />}
       {answer && <Markdown growing text={answer} />}
     </>
-  );
-}
-
-/** The workflow goes on when the person says yes, with a word for the next agent if they want. */
-function Approval({ run }: { run: WorkflowRun }) {
-  const [note, write] = useState("");
-  const answers = useRef<HTMLDivElement>(null);
-  const settled = useSettled(answers);
-  return (
-    <div className={css.approval}>
-      <TextArea
-        label={t("A word for the next agent", "Vzkaz pro dalšího agenta")}
-        placeholder={t("Keep it short", "Ať je to krátké")}
-        rows={2}
-        maxLength={2000}
-        value={note}
-        onChange={write}
-      />
-      <div ref={answers} {...settled}>
-        <Button onPress={() => act("stop", { id: run.id })}>{t("Stop here", "Tady skončit")}</Button>
-        <Button tone="main" icon={Check} onPress={() => act("approve", { id: run.id, note })}>
-          {t("Go on", "Pokračovat")}
-        </Button>
-      </div>
-    </div>
   );
 }
 

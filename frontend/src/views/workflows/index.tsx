@@ -1,15 +1,16 @@
 import { Download, FileUp, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
+import { keepUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/pages";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
 import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
+import { Remove } from "../../parts/Remove";
 import { formatAgo, t, useMinute } from "../../texts";
 import { workdays } from "../schedules/schedules";
 import { Editor } from "./Editor";
@@ -26,7 +27,9 @@ let brought: Workflow | undefined;
 
 async function bring() {
   brought = (await act<Workflow | null>("import")) ?? undefined;
-  if (brought) openWorkflow("new", "file");
+  if (!brought) return;
+  keepUnsaved("workflows/file", {});
+  openWorkflow("new", "file");
 }
 
 async function hand(workflow: Workflow) {
@@ -82,28 +85,6 @@ function Tile({ workflow, onStart, onRemove }: TileProps) {
   );
 }
 
-function Remove({ workflow, onClose }: { workflow: Workflow; onClose: () => void }) {
-  const remove = async () => {
-    await act("delete", { id: workflow.id });
-    onClose();
-  };
-  return (
-    <Dialog
-      title={t("Remove {0}?", "Odebrat {0}?", workflow.name)}
-      lead={t("What its agents wrote stays in their chats.", "Co jeho agenti napsali, zůstane v jejich chatech.")}
-      onClose={onClose}
-      footer={
-        <>
-          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="danger" onPress={remove}>
-            {t("Remove", "Odebrat")}
-          </Button>
-        </>
-      }
-    />
-  );
-}
-
 function List() {
   const workflows: Workflow[] = useWorkspace(({ settings }) => settings.filter(isWorkflow));
   const [starting, start] = useState<Workflow>();
@@ -148,7 +129,14 @@ function List() {
       {starting && (
         <Start workflow={starting} onClose={() => start(undefined)} onStarted={() => openWorkflow(starting.id)} />
       )}
-      {leaving && <Remove workflow={leaving} onClose={() => leave(undefined)} />}
+      {leaving && (
+        <Remove
+          name={leaving.name}
+          lead={t("What its agents wrote stays in their chats.", "Co jeho agenti napsali, zůstane v jejich chatech.")}
+          onRemove={() => act("delete", { id: leaving.id })}
+          onClose={() => leave(undefined)}
+        />
+      )}
     </Page>
   );
 }
@@ -167,10 +155,10 @@ export default function Workflows({ rest: [id, what] }: ViewProps) {
       },
     [id, what],
   );
-  if (id === "new") return <Editor key={what ?? "new"} isNew workflow={fresh} />;
+  if (id === "new") return <Editor key={what ?? "new"} place={`workflows/${what ?? "new"}`} workflow={fresh} />;
   if (!known) return <List />;
   return what === "edit" ? (
-    <Editor key={known.id} isNew={false} workflow={known} />
+    <Editor key={known.id} place={known.id} workflow={known} />
   ) : (
     <RunPage key={known.id} workflow={known} />
   );

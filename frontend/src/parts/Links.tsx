@@ -1,0 +1,42 @@
+import { ArrowUpRight } from "lucide-react";
+import { useEffect, useRef } from "react";
+import choice from "./Choice.module.css";
+import css from "./Links.module.css";
+
+interface Props {
+  label: string;
+  links: { href: string; label: string; chosen?: boolean; leadsAway?: boolean }[];
+}
+
+const draw = ({ href, label, chosen, leadsAway }: Props["links"][number]) => (
+  <a key={href} href={href} aria-current={chosen ? "page" : undefined}>
+    {label}
+    {leadsAway && <ArrowUpRight aria-hidden />}
+  </a>
+);
+
+/** Tabs that are places with addresses of their own. */
+export function LinkTabs({ label, links }: Props) {
+  const nav = useRef<HTMLElement>(null);
+  const chosen = links.findIndex((link) => link.chosen);
+  useEffect(() => {
+    nav.current?.children[chosen]?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [chosen]);
+  return (
+    <nav ref={nav} aria-label={label} className={`${choice.tabs} ${css.tabs}`}>
+      {links.map(draw)}
+    </nav>
+  );
+}
+
+/** The same as a list at the side, where there are too many for tabs. */
+export function LinkList({ label, links }: Props) {
+  return (
+    <nav aria-label={label} className={css.list}>
+      <strong aria-hidden>{label}</strong>
+      {links.filter(({ leadsAway }) => !leadsAway).map(draw)}
+      <hr />
+      {links.filter(({ leadsAway }) => leadsAway).map(draw)}
+    </nav>
+  );
+}

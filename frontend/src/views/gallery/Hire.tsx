@@ -1,0 +1,57 @@
+import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { address } from "../../frame/place";
+import { Avatar } from "../../parts/Avatar";
+import { Button } from "../../parts/Button";
+import { t } from "../../texts";
+import { firstRights } from "../agents/rights";
+import css from "./gallery.module.css";
+import { type ReadyMade, readyMade } from "./readyMade";
+
+interface Props {
+  /** What can't be done without somebody. */
+  why: string;
+  /** Names of those in the gallery that fit here, the best first. */
+  fitting: string[];
+  onHired?: (id: string) => unknown;
+}
+
+/** Stands where an agent is needed and none is there: one press, and somebody does it. */
+export function Hire({ why, fitting, onHired }: Props) {
+  const { accounts, agents } = useWorkspace(({ accounts, agents }) => ({ accounts, agents }));
+  const all = readyMade();
+  const offered = fitting
+    .flatMap((name) => all.find((agent) => agent.name === name) ?? [])
+    .filter(({ name }) => !agents.some((agent) => agent.name === name));
+  const hire = async (agent: ReadyMade) => {
+    const id = crypto.randomUUID();
+    await saveRecord("agents", { ...agent, id, ...firstRights(accounts, agent.permission) });
+    onHired?.(id);
+  };
+  return (
+    <section className={css.hire}>
+      <p>{why}</p>
+      <ul role="list">
+        {offered.map((agent) => (
+          <li key={agent.name}>
+            <Avatar id={agent.name} size={30} />
+            <div>
+              <strong>{agent.name}</strong>
+              <small>{agent.role}</small>
+            </div>
+            <Button
+              size="small"
+              tone={agent === offered[0] ? "main" : undefined}
+              aria-label={t("Hire {0}", "Najmout: {0}", agent.name)}
+              onPress={() => hire(agent)}
+            >
+              {t("Hire", "Najmout")}
+            </Button>
+          </li>
+        ))}
+      </ul>
+      <a href={address("agents", "gallery")}>
+        {t("Find somebody else in the gallery", "Najít v galerii někoho jiného")}
+      </a>
+    </section>
+  );
+}

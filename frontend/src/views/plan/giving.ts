@@ -1,0 +1,25 @@
+import type { Agent } from "../../bridge/records";
+import { type Todo, saveTodo } from "../../bridge/todos";
+import { go } from "../../frame/place";
+import { t } from "../../texts";
+import { openChat, send } from "../chat/sending";
+
+/** What it means that a task is an agent's. */
+export const givingInWords = () =>
+  t(
+    "Agents know their tasks in every chat, and begin when you let them.",
+    "Agenti o svých úkolech vědí v každém chatu a začnou, až jim řeknete.",
+  );
+
+/** The agent gets the task as the first message of a new chat, where the person sees what comes of it. */
+export async function letStart({ id, title, note, projectId }: Todo, agent: Agent) {
+  const chat = await openChat(agent.id, projectId, {});
+  const task = t(
+    "Please do this from our list of tasks: {0}",
+    "Udělej prosím tohle z našeho seznamu úkolů: {0}",
+    title,
+  );
+  await send(chat, { text: [task, note].filter(Boolean).join("\n\n"), choice: {}, agentId: agent.id });
+  await saveTodo({ id, status: "doing" });
+  go("chat", chat.id);
+}

@@ -1,0 +1,38 @@
+import { MessageCirclePlus, Pencil } from "lucide-react";
+import type { Project } from "../../bridge/records";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Page, Section } from "../../parts/Page";
+import { t } from "../../texts";
+import { Belongings } from "./Belongings";
+import { Changes } from "./Changes";
+import { Chats } from "./Chats";
+import { ProjectCard } from "./ProjectCard";
+import { Repository } from "./Repository";
+
+/** What goes on in a project: its chats first, what was changed, its files. */
+export function ProjectPage({ project: { id, name, folder } }: { project: Project }) {
+  return (
+    <Page
+      title={name}
+      actions={
+        <>
+          <Button icon={Pencil} onPress={() => go("projects", id, "edit")}>
+            {t("Edit", "Upravit")}
+          </Button>
+          <Button tone="main" icon={MessageCirclePlus} onPress={() => go("chat", "new", "", id)}>
+            {t("New chat", "Nový chat")}
+          </Button>
+        </>
+      }
+    >
+      <Section title={t("Chats", "Chaty")}>
+        <Chats project={id} />
+      </Section>
+      <ProjectCard project={id} />
+      <Changes project={id} />
+      {folder && <Repository folder={folder} />}
+      <Belongings project={id} />
+    </Page>
+  );
+}

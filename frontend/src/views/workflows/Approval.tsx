@@ -1,0 +1,47 @@
+import { Check } from "lucide-react";
+import { useRef, useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { workspaceCall } from "../../bridge/workspace";
+import { useSettled } from "../../parts/Asking";
+import { Button } from "../../parts/Button";
+import { TextArea } from "../../parts/Field";
+import { Markdown } from "../../parts/Markdown";
+import { Problem } from "../../parts/Page";
+import { PlainText } from "../../parts/PlainText";
+import { Working } from "../../parts/Progress";
+import { t } from "../../texts";
+import { type WorkflowRun, act } from "./workflows";
+import css from "./workflows.module.css";
+
+/** What the step's agent wrote; it stands in its task. The next agent gets it when the person says yes. */
+export function Result({ task: id, judged }: { task: string; judged: boolean }) {
+  const { value: task, problem } = useAnswer(() => workspaceCall("task", { id, trimmed: true }), [id]);
+  if (problem !== undefined) return <Problem problem={problem} />;
+  if (!task) return <Working small label={t("Loading…", "Načítá se…")} />;
+  return judged ? <PlainText text={task.output} /> : <Markdown text={task.output} />;
+}
+
+/** The workflow goes on when the person says yes, with a word for the next agent if they want. */
+export function Approval({ run }: { run: WorkflowRun }) {
+  const [note, write] = useState("");
+  const answers = useRef<HTMLDivElement>(null);
+  const settled = useSettled(answers);
+  return (
+    <div className={css.approval}>
+      <TextArea
+        label={t("A word for the next agent", "Vzkaz pro dalšího agenta")}
+        placeholder={t("Keep it short", "Ať je to krátké")}
+        rows={2}
+        maxLength={2000}
+        value={note}
+        onChange={write}
+      />
+      <div ref={answers} {...settled}>
+        <Button onPress={() => act("stop", { id: run.id })}>{t("Stop here", "Tady skončit")}</Button>
+        <Button tone="main" icon={Check} onPress={() => act("approve", { id: run.id, note })}>
+          {t("Go on", "Pokračovat")}
+        </Button>
+      </div>
+    </div>
+  );
+}
