@@ -96,11 +96,13 @@ WhyFailed why_failed(std::string_view sentence) {
         return std::ranges::any_of(one.codes, [&](std::string_view code) { return has_code(said, code); }) ||
                has_any(said, one.phrases);
     });
+    const bool is_signed_out = has_any(said, signed_out);
     return {.is_overloaded = has_any(said, overloaded),
-            .is_signed_out = has_any(said, signed_out),
+            .is_signed_out = is_signed_out,
             .is_limit = has_limit || has_any(said, limits),
             .kind = kind != kinds.end() ? kind->name
                     : has_limit         ? "limit"
+                    : is_signed_out     ? "signin"
                                         : "other"};
 }
 

@@ -48,11 +48,20 @@ TEST(Messages, TellTheAgentHowItMayWork) {
         Json request;
         testing::Matcher<std::string> tells;
     } cases[] = {
-        {with({{"access", "full"}, {"workingFolderCanonical", "/p"}}, "claude-code"),
+        {with({{"executionMode", "work"}, {"access", "full"}, {"workingFolderCanonical", "/p"}},
+              "claude-code"),
          AllOf(HasSubstr("FULL ACCESS MODE"), HasSubstr("project folder /p."), HasSubstr("TodoWrite"))},
-        {with({{"access", "ask"}, {"sandbox", "/copy"}, {"workingFolderCanonical", "/p"}}, "codex"),
+        {with({{"executionMode", "work"},
+               {"access", "ask"},
+               {"sandbox", "/copy"},
+               {"workingFolderCanonical", "/p"}},
+              "codex"),
          AllOf(HasSubstr("APPROVE-FOR-ME"), HasSubstr("folder /copy."), HasSubstr("show_steps"))},
-        {with({{"access", "ask"}, {"personalSetup", true}, {"userInstructions", "Be brief."}}, "claude-code"),
+        {with({{"executionMode", "work"},
+               {"access", "ask"},
+               {"personalSetup", true},
+               {"userInstructions", "Be brief."}},
+              "claude-code"),
          AllOf(HasSubstr("ASK MODE"), HasSubstr("(their global CLAUDE.md)"), HasSubstr("\nBe brief.\n"))},
         {with({{"executionMode", "work"}, {"allowedCommands", {"npm", 7, "git"}}}, "claude-code"),
          HasSubstr("mcp__tavrel_work_programs__execute, with program and an array of args: npm, git.")},

@@ -54,7 +54,8 @@ TEST(RequestText, TellsTheLanguage) {
 
 TEST(RequestText, ReadsWhatTheAgentAsksForAtTheEnd) {
     const auto ask = [](Json changes) {
-        Json task{{"status", "completed"}, {"access", "ask"}, {"agentBrowser", true}};
+        Json task{
+            {"status", "completed"}, {"executionMode", "work"}, {"access", "ask"}, {"agentBrowser", true}};
         task.update(changes);
         const auto found = runs::read_follow_up(task);
         if (!found) return std::string{"nothing"};

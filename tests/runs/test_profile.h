@@ -5,7 +5,6 @@
 #include <mutex>
 
 #include "app/life_of_a_run.h"
-#include "app/settings_rows.h"
 #include "store/profile.h"
 #include "store/test_workspace.h"
 
@@ -34,10 +33,7 @@ class NoDesktop : public platform::Desktop {
 // An open profile whose events are kept.
 class TestProfile : public TestWorkspace {
   public:
-    TestProfile() {
-        app::set_settings_rows();
-        app::set_life_of_a_run();
-    }
+    TestProfile() { app::set_life_of_a_run(); }
 
     // Waits until an event says that the task has this status.
     Json wait_for(std::string_view id, std::string_view status) {

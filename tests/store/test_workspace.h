@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "app/settings_rows.h"
 #include "base/files.h"
 #include "store/workspace.h"
 
@@ -34,6 +35,8 @@ class TestWorkspace {
   public:
     TestWorkspace() {
         static const TestHome home;
+        static const bool rows_are_known = (app::set_settings_rows(), true);
+        (void)rows_are_known;
         ::setenv("HOME", home.path.c_str(), 1);
         workspace = std::make_unique<store::Workspace>(file());
     }
