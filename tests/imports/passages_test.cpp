@@ -31,9 +31,9 @@ TEST(ImportedHistory, GivesPassagesOfTheProjectThatHaveToDoWithTheRequest) {
     EXPECT_THAT(passages.section, Not(HasSubstr("at home")));
     EXPECT_EQ(found("shop", "How do I do it").count, 0);
     EXPECT_EQ(found("", "tulip").count, 0);
-    EXPECT_EQ(found("shop", "tulip", ann.chats().at("Prices")["header"]["id"]).count, 0);
-    patch_organization(*ann.lock(), ann.chats().at("Prices")["header"]["id"].get<std::string>(),
-                       {{"archived", true}});
+    const std::string prices = ann.chats().at("Prices")["header"]["id"];
+    EXPECT_EQ(found("shop", "tulip", prices).count, 0);
+    patch_organization(*ann.lock(), prices, {{"archived", true}});
     EXPECT_EQ(found("shop", "tulip").count, 0);
 }
 
