@@ -24,7 +24,9 @@ class WindowDesktop : public platform::Desktop {
   public:
     explicit WindowDesktop(window::Window& window) : window_(window) {}
 
-    bool open(const std::string& target) override { return platform::open_with_desktop(target); }
+    bool open(const std::string& target) override {
+        return platform::open_with_desktop(target, window_.permission_to_focus());
+    }
     bool reveal(const std::filesystem::path& item) override { return platform::show_in_file_manager(item); }
     void notify(const std::string& title, const std::string& body) override { window_.notify(title, body); }
     bool is_in_use() override { return window_.has_focus(); }
@@ -34,9 +36,9 @@ class WindowDesktop : public platform::Desktop {
     }
 
     std::string proof_of_person() override { return platform::proof_of_person(); }
-    bool prove_person(const std::string& title) override {
+    bool prove_person(const std::string& title, const std::string& language) override {
         const std::optional<bool> proved =
-            base::or_say("Main window not found", [&] { return window_.ask_for_proof(title); });
+            base::or_say("Main window not found", [&] { return window_.ask_for_proof(title, language); });
         if (!proved) throw Failure{"Windows Hello could not start"};
         return *proved;
     }
@@ -81,7 +83,8 @@ bool show_window(Setup setup, bool automation) {
                     }};
     Bridge bridge{session};
     std::optional<SecondStarts> second_starts;
-    if (is_first) second_starts.emplace(folder, [&] { return window.bring_to_front(); });
+    if (is_first)
+        second_starts.emplace(folder, [&](const std::string& token) { return window.bring_to_front(token); });
     PageHost page{bridge};
     window.run(page);
     second_starts.reset();  // whoever starts now gets a window of its own as soon as this run has ended

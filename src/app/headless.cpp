@@ -60,7 +60,7 @@ class LineDesktop : public platform::Desktop {
 
     // As an input line {"person": …} said: true for the one whose computer it is.
     std::string proof_of_person() override { return person_.load() < 0 ? "no-device" : "available"; }
-    bool prove_person(const std::string& title) override {
+    bool prove_person(const std::string& title, const std::string&) override {
         write({{"desktop", "prove"}, {"title", title}});
         return person_ > 0;
     }
@@ -120,8 +120,8 @@ void run(std::optional<int> port) {
     app::Bridge bridge{session};
     std::optional<app::SecondStarts> second_starts;
     if (is_first)
-        second_starts.emplace(folder, [] {
-            write({{"desktop", "show"}});
+        second_starts.emplace(folder, [](const std::string& token) {
+            write({{"desktop", "show"}, {"token", token}});
             return true;
         });
     std::optional<app::WebHost> web;

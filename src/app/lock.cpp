@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "platform/desktop.h"
 #include "store/records.h"
+#include "store/settings.h"
 #include "store/workspace.h"
 
 namespace app {
@@ -28,14 +29,22 @@ std::int64_t minutes_in(const Json& setting) {
     return minutes.is_number_unsigned() ? minutes.get<std::int64_t>() : usual_minutes;
 }
 
-void prove_before_first_lock(platform::Desktop& desktop) {
+std::string language_of(store::Workspace& workspace) {
+    try {
+        return store::interface_language(*workspace.lock());
+    } catch (const Failure&) {
+        return "en";  // whoever can't be let in again must not be locked out
+    }
+}
+
+void prove_before_first_lock(platform::Desktop& desktop, const std::string& language) {
     if (desktop.proof_of_person() != "available") {
         throw Failure{
             "Set up Windows Hello first (Windows Settings › Accounts › Sign-in options), then switch the "
             "lock "
             "on"};
     }
-    if (!desktop.prove_person("Zapnout zámek Tavrel / Switch on the Tavrel lock"))
+    if (!desktop.prove_person("Zapnout zámek Tavrel / Switch on the Tavrel lock", language))
         throw Failure{"The check did not confirm it; the lock stays off"};
 }
 
@@ -59,7 +68,7 @@ Json Lock::lock(store::Workspace& workspace, platform::Desktop& desktop) {
 Json Lock::unlock(store::Workspace& workspace, platform::Desktop& desktop) {
     const Json before = status(workspace, desktop);
     if (!base::flag(before, "locked")) return before;
-    if (desktop.prove_person("Odemknout Tavrel / Unlock Tavrel")) is_unlocked_ = true;
+    if (desktop.prove_person("Odemknout Tavrel / Unlock Tavrel", language_of(workspace))) is_unlocked_ = true;
     return status(workspace, desktop);
 }
 
@@ -69,7 +78,7 @@ Json Lock::set(store::Workspace& workspace, platform::Desktop& desktop, const Js
     std::int64_t minutes = minutes_in(wanted);
     if (std::ranges::count(offered, minutes) == 0) minutes = usual_minutes;
     if (is_enabled && !base::flag(read_setting(workspace), "enabled")) {
-        prove_before_first_lock(desktop);
+        prove_before_first_lock(desktop, language_of(workspace));
         is_unlocked_ = true;  // nobody is locked out at once
     }
     store::save_record(*workspace.lock(), store::Table::settings,

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include "base/failure.h"
+#include "platform/folders.h"
 
 namespace app {
 
@@ -46,6 +47,24 @@ bool is_same_user(const base::Descriptor& connection) {
            peer.uid == ::getuid();
 }
 
+// The desktop's permission for this start to take the focus, by the names that Wayland and X11 have for it.
+std::string own_token() {
+    for (const char* const name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
+        if (auto token = platform::environment(name)) return *token;
+    return {};
+}
+
+// A program that connects and says nothing is not waited for.
+std::string read_token(const base::Descriptor& connection) {
+    constexpr timeval patience{.tv_sec = 1, .tv_usec = 0};
+    constexpr std::size_t longest = 1024;
+    ::setsockopt(connection.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    std::string token(longest, '\0');
+    const ssize_t size = ::recv(connection.get(), token.data(), token.size(), MSG_WAITALL);
+    token.resize(size > 0 ? static_cast<std::size_t>(size) : 0);
+    return token;
+}
+
 // The window of an app that has just begun may be long in coming. One that has been there for a while answers
 // at once, or hangs.
 std::chrono::seconds patience_with(const std::filesystem::path& folder) {
@@ -64,6 +83,9 @@ bool show_running_app(const std::filesystem::path& folder) {
     const Address address{folder};
     const base::Descriptor socket = new_socket();
     if (::connect(socket.get(), address.get(), address.size()) != 0 || !is_same_user(socket)) return false;
+    const std::string token = own_token();
+    ::send(socket.get(), token.data(), token.size(), MSG_NOSIGNAL);
+    ::shutdown(socket.get(), SHUT_WR);
     const timeval patience{.tv_sec = patience_with(folder).count(), .tv_usec = 0};
     ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     char answer[shown.size()];
@@ -71,7 +93,7 @@ bool show_running_app(const std::filesystem::path& folder) {
     return count == static_cast<ssize_t>(shown.size()) && std::string_view{answer, shown.size()} == shown;
 }
 
-SecondStarts::SecondStarts(const std::filesystem::path& folder, std::function<bool()> show)
+SecondStarts::SecondStarts(const std::filesystem::path& folder, Show show)
     : socket_(new_socket()), show_(std::move(show)) {
     const Address address{folder};
     ::unlink(address.path());  // left by an app that was killed; its lock is ours now
@@ -92,7 +114,7 @@ void SecondStarts::serve() {
             if (errno == EINTR || errno == ECONNABORTED) continue;
             return;
         }
-        if (is_same_user(connection) && show_())
+        if (is_same_user(connection) && show_(read_token(connection)))
             ::send(connection.get(), shown.data(), shown.size(), MSG_NOSIGNAL);
     }
 }

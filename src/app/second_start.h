@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <string>
 #include <thread>
 
 #include "base/files.h"
@@ -14,8 +15,10 @@ bool show_running_app(const std::filesystem::path& folder);
 // Hears such requests for as long as it lives. Only for the holder of the profile's lock.
 class SecondStarts {
   public:
-    // `show` says whether the window could still be shown.
-    SecondStarts(const std::filesystem::path& folder, std::function<bool()> show);
+    // `show` says whether the window could still be shown. It gets what the desktop gave the second start as
+    // its permission to take the focus; nothing where there is none.
+    using Show = std::function<bool(const std::string& token)>;
+    SecondStarts(const std::filesystem::path& folder, Show show);
     ~SecondStarts();
     SecondStarts(const SecondStarts&) = delete;
 
@@ -23,7 +26,7 @@ class SecondStarts {
     void serve();
 
     base::Descriptor socket_;
-    std::function<bool()> show_;
+    Show show_;
     std::jthread thread_;
 };
 

@@ -40,7 +40,7 @@ void Desktop::notify(const std::string& title, const std::string& body, Json tar
     notified_ = base::now_seconds();
 }
 
-bool Desktop::prove_person(const std::string&) {
+bool Desktop::prove_person(const std::string&, const std::string&) {
     throw Failure{"Main window not found"};
 }
 

@@ -46,8 +46,8 @@ class Desktop {
     // Whether the system can have the person prove who they are: "available", "not-set-up" or "no-device".
     virtual std::string proof_of_person() { return "no-device"; }
 
-    // Has them do so in a prompt above the window. False: they did not.
-    virtual bool prove_person(const std::string& title);
+    // Has them do so in a prompt above the window, in that language. False: they did not.
+    virtual bool prove_person(const std::string& title, const std::string& language);
 
     virtual void restart() {}  // the whole app
 

@@ -62,10 +62,17 @@ const Terminal* find_terminal() {
 
 }  // namespace
 
-bool open_with_desktop(const std::string& target, std::chrono::milliseconds patience) {
+bool open_with_desktop(const std::string& target, const std::string& token,
+                       std::chrono::milliseconds patience) {
     if (target.empty() || target.starts_with('-')) return false;  // it would be taken for an option
     try {
-        auto outcome = start_detached({.arguments = {"xdg-open", target}});
+        Program opener{.arguments = {"xdg-open", target}};
+        if (!token.empty()) {
+            opener.environment = own_environment();
+            for (const char* const name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
+                (*opener.environment)[name] = token;
+        }
+        auto outcome = start_detached(opener);
         return outcome.wait_for(patience) != std::future_status::ready || outcome.get() == 0;
     } catch (const Failure&) {
         return false;

@@ -10,8 +10,8 @@
 namespace platform {
 
 // False: nothing could be started, or it refused. The program may stay with what it opened, so its answer is
-// only waited for that long.
-bool open_with_desktop(const std::string& target,
+// only waited for that long. The token is the desktop's permission to take the focus from us.
+bool open_with_desktop(const std::string& target, const std::string& token = {},
                        std::chrono::milliseconds patience = std::chrono::seconds{2});
 
 // Selects the item in the file manager, or opens its folder there. Never opens the item itself.

@@ -33,8 +33,9 @@ TEST(Start, ASecondStartBringsTheFirstForward) {
     Headless first{{.home = {}, .environment = {{"QUARN_WORKSPACE_PROFILE", name}}, .arguments = {}}};
     EXPECT_EQ(status_of(first)["error"], nullptr);
 
-    Headless second{in(first.home(), {{"QUARN_WORKSPACE_PROFILE", name}})};
-    first.shown("show");
+    Headless second{in(first.home(),
+                       {{"QUARN_WORKSPACE_PROFILE", name}, {"XDG_ACTIVATION_TOKEN", "may take the focus"}})};
+    EXPECT_EQ(first.shown("show")["token"], "may take the focus");
     EXPECT_EQ(second.end(), 0);
 
     Headless other{in(first.home())};  // another profile is another workspace
@@ -108,7 +109,8 @@ TEST(Start, AnAppThatHangsIsNotWaitedForLong) {
     const auto lock = platform::FileLock::try_take(home.folder() / "workspace.instance.lock");
     ASSERT_TRUE(lock);
     std::promise<bool> never;
-    const app::SecondStarts hanging{home.folder(), [&] { return never.get_future().get(); }};
+    const app::SecondStarts hanging{home.folder(),
+                                    [&](const std::string&) { return never.get_future().get(); }};
     fs::last_write_time(home.folder() / "show.socket",
                         fs::file_time_type::clock::now() - std::chrono::hours{1});
     const auto begin = std::chrono::steady_clock::now();

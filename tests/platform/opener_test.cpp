@@ -46,11 +46,11 @@ class OpenerTest : public testing::Test {
 TEST_F(OpenerTest, OpensTargets) {
     EXPECT_FALSE(open_with_desktop("https://example.org"));
     install("xdg-open");
-    EXPECT_TRUE(open_with_desktop("https://example.org/?a=b&c='d'", std::chrono::minutes{1}));
+    EXPECT_TRUE(open_with_desktop("https://example.org/?a=b&c='d'", "", std::chrono::minutes{1}));
     EXPECT_EQ(calls(), "xdg-open|https://example.org/?a=b&c='d'|");
     EXPECT_FALSE(open_with_desktop("--version"));
     install("xdg-open", 3);
-    EXPECT_FALSE(open_with_desktop("https://example.org", std::chrono::minutes{1}));
+    EXPECT_FALSE(open_with_desktop("https://example.org", "", std::chrono::minutes{1}));
 }
 
 TEST_F(OpenerTest, ShowsItemsWithoutOpeningThem) {

@@ -41,7 +41,7 @@ TEST(Window, ShowsThePageAndAnswersIt) {
         driver::Page page{screen, trial, folder.path};
         page.click("nav a[href='#/settings']");
         page.click("nav a[href='#/settings'][aria-current=page]");  // waits until the page has followed
-        EXPECT_EQ(page.run("return document.title"), "Tavrel — Your AI agent workspace");
+        EXPECT_EQ(page.run("return document.title"), "Settings – Tavrel");
 
         const auto call =
             "return window.webkit.messageHandlers.tavrel.postMessage({ command: given[0], args: given[1] })";

@@ -7,7 +7,11 @@ interface ShellHandler {
 declare global {
   interface Window {
     webkit?: {
-      messageHandlers?: { tavrel?: ShellHandler; farewell?: { postMessage(message: null): void } };
+      messageHandlers?: {
+        tavrel?: ShellHandler;
+        farewell?: { postMessage(message: null): void };
+        speak?: { postMessage(text: string): void };
+      };
     };
   }
 }
@@ -29,6 +33,12 @@ export function closeWindow() {
   window.dispatchEvent(new Event("beforeunload"));
   window.webkit?.messageHandlers?.farewell?.postMessage(null);
 }
+
+/**
+ * Tells whoever listens instead of looking. Browsers speak by themselves what is marked as `status` or `alert`; WebKitGTK
+ * hands no such mark on, so the window says it.
+ */
+export const speak = (text: string) => window.webkit?.messageHandlers?.speak?.postMessage(text);
 
 /** Longer texts would make the window stand still as messages; they go as streams, both ways. */
 const longestMessage = 1 << 20;

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { speak } from "../bridge/call";
 import { answerer, isOver, isShown } from "../bridge/runs";
 import { useWaitingRuns } from "../bridge/waiting";
 import { useWorkspace, workspace } from "../bridge/workspace";
@@ -38,7 +39,10 @@ export function Announcements() {
       ...asks.map((run) => t("{0} waits for your word", "Na vaše slovo čeká {0}", nameOf(run))),
       ...ends.map(endOf),
     ].filter(Boolean);
-    if (news.length > 0) say(({ turn }) => ({ turn: turn + 1, text: news.join(". ") }));
+    if (news.length === 0) return;
+    const text = news.join(". ");
+    say(({ turn }) => ({ turn: turn + 1, text }));
+    speak(text);
   }, [waiting, going]);
   return (
     <p role="status" className="only-spoken">

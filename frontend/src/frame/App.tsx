@@ -11,6 +11,7 @@ import { Lockable } from "./LockScreen";
 import { LockProblem } from "./LockProblem";
 import { StartProblem } from "./StartProblem";
 import { followShortcuts } from "./actions";
+import { followWindow } from "./focus";
 import { followLock } from "./lock";
 import { followMemory } from "./memoryReport";
 import { followNotifications } from "./notifications";
@@ -19,6 +20,7 @@ export function App() {
   const [status, setStatus] = useState<StartupStatus>();
   useLanguage();
   useEffect(() => followLock(), []);
+  useEffect(() => followWindow(), []);
   useEffect(() => followShortcuts(), []);
   useEffect(() => followRuns(), []);
   useEffect(() => followToolRequests(), []);

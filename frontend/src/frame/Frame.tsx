@@ -17,6 +17,7 @@ import { Palette } from "./Palette";
 import { Parts, namedPlaces } from "./Parts";
 import { Ready } from "./Ready";
 import { TopBar } from "./TopBar";
+import { begin } from "./focus";
 import { pages } from "./pages";
 import { openAt, usePlace } from "./place";
 
@@ -28,6 +29,12 @@ async function fetchAll() {
 }
 
 knowPlaces(namedPlaces);
+
+/** Stands behind a view, and so comes when that is there. */
+function Arrival() {
+  useEffect(begin, []);
+  return null;
+}
 
 export function Frame() {
   const place = usePlace();
@@ -41,10 +48,17 @@ export function Frame() {
     const timer = setTimeout(() => void fetchAll(), afterStart);
     return () => clearTimeout(timer);
   }, []);
-  // Whoever goes by keyboard goes on in the page, not at the first entry of the dock.
   useEffect(() => {
-    if (document.activeElement === document.body) document.querySelector<HTMLElement>("main")?.focus();
+    if (document.activeElement === document.body) begin();
   }, [place]);
+  const title = page.name();
+  useEffect(() => void (document.title = `${title} – Tavrel`), [title]);
+  const view = (
+    <>
+      <part.view rest={rest} />
+      <Arrival />
+    </>
+  );
   return (
     <div className={css.frame}>
       <Dock />
@@ -56,13 +70,7 @@ export function Frame() {
           <div className={css.view}>
             <Guard key={`${page.id}/${name}`}>
               <Suspense fallback={<Working label={t("Opening…", "Otevírá se…")} />}>
-                {page.alone ? (
-                  <part.view rest={rest} />
-                ) : (
-                  <Ready>
-                    <part.view rest={rest} />
-                  </Ready>
-                )}
+                {page.alone ? view : <Ready>{view}</Ready>}
               </Suspense>
             </Guard>
           </div>

@@ -3,6 +3,7 @@ import { call } from "../bridge/call";
 import { useWorkspace } from "../bridge/workspace";
 import { Button } from "../parts/Button";
 import { Dialog } from "../parts/Dialog";
+import { Status } from "../parts/Status";
 import { counted, t } from "../texts";
 import css from "./Frame.module.css";
 
@@ -19,8 +20,8 @@ export function LeftOut() {
   const [asking, setAsking] = useState(false);
   if (count <= later) return null;
   return (
-    <div className={css.leftOut} role="status">
-      <p>
+    <div className={css.leftOut}>
+      <Status>
         {counted(
           count,
           ["{0} record can't be read and is left out.", "{0} records can't be read and are left out."],
@@ -30,7 +31,7 @@ export function LeftOut() {
             "{0} záznamů nejde přečíst a chybí.",
           ],
         )}
-      </p>
+      </Status>
       <Button size="small" onPress={() => setLater(count)}>
         {t("Not now", "Teď ne")}
       </Button>

@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
 import { Button } from "../parts/Button";
+import { showModal } from "../parts/Dialog";
 import { Empty } from "../parts/Empty";
 import { Problem } from "../parts/Page";
 import { t } from "../texts";
@@ -11,10 +12,8 @@ function Screen() {
   const dialog = useRef<HTMLDialogElement>(null);
   const [problem, setProblem] = useState<unknown>();
   const [wasRefused, setRefused] = useState(false);
-  useLayoutEffect(() => {
-    // Above whatever dialog was open.
-    dialog.current?.showModal();
-  }, []);
+  // Above whatever dialog was open.
+  useLayoutEffect(() => showModal(dialog.current!), []);
   const open = async () => {
     setProblem(undefined);
     setRefused(false);

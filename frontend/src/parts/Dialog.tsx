@@ -17,10 +17,24 @@ interface Props {
   children?: ReactNode;
 }
 
+/** Behind its last button the focus would leave a dialog for the window around the page, where nothing takes it. */
+function goRound(event: KeyboardEvent) {
+  if (event.key !== "Tab" || event.defaultPrevented) return;
+  const dialog = event.currentTarget as HTMLElement;
+  const stops = [...dialog.querySelectorAll<HTMLElement>("a[href], button, input, textarea, summary, [tabindex='0']")]
+    .filter((stop) => stop.tabIndex >= 0 && !stop.matches(":disabled") && stop.getClientRects().length > 0)
+    .filter((stop) => !stop.matches("[type=radio]:not(:checked)"));
+  const [from, to] = event.shiftKey ? [stops[0], stops.at(-1)] : [stops.at(-1), stops[0]];
+  if (document.activeElement !== from) return;
+  event.preventDefault();
+  to?.focus();
+}
+
 /** Returns what closes it and hands the focus back, also when the dialogs around it close at the same moment. */
 export function showModal(dialog: HTMLDialogElement): () => void {
   const opener = document.activeElement as HTMLElement | null;
   dialog.showModal();
+  dialog.addEventListener("keydown", goRound);
   return () => {
     dialog.close();
     queueMicrotask(() => document.activeElement === document.body && opener?.focus());

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, createContext, useContext } from "react";
 import css from "./Empty.module.css";
 
 interface Props {
@@ -8,12 +8,16 @@ interface Props {
   action?: ReactNode;
 }
 
+/** Whether a page's own heading stands above. */
+export const UnderHeading = createContext(false);
+
 /** An empty view says what belongs here and what to do first. */
 export function Empty({ title, children, action }: Props) {
+  const Heading = useContext(UnderHeading) ? "h2" : "h1";
   return (
     <section className={css.empty}>
       <Strands />
-      <h2>{title}</h2>
+      <Heading>{title}</Heading>
       {children && <p>{children}</p>}
       {action && <div className={css.action}>{action}</div>}
     </section>

@@ -21,6 +21,10 @@ function Frame({
 }: Labelled & { children: (ids: { id: string; "aria-describedby"?: string; "aria-invalid"?: true }) => ReactNode }) {
   const id = useId();
   const note = problem ?? hint;
+  // Whoever has pressed a button goes on here; who writes elsewhere is left in peace.
+  useEffect(() => {
+    if (problem && !document.activeElement?.matches("input, textarea")) document.getElementById(id)?.focus();
+  }, [id, problem]);
   return (
     <div className={css.field}>
       <label htmlFor={id} className={quiet ? "only-spoken" : undefined}>

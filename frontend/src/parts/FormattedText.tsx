@@ -163,8 +163,8 @@ function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
 function drawBlock(token: Token, growing: boolean): ReactNode {
   switch (token.type) {
     case "heading":
-      // The page's own title stands above the headings of a message.
-      return createElement(`h${Math.min(6, token.depth + 1)}`, { "data-depth": token.depth }, ...inline(token.tokens));
+      // The page's own title and the message's stand above its headings.
+      return createElement(`h${Math.min(6, token.depth + 2)}`, { "data-depth": token.depth }, ...inline(token.tokens));
     case "code":
       return (
         drawAnswerBlock(token.lang, token.text, growing) ?? (

@@ -1,4 +1,5 @@
-import { Suspense } from "react";
+import { Suspense, useMemo } from "react";
+import { languageOf } from "../texts/languageOf";
 import css from "./Markdown.module.css";
 import { later } from "./later";
 
@@ -8,6 +9,8 @@ setTimeout(() => void Formatted.fetch().catch(() => undefined), 500);
 
 export interface MarkdownProps {
   text: string;
+  /** For what is described by it. */
+  id?: string;
   /** More text will come. Finished blocks are not drawn again meanwhile. */
   growing?: boolean;
   /** Every line break counts, as in what people type. */
@@ -15,9 +18,11 @@ export interface MarkdownProps {
 }
 
 /** Formatted text from an agent or a person. Raw HTML in it is shown as text. */
-export function Markdown(props: MarkdownProps) {
+export function Markdown({ id, ...props }: MarkdownProps) {
+  const beginning = props.text.slice(0, 600);
+  const language = useMemo(() => languageOf(beginning), [beginning]);
   return (
-    <div className={css.text} data-wide data-growing={props.growing || undefined}>
+    <div id={id} lang={language} className={css.text} data-wide data-growing={props.growing || undefined}>
       <Suspense fallback={<p className={css.plain}>{props.text.replace(/```tavrel-[^]*?```/g, "")}</p>}>
         <Formatted {...props} />
       </Suspense>

@@ -1,8 +1,10 @@
 import { CircleAlert } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useId, useRef } from "react";
+import { speak } from "../bridge/call";
 import { t } from "../texts";
 import { explain } from "../texts/problems";
 import { Button } from "./Button";
+import { UnderHeading } from "./Empty";
 import css from "./Page.module.css";
 import { Ways } from "./Ways";
 
@@ -27,7 +29,7 @@ export function Page({ title, lead, actions, wide, children }: PageProps) {
           </div>
           {actions && <div className={css.actions}>{actions}</div>}
         </header>
-        {children}
+        <UnderHeading value>{children}</UnderHeading>
       </div>
     </div>
   );
@@ -75,11 +77,12 @@ export function Entry({
   leading?: ReactNode;
   children?: ReactNode;
 }) {
+  const id = useId();
   return (
-    <div className={css.entry}>
+    <div className={css.entry} role="group" aria-labelledby={id}>
       {leading}
       <div>
-        <strong>{title}</strong>
+        <strong id={id}>{title}</strong>
         {detail && <p>{detail}</p>}
       </div>
       {children && <div className={css.actions}>{children}</div>}
@@ -87,13 +90,27 @@ export function Entry({
   );
 }
 
+/** Whoever has sent a form goes on in the field that was refused, where it is plain which one that is. */
+function toField(refusal: HTMLElement) {
+  const form = refusal.closest("form");
+  if (!form?.contains(document.activeElement) || !document.activeElement!.matches("button")) return;
+  const fields = form.querySelectorAll<HTMLElement>("textarea, input:not([type=checkbox], [type=radio])");
+  if (fields.length === 1) fields[0]!.focus();
+}
+
 /** A failure in its place: what happened, and another try if that can help. */
 export function Problem({ problem, onRetry }: { problem: unknown; onRetry?: () => unknown }) {
+  const words = explain(problem);
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    speak(words);
+    toField(frame.current!);
+  }, [words]);
   return (
-    <div role="alert" className={css.problem}>
+    <div ref={frame} role="alert" className={css.problem}>
       <CircleAlert aria-hidden />
       <p>
-        <Ways text={explain(problem)} />
+        <Ways text={words} />
       </p>
       {onRetry && (
         <Button size="small" onPress={onRetry}>

@@ -1,5 +1,6 @@
 import { Check, TriangleAlert, X } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef } from "react";
+import { speak } from "../bridge/call";
 import { createStore, useStore } from "../bridge/store";
 import { t } from "../texts";
 import { explain } from "../texts/problems";
@@ -20,6 +21,7 @@ let next = 0;
 const close = (id: number) => toasts.set((all) => all.filter((toast) => toast.id !== id));
 
 function show(toast: Omit<Toast, "id">) {
+  speak([toast.text, toast.action?.label].filter(Boolean).join(". "));
   // The same words twice say nothing new, unless each has a way back of its own.
   toasts.set((all) => [
     ...all.filter(({ text, action }) => action || text !== toast.text).slice(-4),

@@ -144,20 +144,45 @@ export function VirtualList<Item>({
     }
   });
 
-  const press = (event: KeyboardEvent) => {
+  const focus = (target: number, what: string) => {
+    // The item may only come into being with the scrolling.
+    const reach = (tries: number) => {
+      const item = scroller.current?.querySelector<HTMLElement>(`[data-index="${target}"] ${what}`);
+      if (item && item.tabIndex < 0) item.tabIndex = -1; // from now on it can take the focus
+      if (item) item.focus({ preventScroll: true });
+      else if (tries > 0) requestAnimationFrame(() => reach(tries - 1));
+    };
+    reach(10);
+  };
+
+  const chooseRow = (event: KeyboardEvent) => {
     const from = Number((event.target as HTMLElement).closest<HTMLElement>("[data-index]")?.dataset.index);
     const target = { ArrowDown: from + 1, ArrowUp: from - 1, Home: 0, End: items.length - 1 }[event.key];
     if (target === undefined || !items[target]) return;
     event.preventDefault();
     list.scrollToIndex(target, { align: "auto" });
     setCurrent(target);
-    // The row may only come into being with the scrolling.
-    const focus = (tries: number) => {
-      const row = scroller.current?.querySelector<HTMLElement>(`[data-index="${target}"] :is(button, a)`);
-      if (row) row.focus({ preventScroll: true });
-      else if (tries > 0) requestAnimationFrame(() => focus(tries - 1));
-    };
-    focus(10);
+    focus(target, ":is(button, a)");
+  };
+
+  /** From message to message: each is read as a whole. */
+  const goToItem = (event: KeyboardEvent) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const at = event.target as HTMLElement;
+    if (!step || event.defaultPrevented || at.matches("input, textarea, [aria-haspopup]")) return;
+    const item = at.closest<HTMLElement>("[data-index]");
+    const inView = list.range;
+    const from = item
+      ? Number(item.dataset.index) + (step < 0 && at !== item.firstElementChild ? 1 : 0)
+      : step < 0
+        ? (inView?.endIndex ?? 0) + 1
+        : (inView?.startIndex ?? 0) - 1;
+    const target = from + step;
+    if (!items[target]) return;
+    event.preventDefault();
+    atEnd.current = false;
+    list.scrollToIndex(target, { align: "start" });
+    focus(target, "> *");
   };
 
   const first = rows[0]?.index;
@@ -174,7 +199,7 @@ export function VirtualList<Item>({
     <div
       ref={scroller}
       className={css.scroller}
-      onKeyDown={choosing ? press : undefined}
+      onKeyDown={choosing ? chooseRow : goToItem}
       onFocus={({ target }) =>
         choosing && setCurrent(Number(target.closest<HTMLElement>("[data-index]")?.dataset.index ?? current))
       }

@@ -27,7 +27,7 @@ afterAll(() => service.close());
 const focused = () => page.evaluate(() => (document.activeElement as HTMLElement).innerText);
 
 walk("a second and a third account are added by keyboard from the page of accounts", async () => {
-  await press("Connect");
+  await press("Connect Claude");
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
   await open("accounts");
 
@@ -53,7 +53,7 @@ walk("a second and a third account are added by keyboard from the page of accoun
     `print {"loggedIn": false}`,
   );
   await press("Add an account");
-  await press("Connect");
+  await press("Connect Claude");
   await page.getByRole("textbox", { name: "Code from the page" }).fill("abcdefghij0123456789#state");
   play("[auth status]", `print {"loggedIn": true, "email": "adam@example.org"}`);
   await press("Continue");

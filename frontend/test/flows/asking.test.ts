@@ -6,7 +6,7 @@ const focused = () => page.evaluate(() => document.activeElement!.tagName);
 walk(
   "what an agent may do for good is told, listed and taken back, and the keyboard stays where one writes",
   async () => {
-    await press("Connect");
+    await press("Connect Claude");
     await page.getByRole("textbox", { name: "Your question" }).waitFor();
     await open("agents/new");
     await page.getByRole("textbox", { name: "Name" }).fill("Ben");

@@ -34,8 +34,8 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
   await chats.getByText("19998").waitFor();
   await page.keyboard.press("Control+Shift+F");
   await page.keyboard.type("vienna 19997");
-  await chats.getByRole("button", { name: /Vienna.* 19997/ }).press("Enter");
-  await page.getByRole("heading", { name: /Vienna.* 19997/ }).waitFor();
+  await chats.getByRole("button", { name: /^Trip.* 19997/ }).press("Enter");
+  await page.getByRole("heading", { name: /^Trip.* 19997/ }).waitFor();
   await page.keyboard.press("F2");
   await page.keyboard.type("Weekend");
   await page.keyboard.press("Enter");
@@ -46,7 +46,7 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
     ["Archive", "Chat archived"],
     ["Delete", "Chat deleted"],
   ] as const) {
-    await chats.getByRole("button", { name: "More" }).press("Enter");
+    await chats.getByRole("button", { name: /^More/ }).press("Enter");
     await page.getByRole("menuitem", { name: choice }).press("Enter");
     await page.getByRole("status").getByText(said).waitFor();
     await page.getByText("No chat fits.").waitFor();
@@ -76,7 +76,7 @@ test("a photo from a phone becomes a picture for the agent, or is told to go alo
     await page.getByRole("menuitem", { name: "File" }).press("Enter");
   };
   await attach();
-  await page.getByText("Pasted picture").waitFor();
+  await page.getByText("Pasted picture", { exact: true }).waitFor();
   expect(saved).toEqual(["image/jpeg", "/9j/"]);
   await attach();
   await page.getByText("Agents get hills.heic as a file only").waitFor();

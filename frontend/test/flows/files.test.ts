@@ -7,7 +7,7 @@ walk(
   "a project's files are added, found, opened, asked about and known to agents",
   async () => {
     play("read", answers);
-    await press("Connect");
+    await press("Connect Claude");
     await page.getByRole("textbox", { name: "Your question" }).waitFor();
     await open("projects/new");
     await page.getByRole("textbox", { name: "Name" }).fill("Garden");

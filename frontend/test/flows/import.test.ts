@@ -14,7 +14,7 @@ walk("earlier conversations come along with their pictures, and choosing them ag
   await bringIn(/5 new chats · 23 new messages · 5 pictures and files/);
   await press("To the chats");
   const chats = page.getByRole("list", { name: "Chats" });
-  await chats.getByRole("button", { name: /Poster for the roses/ }).press("Enter");
+  await chats.getByRole("button", { name: /^Poster for the roses/ }).press("Enter");
   await page.getByText("Here is your poster.").waitFor();
   const pictures = page.getByRole("article").getByRole("img");
   await expect.poll(() => pictures.count(), { timeout: patience }).toBe(2);

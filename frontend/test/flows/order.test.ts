@@ -4,7 +4,7 @@ import { expect } from "vitest";
 import { answer, answers, home, open, page, patience, play, press, walk } from "./program";
 
 walk("chats stand in the order of their use, say what is new, and are found with the line that matched", async () => {
-  await press("Connect");
+  await press("Connect Claude");
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
   const list = page.getByRole("list", { name: "Chats" });
   const order = async () => {

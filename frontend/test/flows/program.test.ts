@@ -16,7 +16,7 @@ walk(
   "from the first start to work that is undone",
   async () => {
     play("read", answers);
-    await press("Connect");
+    await press("Connect Claude");
     const question = page.getByRole("textbox", { name: "Your question" });
     await question.fill("What is the third number?");
     await question.press("Enter");

@@ -22,7 +22,7 @@ walk("what a person has set up elsewhere goes along with their agent's next task
   skill("Everything is green.");
   put("notes.js", server);
   put(".codex/config.toml", `[mcp_servers.notes]\ncommand = "node"\nargs = ["${join(home, "notes.js")}"]\n`);
-  await press("Connect");
+  await press("Connect Claude");
   await page.getByRole("textbox", { name: "Your question" }).waitFor();
 
   await open("agents/gallery");

@@ -4,7 +4,7 @@ import { connected, faults, open, page, patience } from "./pages";
 
 test("the first answer is two steps away, by keyboard alone", async () => {
   await open();
-  await page.getByRole("button", { name: "Connect", exact: true }).first().press("Enter");
+  await page.getByRole("button", { name: "Connect Claude" }).first().press("Enter");
   const question = page.getByRole("textbox", { name: "Your question" });
   await question.waitFor();
   await page.keyboard.type("How do I pay in instalments?");
@@ -29,7 +29,7 @@ test("a sign-in asks again for a code that was not whole", async () => {
         Object.assign(records.accounts![0], { status: signIn.status === "done" ? "connected" : "not-configured" }),
     },
   );
-  await page.getByRole("button", { name: "Connect", exact: true }).first().press("Enter");
+  await page.getByRole("button", { name: "Connect Claude" }).first().press("Enter");
   const code = page.getByRole("textbox", { name: "Code from the page" });
   await code.fill("half");
   await code.press("Enter");

@@ -9,7 +9,7 @@ const says = (text: string) =>
 walk(
   "a team is chosen by its faces, confirmed, watched and stopped, and answers in the chat",
   async () => {
-    await press("Connect");
+    await press("Connect Claude");
     await page.getByRole("textbox", { name: "Your question" }).waitFor();
     for (const name of ["Ada", "Ben"]) {
       await open("agents/new");

@@ -40,7 +40,8 @@ class Shell {
     virtual void wake() = 0;
 
     virtual void emit(std::string detail) = 0;
-    virtual bool bring_to_front() = 0;  // false: it is closing
+    virtual bool bring_to_front(const std::string& token) = 0;  // false: it is closing
+    virtual std::string permission_to_focus() = 0;
     virtual void set_title(const std::string& title) = 0;
     virtual void reload() = 0;
     virtual void close() = 0;
@@ -50,7 +51,7 @@ class Shell {
     virtual void choose(const platform::FileDialog& dialog, Chosen chosen) = 0;
 
     using Proved = std::function<void(std::optional<bool>)>;  // nothing: the system cannot ask
-    virtual void ask_for_proof(const std::string& title, Proved proved) = 0;
+    virtual void ask_for_proof(const std::string& title, const std::string& language, Proved proved) = 0;
 };
 
 // The module's one function. Without a window it answers nothing and says why.

@@ -76,6 +76,21 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
             task();
     }
 
+    // What the window says to that, or `otherwise` when it closes meanwhile.
+    template <class Answer, class Question>
+    Answer ask(Answer otherwise, Question question) {
+        auto promise = std::make_shared<std::promise<Answer>>();
+        std::future<Answer> answer = promise->get_future();
+        post([promise = std::move(promise), question = std::move(question)] {
+            promise->set_value(question());
+        });
+        try {
+            return answer.get();
+        } catch (const std::future_error&) {
+            return otherwise;
+        }
+    }
+
     void open(Host& for_host) {
         host = &for_host;
         std::string failure;
@@ -137,22 +152,20 @@ bool Window::has_focus() const {
     return state_->focused;
 }
 
-bool Window::bring_to_front() {
-    auto shown = std::make_shared<std::promise<bool>>();
-    auto outcome = shown->get_future();
-    state_->post([this, shown = std::move(shown)] { shown->set_value(state_->shell->bring_to_front()); });
-    try {
-        return outcome.get();
-    } catch (const std::future_error&) {
-        return false;  // it closed meanwhile
-    }
+bool Window::bring_to_front(const std::string& token) {
+    return state_->ask(false, [this, token] { return state_->shell->bring_to_front(token); });
 }
 
-std::optional<bool> Window::ask_for_proof(const std::string& title) {
+std::string Window::permission_to_focus() {
+    return state_->ask(std::string{}, [this] { return state_->shell->permission_to_focus(); });
+}
+
+std::optional<bool> Window::ask_for_proof(const std::string& title, const std::string& language) {
     const auto promise = std::make_shared<std::promise<std::optional<bool>>>();
     std::future<std::optional<bool>> proved = promise->get_future();
-    state_->post([this, title, promise] {
-        state_->shell->ask_for_proof(title, [promise](auto outcome) { promise->set_value(outcome); });
+    state_->post([this, title, language, promise] {
+        state_->shell->ask_for_proof(title, language,
+                                     [promise](auto outcome) { promise->set_value(outcome); });
     });
     return proved.get();
 }

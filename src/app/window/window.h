@@ -68,10 +68,14 @@ class Window {
 
     // These two wait, so not on the window's thread.
 
-    bool bring_to_front();  // false: it has closed or is about to
+    // The token permits it to take the focus. False: it has closed or is about to.
+    bool bring_to_front(const std::string& token);
+
+    // Such a token for a program that the person starts from here; nothing where the desktop wants none.
+    std::string permission_to_focus();
 
     // Whether the person proved to the system who they are. Nothing when it cannot ask them.
-    std::optional<bool> ask_for_proof(const std::string& title);
+    std::optional<bool> ask_for_proof(const std::string& title, const std::string& language);
 
     // What the user chose; nothing when cancelled.
     std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog);

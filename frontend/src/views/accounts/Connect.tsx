@@ -145,9 +145,15 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
           <Entry key={program.method} title={program.name} detail={program.detail()}>
             {path && <Badge tone="good">{t("on this computer", "na tomto počítači")}</Badge>}
             {path === null && !methodOf(program).local ? (
-              <Button onPress={() => openLink(program.page)}>{t("Get it", "Získat")}</Button>
+              <Button aria-label={t("Get {0}", "Získat {0}", program.name)} onPress={() => openLink(program.page)}>
+                {t("Get it", "Získat")}
+              </Button>
             ) : (
-              <Button tone={path ? "main" : "normal"} onPress={() => connect(program)}>
+              <Button
+                tone={path ? "main" : "normal"}
+                aria-label={t("Connect {0}", "Připojit {0}", program.name)}
+                onPress={() => connect(program)}
+              >
                 {t("Connect", "Připojit")}
               </Button>
             )}

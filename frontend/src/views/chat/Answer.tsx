@@ -1,5 +1,5 @@
 import { ChevronRight, EyeOff, Play, RotateCcw } from "lucide-react";
-import { memo, useCallback, useMemo, useState } from "react";
+import { memo, useCallback, useId, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswerText, useAttempts, useLive, useSteps } from "../../bridge/live";
 import { type Agent, type Attempt, type Message, type StoredFile, type Task, secondsOf } from "../../bridge/records";
@@ -190,6 +190,7 @@ interface Told {
 
 export const Answer = memo(function Answer(props: AnswerProps) {
   const { message, agent, latest, versions, onRetry } = props;
+  const id = useId();
   const run = useWholeRun(props.task ?? nobody, !message);
   const task = props.task && run;
   useMinute();
@@ -213,10 +214,15 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   );
   const at = task?.finishedAt ?? secondsOf(message?.timestamp);
   return (
-    <article className={css.answer} aria-busy={running} aria-label={t("Answer from {0}", "Odpověď, {0}", name)}>
+    <article
+      className={css.answer}
+      aria-busy={running}
+      aria-label={t("Answer from {0}", "Odpověď, {0}", name)}
+      aria-describedby={id}
+    >
       <header>
         <Face agent={agent} size={26} working={task?.status === "running"} />
-        <strong>{name}</strong>
+        <h2>{name}</h2>
         {at > 0 && !running && <small>{formatAgo(at)}</small>}
         {teamCheck?.by && <small>{t("answer of the team", "odpověď týmu")}</small>}
         {versions && <Versions {...versions} />}
@@ -226,7 +232,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {text && (
         <MadeFiles value={findFile}>
           <Suggested value={take}>
-            <Markdown text={text} growing={running} />
+            <Markdown id={id} text={text} growing={running} />
           </Suggested>
         </MadeFiles>
       )}

@@ -1,5 +1,5 @@
 import { Pencil } from "lucide-react";
-import { memo, useState } from "react";
+import { memo, useId, useState } from "react";
 import type { Task } from "../../bridge/records";
 import { askedOf, withoutHeading } from "../../bridge/runs";
 import { useWholeRun } from "../../bridge/wholeRuns";
@@ -30,21 +30,20 @@ export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) 
   const run = useWholeRun(task ?? nobody);
   const written = task ? askedOf(run) : entry.text;
   const text = from ? withoutHeading(written) : written;
+  const id = useId();
   const [whole, setWhole] = useState(false);
   const [writing, setWriting] = useState(false);
   const cut = !whole && text.length > longest;
   if (writing && onRewrite) return <Rewrite entry={entry} onSend={onRewrite} onClose={() => setWriting(false)} />;
+  const name = from ? t("From {0}", "Píše {0}", from.agent.agentName) : t("You wrote", "Napsali jste");
   return (
-    <article
-      className={css.asked}
-      data-from={from && true}
-      aria-label={from ? t("From {0}", "Píše {0}", from.agent.agentName) : t("You wrote", "Napsali jste")}
-    >
+    <article className={css.asked} data-from={from && true} aria-label={name} aria-describedby={id}>
+      <h2 className="only-spoken">{name}</h2>
       {from && <SentBy from={from} />}
       <Files files={files} />
       {text && (
         <div>
-          <Markdown typed={!from} text={cut ? `${text.slice(0, longest)}…` : text} />
+          <Markdown id={id} typed={!from} text={cut ? `${text.slice(0, longest)}…` : text} />
           {cut && (
             <Button size="small" tone="quiet" onPress={() => setWhole(true)}>
               {t("Show all of it", "Zobrazit celé")}

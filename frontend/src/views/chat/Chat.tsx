@@ -95,7 +95,7 @@ function Head({ header, organization, agent, first }: HeadProps) {
       <Reports agentId={header.agentId} />
       <Context id={header.id} />
       <Menu placement="bottom-end" items={chatMenu(chat, setOrganizing)}>
-        <IconButton icon={Ellipsis} label={t("More", "Další")} />
+        <IconButton icon={Ellipsis} label={t("More for {0}", "Další možnosti: {0}", title)} />
       </Menu>
       {agent && planning && (
         <Dialog wide title={t("Plans of {0}", "Plány: {0}", agent.name)} onClose={() => setPlanning(false)}>

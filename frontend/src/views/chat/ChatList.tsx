@@ -15,6 +15,7 @@ import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { ListPane, Nothing } from "../../parts/Pane";
 import { Row, RowPlace } from "../../parts/Row";
+import { Status } from "../../parts/Status";
 import { Ways } from "../../parts/Ways";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { counted, formatAgo, t, useMinute } from "../../texts";
@@ -63,10 +64,11 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, onOrganize }: 
   const { pinned, tags = [] } = chat.organization;
   const at = chat.lastUsed ?? secondsOf(chat.timestamp);
   const about = [agent?.name, at > 0 && formatAgo(at), project?.name, ...tags.map((tag) => `#${tag}`)];
+  const title = titleOf(chat, first, schedule);
   return (
     <Row
       chosen={chosen}
-      title={titleOf(chat, first, schedule)}
+      title={title}
       detail={chat.found ?? about.filter(Boolean).join(" · ")}
       leading={<Face agent={agent} size={30} working={task?.status === "running"} />}
       trailing={
@@ -80,7 +82,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, onOrganize }: 
       }
       actions={
         <Menu placement="bottom-end" items={chatMenu(chat, (what) => onOrganize({ chat, what }))}>
-          <IconButton size="small" icon={Ellipsis} label={t("More", "Další")} />
+          <IconButton size="small" icon={Ellipsis} label={t("More for {0}", "Další možnosti: {0}", title)} />
         </Menu>
       }
       onPress={() => go("chat", chat.id)}
@@ -165,16 +167,16 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
             </p>
           )}
           {filter.query && state.total !== undefined && (
-            <p className={css.hint} role="status">
+            <Status className={css.hint}>
               {counted(
                 state.total,
                 ["{0} chat found", "{0} chats found"],
                 ["Nalezen {0} chat", "Nalezeny {0} chaty", "Nalezeno {0} chatů"],
               )}
-            </p>
+            </Status>
           )}
           {state.unreadable > 0 && (
-            <p className={css.hint} role="status">
+            <Status className={css.hint}>
               {counted(
                 state.unreadable,
                 ["{0} chat can't be read and is left out.", "{0} chats can't be read and are left out."],
@@ -190,7 +192,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
                   "Může být v některé dřívější kopii v Nastavení › Zálohy.",
                 )}
               />
-            </p>
+            </Status>
           )}
           {state.problem !== undefined && <Problem problem={state.problem} onRetry={reloadChats} />}
         </>

@@ -2,6 +2,7 @@ import { ChevronDown, ChevronUp, X } from "lucide-react";
 import { type RefObject, useEffect, useMemo, useState } from "react";
 import { IconButton } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
+import { Status } from "../../parts/Status";
 import type { ListHandle } from "../../parts/VirtualList";
 import { formatNumber, t } from "../../texts";
 import css from "./chat.module.css";
@@ -47,9 +48,9 @@ export function Find({ entries, list, onClose }: Props) {
         onChange={(next) => (setText(next), setBack(0))}
         onKeyDown={(event) => event.key === "Enter" && step(event.shiftKey ? 1 : -1)}
       />
-      <small role="status">
+      <Status>
         {words.length > 0 && `${formatNumber(places.length && back + 1)} / ${formatNumber(places.length)}`}
-      </small>
+      </Status>
       <IconButton size="small" icon={ChevronUp} label={t("Earlier", "Dřívější")} onPress={() => step(-1)} />
       <IconButton size="small" icon={ChevronDown} label={t("Later", "Pozdější")} onPress={() => step(1)} />
       <IconButton size="small" icon={X} label={t("Close the search", "Zavřít hledání")} onPress={close} />

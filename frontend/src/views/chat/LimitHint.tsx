@@ -2,6 +2,7 @@ import { useFreshFigures, useGauges } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
+import { Status } from "../../parts/Status";
 import { formatComing, t, useMinute } from "../../texts";
 import css from "./chat.module.css";
 import type { ChatChoice } from "./sending";
@@ -15,7 +16,7 @@ function Hint({ account }: { account: Account }) {
   const [fullest] = useGauges(account).sort((a, b) => b.percent - a.percent);
   if (!fullest?.resetsAt || fullest.percent < worthAWord) return null;
   return (
-    <p className={css.hint} role="status">
+    <Status className={css.hint}>
       {t(
         "{0}: {1} % of what {2} may do is used. It starts over: {3}",
         "{0}: z toho, co smí {2}, je využito {1} %. Obnoví se: {3}",
@@ -24,7 +25,7 @@ function Hint({ account }: { account: Account }) {
         account.alias,
         formatComing(new Date(fullest.resetsAt * 1000)),
       )}
-    </p>
+    </Status>
   );
 }
 

@@ -1,4 +1,4 @@
-import { memo } from "react";
+import { memo, useId } from "react";
 import { Symbol } from "../../design/Symbol";
 import { Markdown } from "../../parts/Markdown";
 import { t } from "../../texts";
@@ -7,10 +7,11 @@ import css from "./chat.module.css";
 
 /** Tavrel tells what became of a run, apart from what its agent said. */
 export const Note = memo(function Note({ text }: { text: string }) {
+  const id = useId();
   return (
-    <aside className={css.note} aria-label={t("Tavrel notes", "Poznámka Tavrelu")}>
+    <aside className={css.note} aria-label={t("Tavrel notes", "Poznámka Tavrelu")} aria-describedby={id}>
       <Symbol size={16} />
-      <Markdown text={explain(text)} />
+      <Markdown id={id} text={explain(text)} />
     </aside>
   );
 });

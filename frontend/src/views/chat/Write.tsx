@@ -9,6 +9,7 @@ import { Composer } from "../../parts/Composer";
 import { FileChip, fileName } from "../../parts/FileChip";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
+import { Status } from "../../parts/Status";
 import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
@@ -75,14 +76,17 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
     <div className={css.write} data-over={over || undefined}>
       {problem !== undefined && <Problem problem={problem} />}
       {wrong && <Problem problem={explain(wrong)} />}
+      <Status className="only-spoken">
+        {files.paths.length > 0 && t("Attached: {0}", "Přiloženo: {0}", files.paths.map(fileName).join(", "))}
+      </Status>
       {files.unseen.length > 0 && (
-        <p className={css.hint} role="status">
+        <Status className={css.hint}>
           {t(
             "Agents get {0} as a file only: this system can't turn it into a picture that they can look at. Save it as JPEG to show it to them.",
             "Agenti dostanou {0} jen jako soubor: tento systém ho neumí převést na obrázek, na který by se mohli podívat. Uložte ho jako JPEG a uvidí ho.",
             files.unseen.map(fileName).join(", "),
           )}
-        </p>
+        </Status>
       )}
       {team.scope?.objective === text ? (
         <Preview team={team} scope={team.scope} onStart={() => deliver(team.start)} />

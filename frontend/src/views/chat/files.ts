@@ -1,5 +1,5 @@
 import { useMemo, useRef, useState } from "react";
-import { call } from "../../bridge/call";
+import { call, inWindow } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { changeKept } from "../../bridge/interfaceState";
 import { useAnswer } from "../../bridge/useAnswer";
@@ -116,15 +116,29 @@ const toBase64 = (file: Blob) =>
     reader.readAsDataURL(file);
   });
 
-/** Stores the pictures of a paste and gives their paths; nothing when there are none. */
-export function pastedPictures(data: DataTransfer): Promise<string[]> | undefined {
-  const pictures = [...data.files].filter(({ type }) => type.startsWith("image/"));
-  if (pictures.length === 0) return undefined;
-  return Promise.all(
+const storePictures = (pictures: Blob[]) =>
+  Promise.all(
     pictures.map(async (picture) =>
       call("save_pasted_image", { mediaType: picture.type, data: await toBase64(picture) }),
     ),
   );
+
+/** WebKitGTK puts no picture among the files of a paste, but lets the page look at the clipboard itself. */
+async function picturesOfClipboard(): Promise<Blob[]> {
+  const items = await navigator.clipboard.read();
+  const pictures = items.map((item) => {
+    const type = item.types.find((type) => type.startsWith("image/"));
+    return type ? item.getType(type) : undefined;
+  });
+  return (await Promise.all(pictures)).filter((picture) => picture !== undefined);
+}
+
+/** Stores the pictures of a paste and gives their paths; nothing when it is text. */
+export function pastedPictures(data: DataTransfer): Promise<string[]> | undefined {
+  const pictures = [...data.files].filter(({ type }) => type.startsWith("image/"));
+  if (pictures.length > 0) return storePictures(pictures);
+  if (!inWindow() || data.getData("text/plain")) return undefined;
+  return picturesOfClipboard().then(storePictures);
 }
 
 export const isPicture = (path: string) => /\.(png|jpe?g|gif|webp|svg|bmp|avif|hei[cf])$/i.test(path);

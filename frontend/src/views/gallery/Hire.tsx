@@ -2,6 +2,7 @@ import { saveRecord, useWorkspace } from "../../bridge/workspace";
 import { address } from "../../frame/place";
 import { Avatar } from "../../parts/Avatar";
 import { Button } from "../../parts/Button";
+import { Status } from "../../parts/Status";
 import { t } from "../../texts";
 import { firstRights } from "../agents/rights";
 import css from "./gallery.module.css";
@@ -29,7 +30,7 @@ export function Hire({ why, fitting, onHired }: Props) {
   };
   return (
     <section className={css.hire}>
-      <p>{why}</p>
+      <Status>{why}</Status>
       <ul role="list">
         {offered.map((agent) => (
           <li key={agent.name}>

@@ -7,6 +7,7 @@ import { SearchField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
+import { Status } from "../../parts/Status";
 import { VirtualList } from "../../parts/VirtualList";
 import { rove } from "../../parts/roving";
 import { t } from "../../texts";
@@ -162,18 +163,18 @@ export function AllFiles({ project, name, place, way }: Props) {
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
       {!value && problem === undefined && <Working label={t("Looking…", "Hledá se…")} />}
       {entries?.length === 0 && (
-        <p className={css.drop}>
+        <Status className={css.drop}>
           {find
             ? t("No file has this name.", "Žádný soubor se tak nejmenuje.")
             : project && place === "own"
               ? t("Drop files anywhere on this page.", "Pusťte soubory kamkoli na tuto stránku.")
               : t("No file yet.", "Zatím žádný soubor.")}
-        </p>
+        </Status>
       )}
       {value?.more && (
-        <p className={css.note} role="status">
+        <Status className={css.note}>
           {t("There are more. Write more of the name.", "Je jich víc. Napište větší část názvu.")}
-        </p>
+        </Status>
       )}
       {entries && entries.length > 0 && tiles && <Tiles project={project} entries={entries} asked={asked} />}
       {entries && entries.length > 0 && !tiles && (

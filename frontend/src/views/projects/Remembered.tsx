@@ -144,7 +144,11 @@ export function Remembered({ project }: { project: string }) {
     ];
     return (
       <Menu placement="bottom-end" items={items.filter((item) => item !== false)}>
-        <IconButton size="small" icon={Ellipsis} label={t("More", "Další")} />
+        <IconButton
+          size="small"
+          icon={Ellipsis}
+          label={t("More for {0}", "Další možnosti: {0}", note.text.slice(0, 60))}
+        />
       </Menu>
     );
   };

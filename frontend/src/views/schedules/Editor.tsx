@@ -282,7 +282,6 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
       <div className={css.fields}>
         <TextArea
           quiet
-          autoFocus={isNew}
           label={t("The task", "Úkol")}
           placeholder={
             draft.watch

@@ -64,10 +64,11 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
     <fieldset className={css.members}>
       <legend>{t("{0} leads. Who helps?", "Vede {0}. Kdo pomůže?", lead.name)}</legend>
       <div>
-        {others.map((agent) => (
+        {others.map((agent, index) => (
           <label key={agent.id} title={agent.role}>
             <input
               type="checkbox"
+              autoFocus={index === 0}
               checked={team.members.includes(agent.id)}
               disabled={!team.members.includes(agent.id) && chosen.length === most}
               onChange={({ target }) =>

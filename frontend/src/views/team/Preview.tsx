@@ -4,6 +4,7 @@ import { ExactlySent, permissionOf } from "../../parts/Approval";
 import { Asking } from "../../parts/Asking";
 import { Avatar } from "../../parts/Avatar";
 import { Code } from "../../parts/Code";
+import { Status } from "../../parts/Status";
 import { t } from "../../texts";
 import type { Member, Scope } from "./team";
 import css from "./team.module.css";
@@ -53,12 +54,12 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
         ]}
       >
         {team.changed && (
-          <p role="status" className={css.changed}>
+          <Status className={css.changed}>
             {t(
               "Something has changed since you looked. Please read it once more.",
               "Od vašeho pohledu se něco změnilo. Přečtěte si to prosím znovu.",
             )}
-          </p>
+          </Status>
         )}
         <div className={css.scope} tabIndex={0}>
           <ul role="list" className={css.rights}>

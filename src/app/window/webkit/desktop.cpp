@@ -76,6 +76,13 @@ Desktop::~Desktop() {
 }
 
 void Desktop::follow_notifications() {
+    // GNOME gives no token with that action; without one it brings the window to the front itself.
+    call(bus_, notifications, notifications_path, notifications, "GetServerInformation", nullptr, end_,
+         [this](GVariant* answer) {
+             const char* name = nullptr;
+             g_variant_get_child(answer, 0, "&s", &name);
+             brings_to_front_ = std::string_view{name} == "gnome-shell";
+         });
     subscribe(bus_, notifications, notifications, notifications_path,
               [this](const std::string& signal, GVariant* arguments) {
                   guint id = 0;
@@ -109,14 +116,15 @@ void Desktop::follow_colours() {
          });
 }
 
-// 1 asks for dark, 2 for light, 0 for neither; old portals wrap the number twice.
+// 1 asks for dark, 2 for light, all else for neither; old portals wrap the number twice.
 void Desktop::colour_scheme(GVariant* value) {
     if (g_variant_is_of_type(value, G_VARIANT_TYPE_VARIANT)) {
         GVariant* inner = g_variant_get_variant(value);
         colour_scheme(inner);
         g_variant_unref(inner);
-    } else if (g_variant_is_of_type(value, G_VARIANT_TYPE_UINT32) && g_variant_get_uint32(value) != 0) {
-        handlers_.dark(g_variant_get_uint32(value) == 1);
+    } else if (g_variant_is_of_type(value, G_VARIANT_TYPE_UINT32)) {
+        const guint32 wish = g_variant_get_uint32(value);
+        handlers_.dark(wish == 1 || wish == 2 ? std::optional{wish == 1} : std::nullopt);
     }
 }
 
@@ -125,8 +133,10 @@ void Desktop::notify(const std::string& title, const std::string& body) {
     const Text escaped{g_markup_escape_text(body.c_str(), -1)};
     GVariantBuilder actions, hints;
     g_variant_builder_init(&actions, G_VARIANT_TYPE("as"));
-    g_variant_builder_add(&actions, "s", "default");
-    g_variant_builder_add(&actions, "s", "");
+    if (!brings_to_front_) {
+        g_variant_builder_add(&actions, "s", "default");
+        g_variant_builder_add(&actions, "s", "");
+    }
     g_variant_builder_init(&hints, G_VARIANT_TYPE("a{sv}"));
     g_variant_builder_add(&hints, "{sv}", "desktop-entry", g_variant_new_string(g_get_prgname()));
     call(bus_, notifications, notifications_path, notifications, "Notify",

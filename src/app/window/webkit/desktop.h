@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <gio/gio.h>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -14,8 +15,9 @@ class Desktop {
 
     struct Handlers {
         std::function<void(const std::string& token)>
-            clicked;                     // a notification; the token permits to take the focus
-        std::function<void(bool)> dark;  // what the desktop prefers, at first and at each change
+            clicked;  // a notification; the token permits to take the focus
+        std::function<void(std::optional<bool>)>
+            dark;  // what the desktop prefers, if anything: at first and at each change
     };
     void connect(Handlers handlers);
 
@@ -31,6 +33,7 @@ class Desktop {
     GDBusConnection* bus_ = nullptr;
     std::set<guint> shown_;
     std::string token_;
+    bool brings_to_front_ = false;
 };
 
 }  // namespace window

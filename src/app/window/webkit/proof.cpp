@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include "app/window/webkit/signals.h"
+#include "base/localize.h"
 
 namespace window {
 namespace {
@@ -26,6 +27,10 @@ void on_window_thread(std::function<void()> work) {
         new std::function<void()>{std::move(work)});
 }
 
+std::string in_system_language(const char* question) {
+    return g_dgettext("Linux-PAM", question);
+}
+
 void wipe(std::string& secret) {
     ::explicit_bzero(secret.data(), secret.size());
 }
@@ -39,6 +44,7 @@ struct Prompt {
     std::promise<Answer>* asked = nullptr;  // while a password is wanted
     Answer early;                           // typed before, as a finger is waited for first
     bool is_cancelled = false;
+    std::string language;  // of the window
 
     void answer(gint response) {
         is_cancelled = response != GTK_RESPONSE_OK;
@@ -52,7 +58,9 @@ struct Prompt {
         }
     }
     void take_question(const std::string& question, std::promise<Answer>& promise) {
-        gtk_label_set_text(note, question.c_str());
+        const bool wants_password = question == "Password: " || question == in_system_language("Password: ");
+        gtk_label_set_text(note, wants_password ? base::localize_text(language, "proof-password").c_str()
+                                                : question.c_str());
         if (is_cancelled || early) return promise.set_value(std::exchange(early, std::nullopt));
         gtk_widget_set_sensitive(GTK_WIDGET(entry), TRUE);
         gtk_widget_grab_focus(GTK_WIDGET(entry));
@@ -101,20 +109,16 @@ std::optional<bool> prove(Prompt& prompt) {
     return result == PAM_SUCCESS;
 }
 
-// In the words of the system's language.
-const char* button(const char* label) {
-    return g_dgettext("gtk30", label);
-}
-
 void build(Prompt& prompt, GtkWindow* parent, const std::string& title) {
     constexpr int space = 12;
     constexpr int width = 360;
-    auto* const dialog =
-        gtk_dialog_new_with_buttons(title.c_str(), parent, GTK_DIALOG_MODAL, button("_Cancel"),
-                                    GTK_RESPONSE_CANCEL, button("_OK"), GTK_RESPONSE_OK, nullptr);
+    auto* const dialog = gtk_dialog_new_with_buttons(title.c_str(), parent, GTK_DIALOG_MODAL,
+                                                     base::localize_text(prompt.language, "cancel").c_str(),
+                                                     GTK_RESPONSE_CANCEL, "OK", GTK_RESPONSE_OK, nullptr);
     prompt.dialog = GTK_DIALOG(dialog);
     prompt.note = GTK_LABEL(gtk_label_new(nullptr));
     prompt.entry = GTK_ENTRY(gtk_entry_new());
+    gtk_label_set_mnemonic_widget(prompt.note, GTK_WIDGET(prompt.entry));  // its name for screen readers
     gtk_dialog_set_default_response(prompt.dialog, GTK_RESPONSE_OK);
     gtk_window_set_default_size(GTK_WINDOW(dialog), width, -1);
     gtk_entry_set_visibility(prompt.entry, FALSE);
@@ -129,8 +133,10 @@ void build(Prompt& prompt, GtkWindow* parent, const std::string& title) {
 
 }  // namespace
 
-void ask_for_proof(GtkWindow* parent, const std::string& title, Shell::Proved proved) {
+void ask_for_proof(GtkWindow* parent, const std::string& title, const std::string& language,
+                   Shell::Proved proved) {
     const auto prompt = std::make_shared<Prompt>();
+    prompt->language = language;
     build(*prompt, parent, title);
     on<void(gint)>(prompt->dialog, "response",
                    [prompt = prompt.get()](gint response) { prompt->answer(response); });

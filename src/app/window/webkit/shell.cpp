@@ -69,14 +69,27 @@ double text_scale() {
     return dots > 0 ? std::clamp(dots / usual, 0.5, 3.0) : 1;
 }
 
-// Not every window manager keeps a window on the screen.
+// Not every window manager keeps a window on the screen, and not every one tells how much of it panels and
+// title bars take. Both grow with the texts.
 GdkRectangle usable_screen() {
+    constexpr double panel_and_title = 72;
     GdkRectangle area{0, 0, width, height};
     GdkDisplay* const display = gdk_display_get_default();
     GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
     if (!monitor) monitor = gdk_display_get_monitor(display, 0);
     if (monitor) gdk_monitor_get_workarea(monitor, &area);
+    area.height -= static_cast<int>(panel_and_title * text_scale());
     return area;
+}
+
+// Nothing: as the person has set it up for all programs.
+void prefer_dark(std::optional<bool> dark) {
+    constexpr const char* name = "gtk-application-prefer-dark-theme";
+    GtkSettings* const settings = gtk_settings_get_default();
+    if (dark)
+        g_object_set(settings, name, *dark, nullptr);
+    else
+        gtk_settings_reset_property(settings, name);
 }
 
 // Only the app's own pages load here; links to elsewhere are opened by a command.
@@ -131,16 +144,8 @@ void set_icon(GtkWindow* window, Program& program) {
 
 WebKitShell::WebKitShell(const Settings& settings, Program& program)
     : program_(program), storage_(settings.folder / "window"), long_texts_(program) {
-    desktop_.connect({.clicked =
-                          [this](const std::string& token) {
-                              if (!token.empty()) gtk_window_set_startup_id(window_, token.c_str());
-                              bring_to_front();
-                          },
-                      .dark =
-                          [](bool dark) {
-                              g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme",
-                                           dark, nullptr);
-                          }});
+    desktop_.connect(
+        {.clicked = [this](const std::string& token) { bring_to_front(token); }, .dark = prefer_dark});
     create_view(settings);
     create_window(settings);
     webkit_web_view_load_uri(view_, (std::string{assets::origin} + "/").c_str());
@@ -165,6 +170,11 @@ void WebKitShell::create_view(const Settings& settings) {
     on<void(WebKitJavascriptResult*)>(content.get(), "script-message-received::farewell",
                                       [this](WebKitJavascriptResult*) { end(); });
     webkit_user_content_manager_register_script_message_handler(content.get(), "farewell");
+    on<void(WebKitJavascriptResult*)>(
+        content.get(), "script-message-received::speak", [this](WebKitJavascriptResult* message) {
+            speak(Text{jsc_value_to_string(webkit_javascript_result_get_js_value(message))}.get());
+        });
+    webkit_user_content_manager_register_script_message_handler(content.get(), "speak");
     on<void(WebKitLoadEvent)>(view_, "load-changed", [this](WebKitLoadEvent event) { load_changed(event); });
     on<void(WebKitWebProcessTerminationReason)>(view_, "web-process-terminated",
                                                 [this](WebKitWebProcessTerminationReason reason) {
@@ -174,6 +184,15 @@ void WebKitShell::create_view(const Settings& settings) {
     on<void(GParamSpec*)>(view_, "notify::is-web-process-responsive", [this](GParamSpec*) {
         if (!webkit_web_view_get_is_web_process_responsive(view_)) page_failed(Program::hangs);
     });
+    // The page names what it shows: "Work – Tavrel". The name of a separate workspace stays behind that.
+    on<void(GParamSpec*)>(view_, "notify::title", [this, name = settings.title](GParamSpec*) {
+        constexpr std::string_view app = "Tavrel";
+        const char* const given = webkit_web_view_get_title(view_);
+        std::string title = given ? given : "";
+        if (!title.ends_with(" – " + std::string{app})) return;
+        if (name != Settings{}.title) title.replace(title.size() - app.size(), app.size(), name);
+        set_title(title);
+    });
     on<void(GParamSpec*)>(view_, "notify::theme-color",
                           [this](GParamSpec*) { remember_background(view_, storage_); });
     if (settings.automation)
@@ -181,6 +200,13 @@ void WebKitShell::create_view(const Settings& settings) {
             context.get(), "automation-started", [this](WebKitAutomationSession* session) {
                 on<WebKitWebView*()>(session, "create-web-view", [this] { return view_; });
             });
+}
+
+// What changes on the page by itself. Screen readers get nothing of that from WebKit, so the window says it.
+void WebKitShell::speak(const std::string& text) {
+    AtkObject* const accessible = gtk_widget_get_accessible(GTK_WIDGET(window_));
+    if (!text.empty() && g_signal_lookup("announcement", G_OBJECT_TYPE(accessible)))
+        g_signal_emit_by_name(accessible, "announcement", text.c_str());
 }
 
 void WebKitShell::create_window(const Settings& settings) {
@@ -289,11 +315,24 @@ void WebKitShell::wake() {
     g_source_unref(source);
 }
 
-bool WebKitShell::bring_to_front() {
+bool WebKitShell::bring_to_front(const std::string& token) {
     if (closing_) return false;
+    if (!token.empty()) gtk_window_set_startup_id(window_, token.c_str());
     gtk_window_deiconify(window_);
     gtk_window_present_with_time(window_, static_cast<guint32>(g_get_monotonic_time() / 1000));
     return true;
+}
+
+// Under Wayland nothing comes to the front by itself. X11 has no such rule, and would show a busy pointer.
+std::string WebKitShell::permission_to_focus() {
+    GdkDisplay* const display = gdk_display_get_default();
+    if (std::string_view{G_OBJECT_TYPE_NAME(display)} != "GdkWaylandDisplay") return {};
+    const Object<GdkAppLaunchContext> context{gdk_display_get_app_launch_context(display)};
+    const Object<GAppInfo> opener{
+        g_app_info_create_from_commandline("xdg-open", nullptr, G_APP_INFO_CREATE_NONE, nullptr)};
+    const Text token{g_app_launch_context_get_startup_notify_id(G_APP_LAUNCH_CONTEXT(context.get()),
+                                                                opener.get(), nullptr)};
+    return token ? token.get() : "";
 }
 
 void WebKitShell::set_title(const std::string& title) {
@@ -313,8 +352,8 @@ void WebKitShell::choose(const platform::FileDialog& dialog, Chosen chosen) {
     dialogs_.open(window_, dialog, std::move(chosen));
 }
 
-void WebKitShell::ask_for_proof(const std::string& title, Proved proved) {
-    window::ask_for_proof(window_, title, std::move(proved));
+void WebKitShell::ask_for_proof(const std::string& title, const std::string& language, Proved proved) {
+    window::ask_for_proof(window_, title, language, std::move(proved));
 }
 
 void WebKitShell::load_changed(WebKitLoadEvent event) {

@@ -19,18 +19,20 @@ class WebKitShell final : public Shell {
     void run() override;
     void wake() override;
     void emit(std::string detail) override { events_.add(std::move(detail)); }
-    bool bring_to_front() override;
+    bool bring_to_front(const std::string& token) override;
+    std::string permission_to_focus() override;
     void set_title(const std::string& title) override;
     void reload() override;
     void close() override;
     void notify(const std::string& title, const std::string& body) override;
     void choose(const platform::FileDialog& dialog, Chosen chosen) override;
-    void ask_for_proof(const std::string& title, Proved proved) override;
+    void ask_for_proof(const std::string& title, const std::string& language, Proved proved) override;
 
   private:
     void create_view(const Settings& settings);
     void create_window(const Settings& settings);
     void follow_text_scale();
+    void speak(const std::string& text);
     void ask_to_close();
     void answered(bool may_close);
     void load_changed(WebKitLoadEvent event);
