@@ -1,5 +1,6 @@
 import { automaticRuns, automation } from "./automation.ts";
 import { calendars } from "./connections.ts";
+import { contacts } from "./contacts.ts";
 
 /** A workspace that has been used for a while, for looking at the pages and for their tests. */
 
@@ -327,7 +328,7 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
     ...together,
     ...(automaticRuns() as any[]),
   ],
-  settings: [...proposals, ...automation(), ...calendars],
+  settings: [...proposals, ...automation(), ...calendars, contacts()],
   todos,
   plans,
   messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],

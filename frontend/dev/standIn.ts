@@ -4,6 +4,7 @@ import { version } from "../package.json";
 import { automationCommands } from "./automation.ts";
 import { calendarActions, connectionCommands } from "./connections.ts";
 import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
+import { contactCommands } from "./contacts.ts";
 import { figureCommands } from "./figures.ts";
 import { planningCommands } from "./planning.ts";
 import { filesCommands, knowledgeActions } from "./files.ts";
@@ -126,6 +127,7 @@ const commands: Record<string, Answer> = {
   ...chatCommands,
   ...connectionCommands,
   ...automationCommands,
+  ...contactCommands,
   ...figureCommands,
   ...planningCommands,
   ...filesCommands,

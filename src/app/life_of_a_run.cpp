@@ -9,6 +9,7 @@
 #include "automation/proposals.h"
 #include "automation/reports.h"
 #include "automation/workflow_run.h"
+#include "business/context.h"
 #include "mail/connections/approved_data.h"
 #include "mail/tools_of_a_run.h"
 #include "providers/prompt_additions.h"
@@ -30,7 +31,7 @@ namespace {
 constexpr runs::PreparationStep preparation[] = {
     runs::add_project_instructions,
     runs::add_memory,
-    // business: the user's profile
+    business::add_business,
     runs::add_imported_history,
     runs::add_effort,
     runs::add_work_settings,
@@ -48,8 +49,9 @@ constexpr runs::PreparationStep preparation[] = {
 
 // What the members of a team know beforehand: first what is the same for all, then what is each agent's own.
 constexpr runs::PreparationStep shared_by_team[] = {
-    runs::add_project_instructions, runs::add_memory,
-    // business: the user's profile
+    runs::add_project_instructions,
+    runs::add_memory,
+    business::add_business,
 };
 constexpr runs::PreparationStep of_each_member[] = {
     skills::add_reviewed_texts,

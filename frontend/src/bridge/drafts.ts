@@ -25,12 +25,16 @@ export function useUnsaved<Value extends object>(place: string, record: Value) {
   const [changes, setChanges] = useState(() => (unsaved.get(place) ?? {}) as Partial<Value>);
   return {
     draft: { ...record, ...changes } as Value,
+    changes,
     change: (more: Partial<Value>) => {
       const next = { ...(unsaved.get(place) as Partial<Value> | undefined), ...more };
       unsaved.set(place, next);
       setChanges(next);
     },
     /** It was saved, or the person has given it up. */
-    forget: () => void unsaved.delete(place),
+    forget: () => {
+      unsaved.delete(place);
+      setChanges({});
+    },
   };
 }

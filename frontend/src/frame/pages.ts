@@ -165,7 +165,18 @@ const map: Page[] = [
     name: () => t("Contacts", "Kontakty"),
     hint: () => t("People, companies and your business", "Lidé, firmy a vaše podnikání"),
     icon: BookUser,
-    parts: {},
+    inUse: ({ settings }) =>
+      settings.some(
+        ({ id, items }) =>
+          id === "business-profile" || (id === "business-contacts" && Array.isArray(items) && items.length > 0),
+      ),
+    parts: {
+      people: { name: () => t("People", "Lidé"), view: later(() => import("../views/contacts")) },
+      business: {
+        name: () => t("Your business", "Vaše firma"),
+        view: later(() => import("../views/contacts/Business")),
+      },
+    },
   },
   {
     id: "connections",

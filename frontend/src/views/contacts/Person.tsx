@@ -1,0 +1,123 @@
+import { MessageCircle, MoreHorizontal, Trash2 } from "lucide-react";
+import { type KeyboardEvent, useState } from "react";
+import { useDraft, useUnsaved } from "../../bridge/drafts";
+import { go } from "../../frame/place";
+import { Button, IconButton } from "../../parts/Button";
+import { TextArea, TextField } from "../../parts/Field";
+import { Menu } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { PaneHead } from "../../parts/Pane";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import { type Contact, asTags, removeContact, saveContact, titleOf } from "./contacts";
+import css from "./contacts.module.css";
+
+/** The beginning of a message that this page has written last: another one takes its place. */
+let begun = "";
+
+function useMessageTo(contact: Contact) {
+  const [draft, write] = useDraft("new");
+  return () => {
+    const name = titleOf(contact);
+    const company = contact.company.trim();
+    const who = company && company !== name ? `${name} (${company})` : name;
+    const beginning = t("Write to {0}: ", "Napiš zprávu, adresát {0}: ", who);
+    write(draft && draft !== begun && draft !== beginning ? `${draft.trimEnd()}\n\n${beginning}` : beginning);
+    begun = beginning;
+    go("chat", "new");
+  };
+}
+
+/** One contact, always open for writing. */
+export function Person({ contact, isNew }: { contact: Contact; isNew: boolean }) {
+  const stored = { ...contact, tags: contact.tags.join(", ") };
+  const { draft, changes, change, forget } = useUnsaved(`contacts/${isNew ? "new" : contact.id}`, stored);
+  const [problem, setProblem] = useState<unknown>();
+  const writeTo = useMessageTo(contact);
+  const isSomebody = [draft.name, draft.company, draft.email, draft.phone].some((text) => text.trim());
+  const isChanged = Object.entries(changes).some(([name, value]) => value !== stored[name as keyof Contact]);
+
+  const save = async () => {
+    setProblem(undefined);
+    try {
+      const { tags, ...texts } = changes;
+      await saveContact(contact, tags === undefined ? texts : { ...texts, tags: asTags(tags) });
+      forget();
+      if (isNew) go("contacts", contact.id);
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  const remove = async () => {
+    const bringBack = await removeContact(contact.id);
+    forget();
+    go("contacts");
+    notify(t("{0} was removed", "{0} už v kontaktech není", titleOf(contact)), {
+      label: t("Undo", "Vrátit"),
+      run: bringBack,
+    });
+  };
+  const press = ({ key, target }: KeyboardEvent) => {
+    if (key === "Enter" && target instanceof HTMLInputElement && isChanged && isSomebody) void save();
+  };
+  const field = (name: Exclude<keyof typeof stored, "id">) => ({
+    value: draft[name],
+    onChange: (value: string) => change({ [name]: value }),
+  });
+
+  return (
+    <section className={css.person}>
+      <PaneHead
+        back={{ label: t("All contacts", "Všechny kontakty"), onPress: () => go("contacts") }}
+        title={isNew ? t("New contact", "Nový kontakt") : titleOf(contact)}
+        detail={[contact.role, contact.company !== titleOf(contact) && contact.company].filter(Boolean).join(" · ")}
+      >
+        {isNew || isChanged ? (
+          <>
+            <Button onPress={() => (forget(), isNew && go("contacts"))}>{t("Cancel", "Zrušit")}</Button>
+            <Button tone="main" disabled={!isSomebody} onPress={save}>
+              {t("Save", "Uložit")}
+            </Button>
+          </>
+        ) : (
+          <Button icon={MessageCircle} tone="main" onPress={writeTo}>
+            {t("Write with an agent", "Napsat s agentem")}
+          </Button>
+        )}
+        {!isNew && (
+          <Menu
+            placement="bottom-end"
+            items={[{ label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: remove }]}
+          >
+            <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", titleOf(contact))} />
+          </Menu>
+        )}
+      </PaneHead>
+      <div onKeyDown={press}>
+        {problem !== undefined && <Problem problem={problem} />}
+        <div className={css.fields}>
+          <div>
+            <TextField autoFocus={isNew} label={t("Name", "Jméno")} {...field("name")} />
+            <TextField
+              label={t("How you address them", "Jak je oslovujete")}
+              placeholder={t("“Dear Peter” or “Hi Pete”", "„Petře, tykáme si“")}
+              {...field("addressAs")}
+            />
+            <TextField label={t("Company", "Firma")} {...field("company")} />
+          </div>
+          <div>
+            <TextField inputMode="email" label={t("E-mail", "E-mail")} {...field("email")} />
+            <TextField inputMode="tel" label={t("Phone", "Telefon")} {...field("phone")} />
+            <TextField label={t("What they do there", "Co tam dělají")} {...field("role")} />
+          </div>
+        </div>
+        <TextArea label={t("What agents should know", "Co mají agenti vědět")} {...field("note")} />
+        <TextField
+          label={t("Labels", "Štítky")}
+          placeholder={t("customer, wholesale", "zákazník, velkoobchod")}
+          {...field("tags")}
+        />
+      </div>
+    </section>
+  );
+}

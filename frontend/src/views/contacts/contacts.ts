@@ -1,0 +1,131 @@
+import { call } from "../../bridge/call";
+import type { Setting } from "../../bridge/records";
+import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
+import { currentLanguage } from "../../texts";
+
+const texts = ["name", "company", "role", "email", "phone", "note", "addressAs"] as const;
+
+export interface Contact extends Record<(typeof texts)[number], string> {
+  id: string;
+  tags: string[];
+}
+
+/** As it is stored: other programs and earlier versions leave things out. */
+type Stored = { id: string; tags?: unknown } & Partial<Record<(typeof texts)[number], unknown>>;
+
+const row = "business-contacts";
+const none: Stored[] = [];
+
+export const storedContacts = (settings: readonly Setting[]): readonly Stored[] => {
+  const items = settings.find(({ id }) => id === row)?.items;
+  return Array.isArray(items) ? items : none;
+};
+
+export const asTags = (text: string) =>
+  text
+    .split(/[,;]/)
+    .map((tag) => tag.trim())
+    .filter(Boolean);
+
+const tagsOf = (tags: unknown): string[] => {
+  if (typeof tags === "string") return asTags(tags);
+  return Array.isArray(tags) ? tags.filter((tag) => typeof tag === "string" && tag.trim()) : [];
+};
+
+function whole(contact: Stored): Contact {
+  const text = (value: unknown) => (typeof value === "string" ? value : "");
+  return {
+    id: contact.id,
+    tags: tagsOf(contact.tags),
+    ...(Object.fromEntries(texts.map((name) => [name, text(contact[name])])) as Record<(typeof texts)[number], string>),
+  };
+}
+
+export const newContact = (): Contact => whole({ id: crypto.randomUUID() });
+
+/** What a contact is called, and what says more about them. */
+export const titleOf = ({ name, company, email, phone }: Contact) =>
+  name.trim() || company.trim() || email.trim() || phone.trim();
+export const detailOf = (contact: Contact) =>
+  [contact.company, contact.role, contact.email, contact.phone].find(
+    (text) => text.trim() && text !== titleOf(contact),
+  );
+
+export interface Entry {
+  contact: Contact;
+  /** What the search looks in, as it compares texts; each word of the title begins behind a blank. */
+  title: string;
+  all: string;
+}
+
+const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+
+/** Everybody by name. */
+export function inOrder(stored: readonly Stored[]): Entry[] {
+  const { compare } = new Intl.Collator(currentLanguage(), { numeric: true });
+  return stored
+    .filter((contact) => typeof contact?.id === "string")
+    .map(whole)
+    .map((contact) => ({
+      contact,
+      title: ` ${plain(titleOf(contact))}`,
+      all: plain([...texts.map((name) => contact[name]), ...contact.tags].join("\n")),
+    }))
+    .sort((left, right) => compare(titleOf(left.contact), titleOf(right.contact)));
+}
+
+/** Whose name begins so comes before those in whom it stands elsewhere. */
+export function search(entries: Entry[], text: string): Entry[] {
+  const wanted = plain(text.trim());
+  if (!wanted) return entries;
+  const found = entries.filter(({ all }) => all.includes(wanted));
+  const begins = ({ title }: Entry) => title.includes(` ${wanted}`);
+  return [...found.filter(begins), ...found.filter((entry) => !begins(entry))];
+}
+
+const most = 2000;
+let latest: Promise<unknown> = Promise.resolve();
+
+/** All contacts are one record, so changes wait for each other, and each begins with what is stored by then. */
+function changeList(change: (contacts: readonly Stored[]) => Stored[]): Promise<void> {
+  const done = latest.then(async () => {
+    await refreshWorkspace();
+    const items = change(storedContacts(workspace.get().settings));
+    await saveRecord("settings", { id: row, items });
+  });
+  latest = done.catch(() => undefined);
+  return done;
+}
+
+export const saveContact = (contact: Contact, changes: Partial<Contact>) =>
+  changeList((contacts) => {
+    if (contacts.some(({ id }) => id === contact.id))
+      return contacts.map((one) => (one.id === contact.id ? { ...one, ...changes } : one));
+    if (contacts.length >= most) throw new Error("Tavrel keeps at most 2000 contacts");
+    return [...contacts, { ...contact, ...changes }];
+  });
+
+/** Returns what brings them back. */
+export async function removeContact(id: string): Promise<() => Promise<void>> {
+  let removed: Stored | undefined;
+  let place = 0;
+  await changeList((contacts) => {
+    place = contacts.findIndex((contact) => contact.id === id);
+    removed = contacts[place];
+    return contacts.filter((contact) => contact.id !== id);
+  });
+  return () =>
+    changeList((contacts) =>
+      removed ? [...contacts.slice(0, place), removed, ...contacts.slice(place)] : [...contacts],
+    );
+}
+
+/** Null when the person chose no file. */
+export async function importContacts(): Promise<{ added: number; updated: number } | null> {
+  const outcome = await call("contacts_action", { action: "import", payload: {} });
+  await refreshWorkspace();
+  return outcome as { added: number; updated: number } | null;
+}
+
+export const exportContacts = async (format: "csv" | "vcf") =>
+  (await call("contacts_action", { action: "export", payload: { format } })) as { path: string } | null;

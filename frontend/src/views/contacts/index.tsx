@@ -1,0 +1,168 @@
+import { FileInput, MoreHorizontal, Plus, Save } from "lucide-react";
+import { useMemo, useState } from "react";
+import { call } from "../../bridge/call";
+import { useWorkspace } from "../../bridge/workspace";
+import type { ViewProps } from "../../frame/pages";
+import { go } from "../../frame/place";
+import { Button, IconButton } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { SearchField } from "../../parts/Field";
+import { Initial } from "../../parts/Initial";
+import { Menu } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { ListPane, Nothing } from "../../parts/Pane";
+import { Row } from "../../parts/Row";
+import { SplitPanes } from "../../parts/SplitPanes";
+import { notify } from "../../parts/Toast";
+import { VirtualList } from "../../parts/VirtualList";
+import { formatNumber, t, useLanguage } from "../../texts";
+import { Person } from "./Person";
+import {
+  detailOf,
+  exportContacts,
+  importContacts,
+  inOrder,
+  newContact,
+  search,
+  storedContacts,
+  titleOf,
+} from "./contacts";
+import css from "./contacts.module.css";
+
+async function saveAll(format: "csv" | "vcf") {
+  const saved = await exportContacts(format);
+  if (!saved) return;
+  notify(t("Saved", "Uloženo"), {
+    label: t("Open the folder", "Otevřít složku"),
+    run: () => call("open_local", { path: saved.path, folder: true }),
+  });
+}
+
+/** The people and companies whom the person writes to: `#/contacts/ID`. */
+export default function People({ rest: [id] }: ViewProps) {
+  const stored = useWorkspace(({ settings }) => storedContacts(settings));
+  const language = useLanguage();
+  const entries = useMemo(() => inOrder(stored), [stored, language]);
+  const [wanted, setWanted] = useState("");
+  const found = useMemo(() => search(entries, wanted), [entries, wanted]);
+  const [problem, setProblem] = useState<unknown>();
+  const isNew = id === "new";
+  const fresh = useMemo(newContact, [isNew]);
+
+  const bringIn = async () => {
+    setProblem(undefined);
+    try {
+      const outcome = await importContacts();
+      if (!outcome) return;
+      const { added, updated } = outcome;
+      notify(
+        added + updated > 0
+          ? t("{0} new, {1} completed", "Nových: {0}, doplněných: {1}", formatNumber(added), formatNumber(updated))
+          : t("Everybody in this file was here already", "Všichni z tohoto souboru už tu byli"),
+      );
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  const bringInLabel = t("Import an address book", "Importovat adresář");
+  const addLabel = t("New contact", "Nový kontakt");
+
+  if (entries.length === 0 && !isNew) {
+    return (
+      <div className={css.first}>
+        {problem !== undefined && <Problem problem={problem} />}
+        <Empty
+          title={t("Who do you write to?", "Komu píšete?")}
+          action={
+            <>
+              <Button icon={FileInput} tone="main" onPress={bringIn}>
+                {bringInLabel}
+              </Button>
+              <Button icon={Plus} onPress={() => go("contacts", "new")}>
+                {addLabel}
+              </Button>
+            </>
+          }
+        >
+          {t(
+            "Agents then know whom you mean, and how you address them. Google, Outlook, Apple and phones can save their contacts as a file.",
+            "Agenti pak vědí, koho myslíte a jak ho oslovujete. Google, Outlook, Apple i telefony umějí uložit kontakty do souboru.",
+          )}
+        </Empty>
+      </div>
+    );
+  }
+
+  const chosen = isNew ? fresh : (found.find(({ contact }) => contact.id === id) ?? found[0])?.contact;
+  return (
+    <SplitPanes
+      id="contacts"
+      label={t("Width of the list", "Šířka seznamu")}
+      narrow={id ? "main" : "side"}
+      side={
+        <ListPane
+          label={t("Contacts", "Kontakty")}
+          head={
+            <>
+              <SearchField
+                label={t("Search contacts", "Hledat v kontaktech")}
+                value={wanted}
+                onChange={setWanted}
+                onKeyDown={({ key }) => key === "Enter" && found[0] && go("contacts", found[0].contact.id)}
+              />
+              <Menu
+                placement="bottom-end"
+                items={[
+                  { label: bringInLabel, icon: FileInput, onChoose: bringIn },
+                  null,
+                  {
+                    label: t("Save all as a table", "Uložit vše jako tabulku"),
+                    icon: Save,
+                    onChoose: () => saveAll("csv"),
+                  },
+                  {
+                    label: t("Save all as vCards", "Uložit vše jako vCard"),
+                    hint: t("For phones and mail programs", "Pro telefony a poštovní programy"),
+                    icon: Save,
+                    onChoose: () => saveAll("vcf"),
+                  },
+                ]}
+              >
+                <IconButton icon={MoreHorizontal} label={t("Import and save", "Import a uložení")} />
+              </Menu>
+              <IconButton icon={Plus} label={addLabel} onPress={() => go("contacts", "new")} />
+            </>
+          }
+          above={problem !== undefined && <Problem problem={problem} />}
+        >
+          {found.length === 0 ? (
+            <Nothing all={t("Show all", "Zobrazit vše")} onAll={wanted ? () => setWanted("") : undefined}>
+              {t("Nobody found", "Nikdo nenalezen")}
+            </Nothing>
+          ) : (
+            <VirtualList
+              rows
+              even
+              estimate={57}
+              label={t("Contacts", "Kontakty")}
+              items={found}
+              asked={wanted}
+              identify={({ contact }) => contact.id}
+              render={({ contact }) => (
+                <Row
+                  leading={<Initial name={titleOf(contact)} />}
+                  title={titleOf(contact)}
+                  detail={detailOf(contact)}
+                  chosen={contact.id === chosen?.id}
+                  onPress={() => go("contacts", contact.id)}
+                />
+              )}
+            />
+          )}
+        </ListPane>
+      }
+    >
+      {chosen && <Person key={chosen.id} contact={chosen} isNew={isNew} />}
+    </SplitPanes>
+  );
+}

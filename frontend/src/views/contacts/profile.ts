@@ -1,0 +1,56 @@
+import type { Setting } from "../../bridge/records";
+import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
+import { t } from "../../texts";
+
+/** What agents are told of the person's business. Every answer may be missing. */
+export type Profile = Partial<Record<string, string>>;
+
+const row = "business-profile";
+
+export const storedProfile = (settings: readonly Setting[]) => settings.find(({ id }) => id === row);
+
+/** What was written stays as it is elsewhere: another window may have saved another answer. */
+export async function saveProfile(changes: Profile): Promise<void> {
+  await refreshWorkspace();
+  await saveRecord("settings", { ...storedProfile(workspace.get().settings), ...changes, id: row });
+}
+
+/** Agents read no more of one answer, and no more of all together. */
+export const mostOfOne = 1200;
+export const mostOfAll = 4000;
+
+export interface Question {
+  id: string;
+  name: () => string;
+  hint?: () => string;
+  /** For several sentences. */
+  long?: boolean;
+}
+
+/** Those that only some need: they stand on the page once somebody wants to answer them. */
+export const further = {
+  voice: [
+    { id: "tone", name: () => t("Tone", "Tón"), long: true },
+    { id: "voiceWords", name: () => t("Words you use", "Slova, která používáte"), long: true },
+    { id: "voiceAvoid", name: () => t("Words you avoid", "Slova, kterým se vyhýbáte"), long: true },
+  ],
+  work: [
+    { id: "offer", name: () => t("Products and prices", "Produkty a ceny"), long: true },
+    { id: "audience", name: () => t("Your customers", "Vaši zákazníci"), long: true },
+    { id: "address", name: () => t("Address", "Adresa"), long: true },
+    { id: "hours", name: () => t("Opening hours and holidays", "Otevírací doba a svátky"), long: true },
+    { id: "companyId", name: () => t("Company ID", "IČO") },
+    { id: "vatId", name: () => t("VAT ID", "DIČ") },
+    { id: "facebook", name: () => "Facebook" },
+    { id: "instagram", name: () => "Instagram" },
+    { id: "tiktok", name: () => "TikTok" },
+    { id: "x", name: () => "X" },
+    { id: "linkedin", name: () => "LinkedIn" },
+    { id: "google", name: () => "Google Business" },
+    { id: "brand", name: () => t("Colours and logo", "Barvy a logo"), long: true },
+  ],
+  rules: [
+    { id: "rules", name: () => t("Rules", "Pravidla"), long: true },
+    { id: "faq", name: () => t("What customers often ask", "Na co se zákazníci často ptají"), long: true },
+  ],
+} satisfies Record<string, Question[]>;

@@ -1,0 +1,72 @@
+import { expect, test } from "vitest";
+import { sample } from "../../dev/sample";
+import { connected, faults, open, page } from "./pages";
+
+const contacts = () => page.evaluate(() => (location.hash = "#/contacts"));
+
+test("somebody is found by three letters, and an agent writes as one speaks with them", async () => {
+  await open(sample(10));
+  await contacts();
+  await page.getByRole("searchbox", { name: "Search contacts" }).fill("novo");
+  await page.getByRole("heading", { name: "Petr Novotný" }).waitFor();
+  await page.getByRole("textbox", { name: "How you address them" }).fill("Hi Pete");
+  await page.getByRole("textbox", { name: "Labels" }).fill("customer; hotel,");
+  await page.getByRole("button", { name: "Save" }).press("Enter");
+  await page.getByRole("button", { name: "Write with an agent" }).press("Enter");
+  const message = page.getByRole("textbox", { name: "Write what you need" });
+  await expect.poll(() => message.inputValue()).toBe("Write to Petr Novotný (Hotel Slavia): ");
+  await page.keyboard.type("the tea is late");
+  expect(await message.inputValue()).toBe("Write to Petr Novotný (Hotel Slavia): the tea is late");
+
+  await contacts();
+  await page.getByRole("button", { name: /^Petr Novotný/ }).press("Enter");
+  expect(await page.getByRole("textbox", { name: "Labels" }).inputValue()).toBe("customer, hotel");
+  await page.getByRole("button", { name: "More for Petr Novotný" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Remove" }).press("Enter");
+  await page.getByRole("button", { name: /^Petr Novotný/ }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Undo" }).press("Enter");
+  await page.getByRole("button", { name: /^Petr Novotný/ }).waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("an address book comes in, and a refusal says what to do about it", async () => {
+  let isLarge = true;
+  const refuse = () => {
+    throw new Error("The file is too large (at most 5 MB)");
+  };
+  const { contactCommands } = await import("../../dev/contacts");
+  await open(connected(), {
+    contacts_action: (args, workspace) => (isLarge ? refuse() : contactCommands.contacts_action(args, workspace)),
+  });
+  await contacts();
+  const bringIn = page.getByRole("button", { name: "Import an address book" });
+  await bringIn.press("Enter");
+  await page.getByText("save the contacts without them").waitFor();
+  isLarge = false;
+  await bringIn.press("Enter");
+  await page.getByText("2 new, 0 completed").waitFor();
+  await page.getByRole("button", { name: /^Sophie Lambert/ }).waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("what was written about the business is there after a look at another page, and once saved", async () => {
+  const records = { ...connected(), settings: [{ id: "business-profile", hours: "9 to 5", tone: 7 }] };
+  await open(records);
+  const business = () => page.evaluate(() => (location.hash = "#/contacts/business"));
+  await business();
+  await page.getByRole("textbox", { name: "Opening hours and holidays" }).waitFor();
+  await page.getByRole("radio", { name: /^Formally/ }).press(" ");
+  await page.getByRole("button", { name: "Add something else" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Tone" }).press("Enter");
+  await page.keyboard.type("Friendly");
+  await contacts();
+  await page.getByRole("heading", { name: "Who do you write to?" }).waitFor();
+  await business();
+  expect(await page.getByRole("textbox", { name: "Tone" }).inputValue()).toBe("Friendly");
+  await page.getByRole("button", { name: "Save" }).press("Enter");
+  await expect.poll(() => page.getByRole("button", { name: "Save" }).isDisabled()).toBe(true);
+  expect(records.settings).toEqual([
+    { id: "business-profile", hours: "9 to 5", tone: "Friendly", formality: "formal" },
+  ]);
+  expect(faults).toEqual([]);
+});

@@ -1,0 +1,232 @@
+#include <algorithm>
+#include <clocale>
+#include <langinfo.h>
+
+#include "base/text.h"
+#include "business/contact_files.h"
+
+namespace business {
+
+namespace {
+
+constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
+
+// The rows of a table in which quoted cells may hold separators and line breaks. Rows without any word are
+// passed over.
+class Rows {
+  public:
+    Rows(std::string_view text, char separator) : rest_(text), separator_(separator) {}
+
+    bool next(std::vector<std::string>& cells) {
+        while (!rest_.empty()) {
+            read(cells);
+            if (std::ranges::any_of(cells, [](const std::string& cell) { return !base::trim(cell).empty(); }))
+                return true;
+        }
+        return false;
+    }
+
+  private:
+    void read(std::vector<std::string>& cells) {
+        cells.assign(1, {});
+        bool is_quoted = false;
+        std::size_t at = 0;
+        for (; at < rest_.size(); ++at) {
+            const char c = rest_[at];
+            if (c == '"') {
+                const bool is_doubled = is_quoted && rest_.substr(at + 1).starts_with('"');
+                if (is_doubled) {
+                    cells.back() += c;
+                    ++at;
+                } else {
+                    is_quoted = !is_quoted;
+                }
+            } else if (is_quoted) {
+                cells.back() += c;
+            } else if (c == separator_) {
+                cells.emplace_back();
+            } else if (c == '\n') {
+                ++at;
+                break;
+            } else if (c != '\r') {
+                cells.back() += c;
+            }
+        }
+        rest_.remove_prefix(at);
+    }
+
+    std::string_view rest_;
+    char separator_;
+};
+
+// What is most frequent in the first line; where two are equally so, the first of these.
+char separator_of(std::string_view text) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    char most = ',';
+    for (const char one : {'\t', ';'}) {
+        if (std::ranges::count(line, one) > std::ranges::count(line, most)) most = one;
+    }
+    return most;
+}
+
+// A row while it is read: some books keep the parts of a name and several labels in columns of their own.
+struct Row : Contact {
+    std::string given_name;
+    std::string family_name;
+    std::string labels;
+};
+
+// Where the cells of a column belong; null: nowhere.
+using Target = std::string Row::*;
+
+using Words = std::initializer_list<std::string_view>;
+
+bool has(std::string_view title, Words words) {
+    return std::ranges::any_of(words, [&](std::string_view word) { return title.find(word) != title.npos; });
+}
+
+bool is(std::string_view title, Words words) {
+    return std::ranges::find(words, title) != words.end();
+}
+
+// "Address 1 - Label" says what kind of address stands beside it.
+bool names_kind_of_another(std::string_view title) {
+    for (const std::string_view ending : {" - label", " - type"}) {
+        if (!title.ends_with(ending)) continue;
+        title.remove_suffix(ending.size());
+        return !title.empty() && title.back() >= '0' && title.back() <= '9';
+    }
+    return false;
+}
+
+constexpr Words kinds = {"type", "typ", "label"};
+
+// By the title as it is compared: in lower case, without accents. The first line that fits decides.
+Target target_of(std::string_view title) {
+    if (names_kind_of_another(title) || has(title, {"phonetic", "assistant", "asistent"})) return nullptr;
+    if (has(title, {"mail", "phone", "telefon", "tel."}) && has(title, kinds)) return nullptr;
+    if (is(title,
+           {"name", "jmeno", "kontakt", "full name", "cele jmeno", "display name", "jmeno a prijmeni"}))
+        return &Row::name;
+    if (is(title, {"surname", "prijmeni", "last name", "family name"})) return &Row::family_name;
+    if (is(title, {"first name", "given name", "krestni jmeno"})) return &Row::given_name;
+    if (has(title, {"mail"}) && !has(title, kinds)) return &Row::email;
+    if (has(title, {"phone", "telefon", "mobil", "tel."}) && !has(title, kinds)) return &Row::phone;
+    if (has(title, {"company", "organization", "organisation", "firma", "spolecnost", "organizace"}) &&
+        !has(title, {"title", "department"}))
+        return &Row::company;
+    if (is(title, {"role", "title", "job title", "organization 1 - title", "organization title", "pozice",
+                   "funkce"}))
+        return &Row::role;
+    if (has(title, {"tag", "stitk", "label", "group", "skupin", "categor", "kategor"})) return &Row::labels;
+    if (has(title, {"how to write", "oslov", "jak psat"})) return &Row::address_as;
+    if (has(title, {"note", "poznam"})) return &Row::note;
+
+    // Outlook titles its columns in the person's language.
+    if (is(title, {"vorname", "prenom", "prénom", "nombre", "nome", "voornaam", "imię"}))
+        return &Row::given_name;
+    if (is(title,
+           {"nachname", "nom", "apellidos", "cognome", "achternaam", "nazwisko", "sobrenome", "apelido"}))
+        return &Row::family_name;
+    if (title == "position") return &Row::role;
+    if (title == "notizen") return &Row::note;
+    return nullptr;
+}
+
+std::vector<Target> targets_of(const std::vector<std::string>& titles) {
+    std::vector<std::string> folded;
+    for (const std::string& title : titles)
+        folded.push_back(fold_match_text(title));
+    const bool has_job_title = std::ranges::count(folded, "job title") > 0;  // "Title" is then "Dr."
+    std::vector<Target> targets;
+    for (const std::string& title : folded)
+        targets.push_back(has_job_title && title == "title" ? nullptr : target_of(title));
+    return targets;
+}
+
+void take_cell(Row& row, Target target, std::string_view cell) {
+    // Google puts several addresses and numbers into one cell.
+    if (target == &Row::email || target == &Row::phone) cell = cell.substr(0, cell.find(" ::: "));
+    cell = base::trim(cell);
+    if (cell.empty()) return;
+    std::string& text = row.*target;
+    if (target == &Row::labels) {
+        text.append(cell) += ',';
+    } else if (text.empty() || target == &Row::given_name || target == &Row::family_name) {
+        text = cell;
+    }
+}
+
+void take_labels(Row& row) {
+    std::string_view rest = row.labels;
+    while (!rest.empty()) {
+        const std::size_t end = std::min(rest.find_first_of(",;:"), rest.size() - 1);
+        std::string_view label = base::trim(rest.substr(0, end));
+        while (label.starts_with('*'))
+            label.remove_prefix(1);
+        label = base::trim(label);
+        if (!label.empty() && label != "starred" && label != "myContacts") row.tags.emplace_back(label);
+        rest.remove_prefix(end + 1);
+    }
+}
+
+}  // namespace
+
+std::vector<Contact> read_csv_contacts(std::string_view text) {
+    while (text.starts_with(byte_order_mark))
+        text.remove_prefix(byte_order_mark.size());
+    Rows rows{text, separator_of(text)};
+    std::vector<std::string> cells;
+    if (!rows.next(cells)) return {};
+    std::vector<Target> targets = targets_of(cells);
+    const bool has_titles =
+        std::ranges::any_of(targets, [](Target target) { return target != nullptr; }) &&
+        std::ranges::none_of(cells, [](const std::string& cell) { return cell.find('@') != cell.npos; });
+    if (!has_titles) targets = {&Row::name, &Row::email, &Row::phone, &Row::company};
+
+    std::vector<Contact> found;
+    for (bool is_contact = !has_titles || rows.next(cells); is_contact; is_contact = rows.next(cells)) {
+        Row row;
+        for (std::size_t i = 0; i < std::min(cells.size(), targets.size()); ++i) {
+            if (targets[i]) take_cell(row, targets[i], cells[i]);
+        }
+        if (row.name.empty()) row.name = base::trim(row.given_name + ' ' + row.family_name);
+        take_labels(row);
+        const bool is_somebody =
+            !(row.name.empty() && row.company.empty() && row.email.empty() && row.phone.empty());
+        if (is_somebody) found.push_back(std::move(row));
+    }
+    return found;
+}
+
+std::string write_contacts_csv(const Json& contacts, char separator) {
+    std::string text{byte_order_mark};
+    const auto add_row = [&](const std::vector<std::string>& cells) {
+        for (std::size_t i = 0; i < cells.size(); ++i) {
+            if (i > 0) text += separator;
+            const bool is_quoted = cells[i].find_first_of("\"\r\n") != std::string::npos ||
+                                   cells[i].find(separator) != std::string::npos;
+            text += is_quoted ? '"' + base::replace_all(cells[i], "\"", "\"\"") + '"' : cells[i];
+        }
+        text += "\r\n";
+    };
+    add_row({"Name", "Company", "Role", "E-mail", "Phone", "Tags", "How to write", "Note"});
+    for (const Json& contact : contacts) {
+        const auto cell = [&](const char* member) { return std::string{base::text(contact, member)}; };
+        add_row({cell("name"), cell("company"), cell("role"), cell("email"), cell("phone"),
+                 base::join(contact_tags(contact), ", "), cell("addressAs"), cell("note")});
+    }
+    return text;
+}
+
+// Where a comma begins the fraction, spreadsheets separate cells by semicolons.
+char user_list_separator() {
+    const locale_t own = ::newlocale(LC_NUMERIC_MASK, "", nullptr);
+    if (!own) return ',';
+    const std::string_view sign = ::nl_langinfo_l(RADIXCHAR, own);
+    const char separator = sign == "," ? ';' : ',';
+    ::freelocale(own);
+    return separator;
+}
+
+}  // namespace business

@@ -1,0 +1,27 @@
+#include "business/contact_files.h"
+
+#include "attachments/text.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace business {
+
+std::vector<Contact> read_contact_file(const std::filesystem::path& file) {
+    constexpr std::uintmax_t most_bytes = 5 << 20;
+    constexpr const char* unreadable = "Cannot read the file";
+    if (!file.is_absolute()) throw Failure{unreadable};
+    if (base::or_say(unreadable, [&] { return std::filesystem::file_size(file); }) > most_bytes)
+        throw Failure{"The file is too large (at most 5 MB)"};
+    std::string bytes = base::or_say(unreadable, [&] { return base::read_file(file, most_bytes); });
+
+    constexpr const char* nothing_found = "No contacts found in the file";
+    const std::string text =
+        base::or_say(nothing_found, [&] { return attachments::decode_text(std::move(bytes)); });
+    const bool has_cards = base::ascii_lower(text).find("begin:vcard") != std::string::npos;
+    std::vector<Contact> found = has_cards ? read_vcard_contacts(text) : read_csv_contacts(text);
+    if (found.empty()) throw Failure{nothing_found};
+    return found;
+}
+
+}  // namespace business

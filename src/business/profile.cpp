@@ -1,0 +1,70 @@
+#include <algorithm>
+
+#include "base/text.h"
+#include "business/context.h"
+
+namespace business {
+
+namespace {
+
+constexpr std::size_t most_in_line = 1200;
+constexpr std::size_t most_in_all = 4000;
+
+struct Line {
+    const char* member;
+    const char* label;
+    bool is_style = false;
+};
+constexpr Line lines[] = {
+    {"name", "Business"},
+    {"about", "What it does"},
+    {"offer", "Products and prices"},
+    {"audience", "Customers"},
+    {"tone", "How it writes: tone", true},
+    {"voiceWords", "How it writes: words and phrases it uses", true},
+    {"voiceAvoid", "How it writes: words and habits it avoids", true},
+    {"voiceSamples", "How it writes: samples of its own texts (match this style, do not copy them)", true},
+    {"rules", "Rules"},
+    {"never", "Never say or promise"},
+    {"faq", "Common customer questions"},
+    {"address", "Address and places"},
+    {"hours", "Opening hours and holidays"},
+    {"companyId", "Company ID"},
+    {"vatId", "VAT ID"},
+    {"web", "Website"},
+    {"facebook", "Facebook"},
+    {"instagram", "Instagram"},
+    {"tiktok", "TikTok"},
+    {"x", "X"},
+    {"linkedin", "LinkedIn"},
+    {"google", "Google Business"},
+    {"brand", "Brand colours and logo"},
+};
+
+}  // namespace
+
+std::string build_business_profile_block(const Json& profile) {
+    std::vector<std::string> told;
+    bool has_style = false;
+    for (const auto& [member, label, is_style] : lines) {
+        const std::string_view text = base::trim(base::text(profile, member));
+        if (text.empty()) continue;
+        told.push_back(std::string{label} + ": " + base::shorten(text, most_in_line));
+        has_style = has_style || is_style;
+    }
+    const std::string_view formality = base::text(profile, "formality");
+    if (formality == "informal")
+        told.emplace_back("Address customers informally (in Czech tykat, in German du).");
+    if (formality == "formal")
+        told.emplace_back("Address customers formally (in Czech vykat, in German Sie).");
+    if (has_style) {
+        told.emplace_back(
+            "Write every text for customers, posts and e-mails in this style, in whatever language it is "
+            "written.");
+    }
+    if (told.empty()) return {};
+    return "\n\nAbout the user's business (from their settings):\n" +
+           base::shorten(base::join(told, "\n"), most_in_all);
+}
+
+}  // namespace business

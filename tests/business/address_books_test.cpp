@@ -1,0 +1,210 @@
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "business/contact_files.h"
+#include "store/failure_of.h"
+#include "store/test_workspace.h"
+
+using namespace business;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+// "name / company / role / email / phone / tags / address / note", without what is empty at the end
+std::string in_words(const Contact& contact) {
+    std::string text = base::join({contact.name, contact.company, contact.role, contact.email, contact.phone,
+                                   base::join(contact.tags, "+"), contact.address_as, contact.note},
+                                  " / ");
+    while (text.ends_with(" / "))
+        text.resize(text.size() - 3);
+    return text;
+}
+
+std::string in_words(const std::vector<Contact>& contacts) {
+    std::vector<std::string> lines;
+    for (const Contact& contact : contacts)
+        lines.push_back(in_words(contact));
+    return base::join(lines, "\n");
+}
+
+struct Case {
+    const char* what;
+    std::string text;
+    const char* contacts;
+};
+
+}  // namespace
+
+TEST(AddressBooks, ComeInAsOtherProgramsSaveThem) {
+    const TestFolder folder;
+    const Case cases[] = {
+        {"Google",
+         R"(First Name,Middle Name,Last Name,Phonetic First Name,Organization Name,Organization Title,)"
+         R"(Notes,Labels,E-mail 1 - Label,E-mail 1 - Value,Phone 1 - Label,Phone 1 - Value,)"
+         R"(Address 1 - Label,Address 1 - Formatted,Event 1 - Label
+Petr,,Dvořák,,Pekárna Dvořák,jednatel,,Dodavatelé ::: * myContacts,* Work,)"
+         R"(petr@pekarna.example ::: petr.dvorak@example.org,Mobile,+420 601 000 001 ::: +420 601 000 002,)"
+         R"(Home,"Dlouhá 5
+Praha",Anniversary
+花子,,山田,ハナコ,,,,* myContacts,,hanako@example.jp,,+81 3 0000 0000,,,
+)",
+         "Petr Dvořák / Pekárna Dvořák / jednatel / petr@pekarna.example / +420 601 000 001 / Dodavatelé\n"
+         "花子 山田 /  /  / hanako@example.jp / +81 3 0000 0000"},
+        {"Outlook",
+         "\xEF\xBB\xBFTitle,First Name,Last Name,Company,Department,Job Title,Assistant's Phone,Business "
+         "Phone,"
+         "Categories,E-mail Address,E-mail Type,E-mail Display Name,Notes\r\n"
+         "Dr.,Jane,Miller,\"Miller, Ltd.\",,Buyer,+44 20 9,+44 20 1,Customers;VIP,jane@miller.example,SMTP,"
+         "Jane Miller (jane@miller.example),\"Two lines,\nwith a comma\"\r\n",
+         "Jane Miller / Miller, Ltd. / Buyer / jane@miller.example / +44 20 1 / Customers+VIP /  / "
+         "Two lines,\nwith a comma"},
+        {"Outlook in German",
+         "Anrede;Vorname;Nachname;Firma;Position;Telefon gesch\xE4"
+         "ftlich;Mobiltelefon;E-Mail-Adresse;"
+         "E-Mail-Typ;Kategorien;Notizen\r\n"
+         "Frau;J\xFCrgen;Gro\xDF;Gro\xDF GmbH;Einkauf;;+49 170 0;j.gross@example.de;SMTP;;Stammkunde\r\n",
+         "Jürgen Groß / Groß GmbH / Einkauf / j.gross@example.de / +49 170 0 /  /  / Stammkunde"},
+        {"Android", R"(BEGIN:VCARD
+VERSION:2.1
+N;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:=4E=6F=76=C3=A1=6B=6F=76=C3=A1;=C5=BD=6F=66=69=65;;;
+FN;CHARSET=UTF-8;ENCODING=QUOTED-PRINTABLE:=C5=BD=6F=66=69=65=20=4E=6F=76=
+=C3=A1=6B=6F=76=C3=A1
+TEL;CELL:601000004
+EMAIL;HOME:zofie@example.org
+ORG;CHARSET=ISO-8859-2;ENCODING=QUOTED-PRINTABLE:Kv=ECtiny=3B =AEofie;Obchod
+PHOTO;ENCODING=BASE64;JPEG:YSBwaWN0dXJl=
+ YW5kIG1vcmUgb2YgaXQ=
+
+END:VCARD
+)",
+         "Žofie Nováková / Květiny; Žofie /  / zofie@example.org / 601000004"},
+        {"Apple", R"(BEGIN:VCARD
+VERSION:3.0
+N:Malá;Anna;Marie;MUDr.;
+FN:MUDr. Anna Marie Malá
+ORG:Ordinace\, s.r.o.;Dětské;
+item1.EMAIL;type=INTERNET;type=pref:anna@ordinace.example
+item1.X-ABLabel:_$!<Work>!$_
+TEL;type=CELL;type=pref:+420 601 000 005
+NOTE:Volat jen\ndopo
+ ledne
+END:VCARD
+)",
+         "MUDr. Anna Marie Malá / Ordinace, s.r.o. /  / anna@ordinace.example / +420 601 000 005 /  /  / "
+         "Volat jen\ndopoledne"},
+        {"version 4", R"(BEGIN:VCARD
+VERSION:4.0
+N:Girard;Luc;;;
+TEL;VALUE=uri;TYPE="voice,work":tel:+33-1-00
+EMAIL;PREF=1:luc@example.fr
+CATEGORIES:Fournisseurs,myContacts
+END:VCARD
+)",
+         "Luc Girard /  /  / luc@example.fr / +33-1-00 / Fournisseurs+myContacts"},
+    };
+    for (const Case& book : cases) {
+        base::write_file(folder.path / "book", book.text);
+        EXPECT_EQ(in_words(read_contact_file(folder.path / "book")), book.contacts) << book.what;
+    }
+}
+
+TEST(AddressBooks, AreReadWithWhateverTheyLack) {
+    const Case tables[] = {
+        {"no titles", "Ann,ann@example.com,123,Bakery,more\nBen\n",
+         "Ann / Bakery /  / ann@example.com / 123\nBen"},
+        {"a title that nobody knows", "Pet\nAnn\n", "Pet\nAnn"},
+        {"semicolons", "Jméno;E-mail;Telefon\n;;\nEva, Ota;;1\n", "Eva, Ota /  /  /  / 1"},
+        {"labels as titles", "Name,Mobile Label,Mobile Type,Group Membership\nAnn,a:b,x,* c ::: * starred\n",
+         "Ann /  /  /  /  / a+b+c"},
+        {"quotes", "Name,Note\n\"Ann \"\"A\"\"\",\"x\r\ny\nz", "Ann \"A\" /  /  /  /  /  /  / x\r\ny\nz"},
+        {"nobody", "Name,Role,Note\n,Cook,Good\n", ""},
+        {"nothing", "", ""},
+    };
+    for (const Case& table : tables)
+        EXPECT_EQ(in_words(read_csv_contacts(table.text)), table.contacts) << table.what;
+
+    const Case cards[] = {
+        {"a card that begins in another", "BEGIN:VCARD\nFN:A\nbegin:vcard\nFN:B\nEND:VCARD\nFN:C\nEND:VCARD",
+         "B"},
+        {"a calendar, and a card without its end", "BEGIN:VCALENDAR\nFN:A\nEND:VCALENDAR\nBEGIN:VCARD\nFN:B",
+         ""},
+        {"the first that says something", "BEGIN:VCARD\nEMAIL:\nEMAIL:a@b\nEMAIL:c@d\nEND:VCARD",
+         " /  /  / a@b"},
+        {"nobody", "BEGIN:VCARD\nNOTE:x\nTITLE:y\nEND:VCARD", ""},
+    };
+    for (const Case& card : cards)
+        EXPECT_EQ(in_words(read_vcard_contacts(card.text)), card.contacts) << card.what;
+}
+
+TEST(AddressBooks, SayWhyNothingCanBeRead) {
+    const TestFolder folder;
+    const std::filesystem::path file = folder.path / "book.csv";
+    const auto refusal = [&] { return failure_of([&] { read_contact_file(file); }); };
+    EXPECT_EQ(refusal(), "Cannot read the file");
+    base::write_file(file, "Name,Note\n,begin:vcard\n");
+    EXPECT_EQ(refusal(), "No contacts found in the file");
+    base::write_file(file, std::string("\x89PNG\0\0\0", 7));
+    EXPECT_EQ(refusal(), "No contacts found in the file");
+    base::write_file(file, std::string((5 << 20) + 1, 'x'));
+    EXPECT_EQ(refusal(), "The file is too large (at most 5 MB)");
+}
+
+TEST(AddressBooks, ComeBackAsTheyWereSaved) {
+    const Json contacts{{{"id", "1"},
+                         {"name", "Ann Mary \"A\" Lee"},
+                         {"company", "Lee; Sons, Ltd."},
+                         {"email", "ann@example.com"},
+                         {"phone", "123"},
+                         {"tags", "vip; supplier"},
+                         {"addressAs", "Hi Ann"},
+                         {"note", "C:\\new\ntwo lines"}},
+                        {{"company", "ACME"}, {"tags", {" a,b ", 1}}},
+                        7};
+    for (const char separator : {',', ';'}) {
+        EXPECT_EQ(in_words(read_csv_contacts(write_contacts_csv(contacts, separator))),
+                  "Ann Mary \"A\" Lee / Lee; Sons, Ltd. /  / ann@example.com / 123 / vip+supplier / Hi Ann / "
+                  "C:\\new\ntwo lines\n / ACME /  /  /  / a+b");
+    }
+    EXPECT_EQ(
+        write_contacts_vcard(contacts),
+        "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:Ann Mary \"A\" Lee\r\nN:Lee;Ann Mary \"A\";;;\r\n"
+        "ORG:Lee\\; Sons\\, Ltd.\r\nEMAIL;TYPE=INTERNET:ann@example.com\r\nTEL:123\r\n"
+        "NOTE:Hi Ann\\nC:\\\\new\\ntwo lines\r\nCATEGORIES:vip,supplier\r\nEND:VCARD\r\n"
+        "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:ACME\r\nN:;;;;\r\nORG:ACME\r\nCATEGORIES:a\\,b\r\nEND:VCARD\r\n"
+        "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:\r\nN:;;;;\r\nEND:VCARD\r\n");
+}
+
+TEST(AddressBooks, FillWhatIsMissingAndKeepWhatThePersonWrote) {
+    Json contacts{
+        {{"id", "1"}, {"name", "Ann"}, {"email", " Ann@Example.com"}, {"phone", "  "}, {"tags", "vip;a"}},
+        {{"id", "2"}, {"name", "Jiří Novák"}, {"addressAs", "Ahoj Jirko"}},
+        nullptr};
+    const std::vector<Contact> imported = {
+        {.name = "Ann Lee", .email = "ann@example.COM", .phone = "123", .tags = {"VIP", "b"}},
+        {.name = "jiri novak"},
+        {.name = "Jiří Novák", .email = "jiri@example.com"},  // an address makes somebody else of him
+        {.name = "Ben", .company = "Bakery"},
+        {.name = "BEN", .company = "bakery", .role = "Baker"},
+    };
+    const Merged first = merge_imported_contacts(contacts, imported);
+    EXPECT_EQ(first.added, 2u);
+    EXPECT_EQ(first.updated, 2u);
+    ASSERT_EQ(contacts.size(), 5u);
+    EXPECT_EQ(contacts[0], (Json{{"id", "1"},
+                                 {"name", "Ann"},
+                                 {"email", " Ann@Example.com"},
+                                 {"phone", "123"},
+                                 {"tags", {"vip", "a", "b"}}}));
+    EXPECT_EQ(contacts[1]["name"], "Jiří Novák");
+    EXPECT_EQ(contacts[4]["role"], "Baker");
+
+    const Merged again = merge_imported_contacts(contacts, imported);
+    EXPECT_EQ(again.added + again.updated, 0u);
+    while (contacts.size() < most_contacts)
+        contacts.push_back({{"name", std::to_string(contacts.size())}});
+    EXPECT_EQ(failure_of([&] { merge_imported_contacts(contacts, {{.name = "One more"}}); }),
+              "Tavrel keeps at most 2000 contacts");
+}

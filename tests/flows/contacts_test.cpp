@@ -1,0 +1,66 @@
+#include "flows/story.h"
+
+using namespace testing;
+
+namespace {
+
+class Contacts : public Story {
+  protected:
+    Contacts() {
+        open_tavrel();
+        connect_claude();
+    }
+    Json bring_in(const std::string& name, const std::string& text) {
+        base::write_file(home.path / name, text);
+        tavrel->answer_next_dialog({home.path / name});
+        return contacts("import");
+    }
+    Json contacts(const char* action, const Json& payload = Json::object()) {
+        return tavrel->call("contacts_action", {{"action", action}, {"payload", payload}});
+    }
+};
+
+// From the file to the letter, as the agent program gets it.
+TEST_F(Contacts, AnAgentKnowsHowToWriteToSomebodyFromAnImportedAddressBook) {
+    Json items =
+        bring_in("google.csv",
+                 "First Name,Last Name,Organization Name,E-mail 1 - Value,Labels\n"
+                 "Petr,Dvořák,Pekárna,petr@pekarna.example ::: p@example.org,Dodavatelé ::: * myContacts\n"
+                 "Eva,Malá,,eva@example.org,\n")["items"];
+    EXPECT_EQ(items.size(), 2);
+    items[0]["addressAs"] = "Petře, tykáme si";
+    save("settings", {{"id", "business-contacts"}, {"items", items}});
+    save("settings", {{"id", "business-profile"}, {"formality", "formal"}, {"never", "Discounts"}});
+    const Json again =
+        bring_in("phone.vcf", "BEGIN:VCARD\nFN:Petr\nEMAIL:Petr@pekarna.example\nTEL:601\nEND:VCARD\n");
+    EXPECT_EQ(again["added"], 0);
+    EXPECT_EQ(again["updated"], 1);
+
+    const std::string chat = chat_with("ada");
+    claude_does("keep session\n" + says("Done"));
+    end_of(write(chat, "ada", "Napiš Dvořákovi, že přijdu pozdě"));
+    EXPECT_THAT(last_request(),
+                HasSubstr("About the user's business (from their settings):\nNever say or promise: "
+                          "Discounts\nAddress customers formally"));
+    EXPECT_THAT(last_request(), HasSubstr("\n- Petr Dvořák · Pekárna · petr@pekarna.example · 601 · groups: "
+                                          "Dodavatelé · how to write to them: Petře, tykáme si"));
+    EXPECT_THAT(last_request(), Not(HasSubstr("Eva")));
+
+    // The same session goes on with somebody else.
+    end_of(write(chat, "ada", "A taky Evě Malé"));
+    EXPECT_THAT(last_request(), HasSubstr("- Eva Malá · eva@example.org"));
+}
+
+TEST_F(Contacts, ALeftDialogAndAnEmptyListChangeNothing) {
+    EXPECT_EQ(tavrel->refusal("contacts_action", {{"action", "export"}, {"payload", nullptr}}),
+              "There are no contacts to export");
+    tavrel->answer_next_dialog(nullptr);
+    EXPECT_EQ(contacts("import"), nullptr);
+    EXPECT_EQ(bring_in("book.csv", "Ann,ann@example.com")["added"], 1);
+    const std::string file = home.path / "out.vcf";
+    tavrel->answer_next_dialog({file});
+    EXPECT_EQ(contacts("export", {{"format", "vcf"}}), (Json{{"path", file}, {"count", 1}}));
+    EXPECT_THAT(base::read_file(file, 1000), HasSubstr("FN:Ann\r\n"));
+}
+
+}  // namespace
