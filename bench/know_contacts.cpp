@@ -3,6 +3,7 @@
 #include "business/context.h"
 #include "measure.h"
 #include "store/records.h"
+#include "store/workspace.h"
 
 namespace {
 

@@ -26,7 +26,7 @@ TEST_F(Contacts, AnAgentKnowsHowToWriteToSomebodyFromAnImportedAddressBook) {
         bring_in("google.csv",
                  "First Name,Last Name,Organization Name,E-mail 1 - Value,Labels\n"
                  "Petr,Dvořák,Pekárna,petr@pekarna.example ::: p@example.org,Dodavatelé ::: * myContacts\n"
-                 "Eva,Malá,,eva@example.org,\n")["items"];
+                 "Helena,Malá,,helena@example.org,\n")["items"];
     EXPECT_EQ(items.size(), 2);
     items[0]["addressAs"] = "Petře, tykáme si";
     save("settings", {{"id", "business-contacts"}, {"items", items}});
@@ -44,11 +44,11 @@ TEST_F(Contacts, AnAgentKnowsHowToWriteToSomebodyFromAnImportedAddressBook) {
                           "Discounts\nAddress customers formally"));
     EXPECT_THAT(last_request(), HasSubstr("\n- Petr Dvořák · Pekárna · petr@pekarna.example · 601 · groups: "
                                           "Dodavatelé · how to write to them: Petře, tykáme si"));
-    EXPECT_THAT(last_request(), Not(HasSubstr("Eva")));
+    EXPECT_THAT(last_request(), Not(HasSubstr("Helena")));
 
     // The same session goes on with somebody else.
-    end_of(write(chat, "ada", "A taky Evě Malé"));
-    EXPECT_THAT(last_request(), HasSubstr("- Eva Malá · eva@example.org"));
+    end_of(write(chat, "ada", "A taky Heleně"));
+    EXPECT_THAT(last_request(), HasSubstr("- Helena Malá · helena@example.org"));
 }
 
 TEST_F(Contacts, ALeftDialogAndAnEmptyListChangeNothing) {

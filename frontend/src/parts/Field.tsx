@@ -133,6 +133,9 @@ export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3
   useLayoutEffect(fit, [rest.value]);
   useEffect(() => {
     fit(); // in a dialog, which opens after its content is there
+    // Who comes back to a text goes on at its end.
+    const { length } = area.current!.value;
+    if (document.activeElement === area.current) area.current!.setSelectionRange(length, length);
     // The same text takes more lines in a narrower window.
     let width = area.current!.clientWidth;
     const watch = new ResizeObserver(() => {

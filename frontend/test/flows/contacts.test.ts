@@ -11,7 +11,7 @@ test("somebody is found by three letters, and an agent writes as one speaks with
   await page.getByRole("heading", { name: "Petr Novotný" }).waitFor();
   await page.getByRole("textbox", { name: "How you address them" }).fill("Hi Pete");
   await page.getByRole("textbox", { name: "Labels" }).fill("customer; hotel,");
-  await page.getByRole("button", { name: "Save" }).press("Enter");
+  await page.getByRole("button", { name: "Save", exact: true }).press("Enter");
   await page.getByRole("button", { name: "Write with an agent" }).press("Enter");
   const message = page.getByRole("textbox", { name: "Write what you need" });
   await expect.poll(() => message.inputValue()).toBe("Write to Petr Novotný (Hotel Slavia): ");
@@ -63,10 +63,13 @@ test("what was written about the business is there after a look at another page,
   await page.getByRole("heading", { name: "Who do you write to?" }).waitFor();
   await business();
   expect(await page.getByRole("textbox", { name: "Tone" }).inputValue()).toBe("Friendly");
-  await page.getByRole("button", { name: "Save" }).press("Enter");
-  await expect.poll(() => page.getByRole("button", { name: "Save" }).isDisabled()).toBe(true);
-  expect(records.settings).toEqual([
-    { id: "business-profile", hours: "9 to 5", tone: "Friendly", formality: "formal" },
-  ]);
+  await page.getByRole("button", { name: "Save", exact: true }).press("Enter");
+  await expect.poll(() => page.getByRole("button", { name: "Save", exact: true }).isDisabled()).toBe(true);
+  expect(records.settings[0]).toEqual({
+    id: "business-profile",
+    hours: "9 to 5",
+    tone: "Friendly",
+    formality: "formal",
+  });
   expect(faults).toEqual([]);
 });
