@@ -43,19 +43,22 @@ export default function Agenda() {
   useMinute();
   if (connected.length === 0)
     return (
-      <Empty
-        title={t("See your next two weeks here", "Tady uvidíte příští dva týdny")}
-        action={
-          <Button icon={CalendarPlus} tone="main" onPress={() => go("connections", "calendars", "new")}>
-            {t("Connect a calendar", "Připojit kalendář")}
-          </Button>
-        }
-      >
-        {t(
-          "From Google, Outlook, Apple or Nextcloud. Tavrel only reads it, and so do your agents.",
-          "Z Googlu, Outlooku, Applu nebo Nextcloudu. Tavrel ho jen čte, a vaši agenti také.",
-        )}
-      </Empty>
+      <>
+        <h1 className="only-spoken">{t("Calendar", "Kalendář")}</h1>
+        <Empty
+          title={t("See your next two weeks here", "Tady uvidíte příští dva týdny")}
+          action={
+            <Button icon={CalendarPlus} tone="main" onPress={() => go("connections", "calendars", "new")}>
+              {t("Connect a calendar", "Připojit kalendář")}
+            </Button>
+          }
+        >
+          {t(
+            "From Google, Outlook, Apple or Nextcloud. Tavrel only reads it, and so do your agents.",
+            "Z Googlu, Outlooku, Applu nebo Nextcloudu. Tavrel ho jen čte, a vaši agenti také.",
+          )}
+        </Empty>
+      </>
     );
 
   const days = byDay(calendars ?? []);

@@ -52,12 +52,15 @@ export default function Calendars({ rest }: { rest: string[] }) {
   return (
     <>
       {connected.length === 0 ? (
-        <Empty title={t("Your days in one place", "Vaše dny na jednom místě")} action={add}>
-          {t(
-            "From Google, Outlook, Apple or Nextcloud. Tavrel only reads it, and so do your agents.",
-            "Z Googlu, Outlooku, Applu nebo Nextcloudu. Tavrel ho jen čte, a vaši agenti také.",
-          )}
-        </Empty>
+        <>
+          <h1 className="only-spoken">{t("Calendars", "Kalendáře")}</h1>
+          <Empty title={t("Your days in one place", "Vaše dny na jednom místě")} action={add}>
+            {t(
+              "From Google, Outlook, Apple or Nextcloud. Tavrel only reads it, and so do your agents.",
+              "Z Googlu, Outlooku, Applu nebo Nextcloudu. Tavrel ho jen čte, a vaši agenti také.",
+            )}
+          </Empty>
+        </>
       ) : (
         <Page
           title={t("Calendars", "Kalendáře")}

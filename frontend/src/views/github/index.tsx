@@ -116,12 +116,15 @@ export default function GitHub() {
   return (
     <>
       {connections.length === 0 ? (
-        <Empty title={t("Your repositories, as far as you say", "Vaše repozitáře, jak dalece chcete")} action={add}>
-          {t(
-            "An agent knows the files and issues that you show it. It reaches nothing else at GitHub and changes nothing.",
-            "Agent zná soubory a issues, které mu ukážete. Na nic jiného na GitHubu nedosáhne a nic tam nezmění.",
-          )}
-        </Empty>
+        <>
+          <h1 className="only-spoken">GitHub</h1>
+          <Empty title={t("Your repositories, as far as you say", "Vaše repozitáře, jak dalece chcete")} action={add}>
+            {t(
+              "An agent knows the files and issues that you show it. It reaches nothing else at GitHub and changes nothing.",
+              "Agent zná soubory a issues, které mu ukážete. Na nic jiného na GitHubu nedosáhne a nic tam nezmění.",
+            )}
+          </Empty>
+        </>
       ) : (
         <Page
           title="GitHub"
