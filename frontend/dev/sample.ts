@@ -1,6 +1,7 @@
 import { automaticRuns, automation } from "./automation.ts";
 import { calendars } from "./connections.ts";
 import { contacts } from "./contacts.ts";
+import { mailbox } from "./mail.ts";
 
 /** A workspace that has been used for a while, for looking at the pages and for their tests. */
 
@@ -328,7 +329,7 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
     ...together,
     ...(automaticRuns() as any[]),
   ],
-  settings: [...proposals, ...automation(), ...calendars, contacts()],
+  settings: [...proposals, ...automation(), ...calendars, contacts(), mailbox],
   todos,
   plans,
   messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],

@@ -6,6 +6,7 @@ import { calendarActions, connectionCommands } from "./connections.ts";
 import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 import { contactCommands } from "./contacts.ts";
 import { figureCommands } from "./figures.ts";
+import { mailCommands } from "./mail.ts";
 import { planningCommands } from "./planning.ts";
 import { filesCommands, knowledgeActions } from "./files.ts";
 import { skillActions, skillCommands } from "./skills.ts";
@@ -129,6 +130,7 @@ const commands: Record<string, Answer> = {
   ...automationCommands,
   ...contactCommands,
   ...figureCommands,
+  ...mailCommands,
   ...planningCommands,
   ...filesCommands,
   ...skillCommands,

@@ -18,10 +18,10 @@ class Story : public testing::Test {
     Story() { claude_does(says("Done")); }
 
     // Tavrel as it was left last.
-    void open_tavrel() {
-        const std::string programs = claude.program().parent_path().string() + ":/usr/bin:/bin";
+    void open_tavrel(platform::Environment environment = {}) {
+        environment["PATH"] = claude.program().parent_path().string() + ":/usr/bin:/bin";
         tavrel = std::make_unique<Headless>(
-            Headless::Settings{.home = home.path, .environment = {{"PATH", programs}}});
+            Headless::Settings{.home = home.path, .environment = std::move(environment)});
     }
     Json ask(const char* action, const Json& payload = Json::object()) {
         return tavrel->call("workspace_call", {{"action", action}, {"payload", payload}});

@@ -8,6 +8,7 @@ The user's name chooses its manners: "mute" gets no answer to LOGOUT, "huge" mes
 """
 import os, re, socket, ssl, subprocess, sys, threading
 
+os.makedirs(sys.argv[1], exist_ok=True)
 os.chdir(sys.argv[1])
 for folder in ("inbox", "unread", "drafts", "sent"):
     os.makedirs(folder, exist_ok=True)

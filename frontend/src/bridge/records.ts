@@ -46,6 +46,8 @@ export interface Agent {
   /** Accounts that go on with its work when its own can't, in this order. */
   fallbackAccounts?: string[];
   allowedCommands?: string[];
+  /** Where it may publish to; mailboxes that it reads stand there, too. */
+  publishChannels?: string[];
   /** Tools that the person has allowed for good. */
   alwaysAllow?: string[];
   testCommand?: string;

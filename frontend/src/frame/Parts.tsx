@@ -1,3 +1,4 @@
+import { useWorkspace } from "../bridge/workspace";
 import { LinkList, LinkTabs } from "../parts/Links";
 import { partsOf, useAdvanced } from "./modes";
 import { type Page, type Part, pages, partName } from "./pages";
@@ -6,6 +7,7 @@ import { address, pageOf } from "./place";
 /** The parts of a page, then the ways to what people look for here and that has its home elsewhere. */
 export function Parts({ page, chosen }: { page: Page; chosen: Part }) {
   useAdvanced();
+  useWorkspace(() => partsOf(page).length);
   const own = partsOf(page).map(([name, part]) => ({
     href: address(page.id, name),
     label: partName(page, part),

@@ -21,7 +21,9 @@ export const useNarrowWindow = () => useSyncExternalStore(followWidth, () => nar
 
 /** The parts of a page that are shown at the moment, by their names in the address. */
 export const partsOf = (page: Page): [name: string, part: Part][] =>
-  Object.entries(page.parts).filter(([, { advanced }]) => !advanced || isAdvanced());
+  Object.entries(page.parts).filter(
+    ([, { advanced, isThere }]) => (!advanced || isAdvanced()) && (!isThere || isThere(workspace.get())),
+  );
 
 export const offeredPages = () => pages.filter((page) => partsOf(page).length > 0);
 

@@ -13,6 +13,7 @@ import {
   SlidersHorizontal,
   UsersRound,
 } from "lucide-react";
+import { isMailbox } from "../bridge/mailboxes";
 import { useProposedSkills } from "../bridge/proposals";
 import { isShown } from "../bridge/runs";
 import { useDueTodos } from "../bridge/todos";
@@ -34,6 +35,8 @@ export interface Part {
   useCount?: () => number;
   /** Shown in advanced mode only. */
   advanced?: boolean;
+  /** Shown only while this holds, for what few people have. */
+  isThere?: (workspace: Workspace) => boolean;
   /** Another page on which people look for it, because fixed texts name it there. A way leads here from it. */
   alsoOn?: string;
 }
@@ -200,6 +203,11 @@ const map: Page[] = [
         alsoOn: "settings",
       },
       github: { name: () => "GitHub", view: later(() => import("../views/github")) },
+      mail: {
+        name: () => t("Mail", "Pošta"),
+        view: later(() => import("../views/mail")),
+        isThere: ({ settings }) => settings.some(isMailbox),
+      },
       programs: {
         name: () => t("Programs", "Programy"),
         view: later(() => import("../views/localPrograms")),

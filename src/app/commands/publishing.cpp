@@ -37,11 +37,11 @@ Json test_channel(Services& services, const Json& payload) {
 Json newest_messages(Services& services, const Json& payload) {
     Json list = Json::array();
     for (const mail::Listed& listed : mail::newest_messages(mailbox_of(services, payload), 10)) {
-        const mail::Message message = listed.message.value_or(mail::Message{});
-        list.push_back({{"id", listed.id},
-                        {"date", message.date},
-                        {"from", message.sender},
-                        {"subject", message.subject.value_or("")}});
+        list.push_back({{"id", listed.id}});
+        if (!listed.message) continue;  // it can't be read
+        list.back().update({{"date", listed.message->date},
+                            {"from", listed.message->sender},
+                            {"subject", listed.message->subject.value_or("")}});
     }
     return list;
 }

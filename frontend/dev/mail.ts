@@ -1,0 +1,40 @@
+/** The mailbox of the stand-in back end. */
+
+type Answer = (args: any, workspace: { records: Record<string, any[]> }) => unknown;
+
+export const mailbox = {
+  id: "publish-channel:shop",
+  kind: "publish-channel",
+  platform: "email",
+  name: "Tea shop",
+  enabled: true,
+  credentials: { user: "hello@teashop.example", password: "saved" },
+};
+
+const inbox = [
+  {
+    id: 412,
+    date: "2026-12-31T09:14:03+01:00",
+    from: "Petr Dvořák <petr@example.com>",
+    subject: "Tins for the spring",
+  },
+  { id: 411, date: "2026-12-30T18:02:41+01:00", from: "<orders@example.org>", subject: "" },
+  { id: 409 },
+];
+
+const actions: Record<string, Answer> = {
+  testChannel: () => ({ account: "hello@teashop.example · 412 messages, 3 unread" }),
+  newestMessages: () => inbox,
+  saveChannel: ({ value }, { records }) => {
+    records.settings = records.settings!.map((row) => (row.id === value.id ? value : row));
+    return value;
+  },
+  deleteChannel: ({ id }, { records }) => {
+    records.settings = records.settings!.filter((row) => row.id !== id);
+    return true;
+  },
+};
+
+export const mailCommands: Record<string, Answer> = {
+  publish_action: ({ action, payload }, workspace) => actions[action]!(payload, workspace),
+};

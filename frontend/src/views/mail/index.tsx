@@ -1,0 +1,223 @@
+import { Eye, MoreHorizontal, Trash2, UserPlus } from "lucide-react";
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { type Mailbox, isMailbox, mailboxOf } from "../../bridge/mailboxes";
+import type { Agent } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
+import { refreshWorkspace, saveRecord, useWorkspace } from "../../bridge/workspace";
+import { Avatar } from "../../parts/Avatar";
+import { Button, IconButton } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { Empty } from "../../parts/Empty";
+import { Menu } from "../../parts/Menu";
+import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { counted, formatMoment, t } from "../../texts";
+
+/** Without a sender it can't be read. */
+interface Message {
+  id: number;
+  date?: string;
+  from?: string;
+  subject?: string;
+}
+
+declare module "../../bridge/commands" {
+  interface Results {
+    publish_action: unknown;
+  }
+}
+
+const act = (action: string, payload: object) => call("publish_action", { action, payload });
+
+async function change(action: string, payload: object) {
+  await act(action, payload);
+  await refreshWorkspace();
+}
+
+/** "ana · 120 messages, 4 unread", as the back end says it. */
+function inWords(account: string): string {
+  const [, user, all, unread] = /^(.*) · (\d+) messages, (\d+) unread$/.exec(account) ?? [];
+  if (!all) return account;
+  const messages = counted(Number(all), ["{0} message", "{0} messages"], ["{0} zpráva", "{0} zprávy", "{0} zpráv"]);
+  return `${user} · ${messages} · ${t("unread: {0}", "nepřečtené: {0}", unread!)}`;
+}
+
+/** The newest messages as an agent gets them. */
+function Inside({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void }) {
+  const { value, problem, reload } = useAnswer(
+    () => act("newestMessages", { id: mailbox.id }) as Promise<Message[]>,
+    [mailbox.id],
+  );
+  const titleOf = ({ from, subject }: Message) =>
+    from === undefined ? t("can't be read", "nejde přečíst") : subject || t("No subject", "Bez předmětu");
+  const when = ({ date }: Message) => date && formatMoment(Date.parse(date) / 1000);
+  return (
+    <Dialog
+      wide
+      title={t("What an agent sees", "Co vidí agent")}
+      lead={t(
+        "It can also read each message whole, search the others and leave drafts.",
+        "Může také přečíst každou zprávu celou, hledat v ostatních a nechat koncepty.",
+      )}
+      onClose={onClose}
+    >
+      {!!problem && <Problem problem={problem} onRetry={reload} />}
+      {!value && !problem && <Working small label={t("Opening…", "Otevírá se…")} />}
+      {value?.length === 0 && <p>{t("The inbox is empty.", "Doručená pošta je prázdná.")}</p>}
+      {!!value?.length && (
+        <Card>
+          {value.map((message) => (
+            <Entry
+              key={message.id}
+              title={titleOf(message)}
+              detail={[message.from, when(message)].filter(Boolean).join(" · ")}
+            />
+          ))}
+        </Card>
+      )}
+    </Dialog>
+  );
+}
+
+function Remove({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void }) {
+  const remove = async () => {
+    await change("deleteChannel", { id: mailbox.id });
+    onClose();
+  };
+  return (
+    <Dialog
+      title={t("Remove {0}?", "Odebrat {0}?", mailbox.name)}
+      lead={t(
+        "Your mail stays where it is. Tavrel forgets the password, and the mailbox can't be added again.",
+        "Vaše pošta zůstane, kde je. Tavrel zapomene heslo a schránku už nepůjde přidat znovu.",
+      )}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="danger" onPress={remove}>
+            {t("Remove", "Odebrat")}
+          </Button>
+        </>
+      }
+    />
+  );
+}
+
+function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxes: Mailbox[] }) {
+  const { id, name, enabled } = mailbox;
+  const agents = useWorkspace(({ agents }) => agents);
+  const state = useAnswer(() => act("testChannel", { id }) as Promise<{ account: string }>, [id]);
+  const [open, setOpen] = useState<"inside" | "remove">();
+  const close = () => setOpen(undefined);
+
+  const has = ({ publishChannels }: Agent) => !!publishChannels?.includes(id);
+  const others = ({ publishChannels = [] }: Agent) => publishChannels.filter((one) => one !== id);
+  // An agent reads the first one only.
+  const give = (agent: Agent) => saveRecord("agents", { ...agent, publishChannels: [id, ...others(agent)] });
+  const takeBack = (agent: Agent) => saveRecord("agents", { ...agent, publishChannels: others(agent) });
+
+  const readers = agents.filter(has);
+  const rest = agents.filter((agent) => !has(agent));
+  const reads = (agent: Agent) => {
+    const first = mailboxOf(agent, mailboxes);
+    if (!first) return t("Reads nothing while the mailbox is off", "Dokud je schránka vypnutá, nic nečte");
+    if (first.id !== id) return t("Reads {0} now", "Teď čte {0}", first.name);
+    return t("Reads it and leaves drafts", "Čte ji a nechává koncepty");
+  };
+  return (
+    <Section
+      title={name}
+      lead={state.value ? inWords(state.value.account) : (mailbox.credentials.user ?? "")}
+      actions={
+        <>
+          <Button size="small" icon={Eye} onPress={() => setOpen("inside")}>
+            {t("What an agent sees", "Co vidí agent")}
+          </Button>
+          <Toggle
+            quiet
+            label={t("Agents may use {0}", "Agenti smějí používat {0}", name)}
+            checked={enabled}
+            onChange={(enabled) => change("saveChannel", { value: { ...mailbox, enabled } })}
+          />
+          <Menu
+            placement="bottom-end"
+            items={[{ label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: () => setOpen("remove") }]}
+          >
+            <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", name)} />
+          </Menu>
+        </>
+      }
+    >
+      {!!state.problem && <Problem problem={state.problem} onRetry={state.reload} />}
+      <Card>
+        {readers.map((agent) => (
+          <Entry
+            key={agent.id}
+            leading={<Avatar id={agent.id} picture={agent.avatar} />}
+            title={agent.name}
+            detail={reads(agent)}
+          >
+            <Button
+              size="small"
+              aria-label={t("Take {0} back from {1}", "Vzít {0} zpět od: {1}", name, agent.name)}
+              onPress={() => takeBack(agent)}
+            >
+              {t("Take back", "Vzít zpět")}
+            </Button>
+          </Entry>
+        ))}
+        {rest.length > 0 && (
+          <Entry
+            title={
+              readers.length
+                ? t("Another agent", "Další agent")
+                : t("No agent reads it yet", "Zatím ji nečte žádný agent")
+            }
+          >
+            <Menu
+              placement="bottom-end"
+              items={rest.map((agent) => ({ label: agent.name, hint: agent.role, onChoose: () => give(agent) }))}
+            >
+              <Button size="small" icon={UserPlus}>
+                {t("Give it to an agent", "Dát agentovi")}
+              </Button>
+            </Menu>
+          </Entry>
+        )}
+      </Card>
+      {open === "inside" && <Inside mailbox={mailbox} onClose={close} />}
+      {open === "remove" && <Remove mailbox={mailbox} onClose={close} />}
+    </Section>
+  );
+}
+
+/** The mailboxes that came along with the workspace, and who reads them. */
+export default function Mail() {
+  const settings = useWorkspace(({ settings }) => settings);
+  const mailboxes = settings.filter(isMailbox);
+  if (mailboxes.length === 0)
+    return (
+      <Empty title={t("No mailbox here", "Žádná schránka")}>
+        {t(
+          "Mailboxes that a workspace brings along stand here.",
+          "Tady najdete schránky, které s sebou přinese pracovní prostor.",
+        )}
+      </Empty>
+    );
+  return (
+    <Page
+      title={t("Mail", "Pošta")}
+      lead={t(
+        "Agents that you choose read here and leave drafts. They never send anything, and nothing is marked as read.",
+        "Agenti, které vyberete, tu čtou a nechávají koncepty. Nikdy nic neodešlou a nic neoznačí jako přečtené.",
+      )}
+    >
+      {mailboxes.map((mailbox) => (
+        <MailboxOfThePerson key={mailbox.id} mailbox={mailbox} mailboxes={mailboxes} />
+      ))}
+    </Page>
+  );
+}

@@ -1,0 +1,67 @@
+#include "standins/mail.h"
+
+#include "flows/story.h"
+#include "store/records.h"
+
+using namespace testing;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* mailbox = "publish-channel:ana";
+
+struct Mail : Story {
+    // Nobody can add one any more, but a workspace may bring it along: switched off when it was a copy.
+    void bring_mailbox() {
+        open_tavrel();
+        connect_claude();
+        tavrel->end();
+        const fs::path file = tavrel->folder() / "workspace.sqlite3";
+        ::setenv("HOME", home.path.c_str(), 1);
+        store::Workspace workspace{file};
+        save_record(*workspace.lock(), store::Table::settings,
+                    {{"id", mailbox},
+                     {"kind", "publish-channel"},
+                     {"platform", "email"},
+                     {"name", "Ana"},
+                     {"enabled", false},
+                     {"credentials", server.credentials()}});
+    }
+    Json publish(const char* action, const Json& payload) {
+        return tavrel->call("publish_action", {{"action", action}, {"payload", payload}});
+    }
+    // What the agent reads in a run; a tool that it did not get ends that.
+    std::string read_by(const std::string& chat) {
+        claude_does("use tavrel_mail list_mail {}\n" + says("Read"));
+        if (end_of(write(chat, "ada", "What is new?"))["status"] != "completed") return "nothing";
+        return noted("answer").back();
+    }
+
+    standins::MailServer server{home.path / "server"};
+};
+
+TEST_F(Mail, IsReadByTheAgentThatThePersonGaveItTo) {
+    server.receive(1, "Tulips", "on Monday");
+    bring_mailbox();
+    open_tavrel({{"SSL_CERT_FILE", std::getenv("SSL_CERT_FILE")}});
+    const std::string chat = chat_with("ada", {{"publishChannels", {mailbox}}});
+    EXPECT_EQ(read_by(chat), "nothing");
+
+    Json shown = publish("channels", nullptr)[0];
+    EXPECT_THAT(shown.dump(), Not(HasSubstr("ret")));
+    EXPECT_EQ(publish("testChannel", {{"id", mailbox}})["account"], "ana · 1 messages, 1 unread");
+    shown["enabled"] = true;
+    publish("saveChannel", {{"value", shown}});
+    EXPECT_THAT(read_by(chat), HasSubstr("Tulips"));
+
+    Json other = shown;
+    other["credentials"]["imapHost"] = "example.com";  // the password would go there
+    EXPECT_THAT(
+        tavrel->refusal("publish_action", {{"action", "saveChannel"}, {"payload", {{"value", other}}}}),
+        HasSubstr("cannot be set up"));
+    publish("deleteChannel", {{"id", mailbox}});
+    EXPECT_EQ(read_by(chat), "nothing");
+    EXPECT_EQ(publish("channels", nullptr), Json::array());
+}
+
+}  // namespace
