@@ -99,19 +99,22 @@ bool names_kind_of_another(std::string_view title) {
     return false;
 }
 
-constexpr Words kinds = {"type", "typ", "label"};
+// "E-mail 1 - Type", "Typ e-mailu"
+bool names_kind(std::string_view title) {
+    return has(title, {"typ", "label"});
+}
 
 // By the title as it is compared: in lower case, without accents. The first line that fits decides.
 Target target_of(std::string_view title) {
     if (names_kind_of_another(title) || has(title, {"phonetic", "assistant", "asistent"})) return nullptr;
-    if (has(title, {"mail", "phone", "telefon", "tel."}) && has(title, kinds)) return nullptr;
+    if (has(title, {"mail", "phone", "telefon", "tel."}) && names_kind(title)) return nullptr;
     if (is(title,
            {"name", "jmeno", "kontakt", "full name", "cele jmeno", "display name", "jmeno a prijmeni"}))
         return &Row::name;
     if (is(title, {"surname", "prijmeni", "last name", "family name"})) return &Row::family_name;
     if (is(title, {"first name", "given name", "krestni jmeno"})) return &Row::given_name;
-    if (has(title, {"mail"}) && !has(title, kinds)) return &Row::email;
-    if (has(title, {"phone", "telefon", "mobil", "tel."}) && !has(title, kinds)) return &Row::phone;
+    if (has(title, {"mail"}) && !names_kind(title)) return &Row::email;
+    if (has(title, {"phone", "telefon", "mobil", "tel."}) && !names_kind(title)) return &Row::phone;
     if (has(title, {"company", "organization", "organisation", "firma", "spolecnost", "organizace"}) &&
         !has(title, {"title", "department"}))
         return &Row::company;

@@ -195,6 +195,15 @@ TEST_F(Teams, StartAtOnceWhereNobodyHasWorkedYet) {
     EXPECT_EQ(start()["status"], "running");
 }
 
+TEST_F(Teams, KnowThePeopleWhomTheirTaskNames) {
+    const Json karel{{"name", "Karel Novotný"}, {"addressAs", "Karle"}};
+    save(Table::settings, {{"id", "business-contacts"}, {"items", Json::array({karel})}});
+    const Json run =
+        load(Table::settings, start({{"objective", "Write to Novotný"}})["id"].get<std::string>());
+    for (const Json& member : {run["snapshot"]["lead"], run["snapshot"]["workers"][1]})
+        EXPECT_THAT(base::text(member, "projectContext"), HasSubstr("how to write to them: Karle"));
+}
+
 TEST_F(Teams, SayWhoCannotTakePart) {
     save(Table::agents, {{"id", "new"}, {"name", "Eve"}});
     save(Table::accounts,
