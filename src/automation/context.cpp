@@ -54,6 +54,7 @@ std::vector<std::string> events_of(const std::vector<store::Record>& calendars, 
                 lines.push_back(fmt::format("- {} {}", base::text(event, "start"),
                                             base::first_characters(base::text(event, "title"), 100)));
         } catch (const Failure&) {
+            if (stop.stop_requested()) throw;  // the app ends, and starts the schedule again next time
         }
     }
     return lines;

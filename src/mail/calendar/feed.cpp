@@ -41,12 +41,14 @@ const char* sentence_for(const net::HttpFailure& failure) {
 
 std::string download(std::string_view address, const std::stop_token& stop) {
     try {
-        net::Response response = net::send({.url = web_address(address),
-                                            .time = 20s,
-                                            .most_bytes = 8 << 20,
-                                            .redirects = 4,
-                                            .reach = net::Request::public_only,
-                                            .stop = stop});
+        net::Response response =
+            net::send({.url = web_address(address),
+                       .headers = {{"User-Agent", "Tavrel"}},  // some turn away whoever has no name
+                       .time = 20s,
+                       .most_bytes = 8 << 20,
+                       .redirects = 4,
+                       .reach = net::Request::public_only,
+                       .stop = stop});
         if (response.is_success()) return std::move(response.body);
     } catch (const net::HttpFailure& failure) {
         throw Failure{sentence_for(failure)};

@@ -44,7 +44,8 @@ bool is_identity(const GitHub& github, const Json& connection) {
     try {
         return github.check_github_identity(base::text(connection, "executable")) ==
                base::member(connection, "githubIdentity");
-    } catch (const Failure&) {
+    } catch (const Failure& failure) {
+        if (failure.kind == was_stopped) throw;
         return false;
     }
 }

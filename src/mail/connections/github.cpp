@@ -31,7 +31,7 @@ std::string answer_of(const platform::Outcome& outcome) {
         case platform::Outcome::timed_out:
             throw Failure{"GitHub request timed out; no credentials were copied"};
         case platform::Outcome::stopped:
-            throw Failure{"GitHub process failed"};
+            throw Failure{"GitHub process failed", was_stopped};
         case platform::Outcome::ended:
             break;
     }

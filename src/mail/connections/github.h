@@ -9,6 +9,9 @@
 
 namespace connections {
 
+// The kind of a failure: the app ended meanwhile, which says nothing about GitHub.
+inline constexpr const char* was_stopped = "stopped";
+
 // The person's GitHub through the official program that they have signed in. It keeps its sign-in to itself,
 // and is asked to read, nothing else. All that one of these objects asks has to be answered within 35
 // seconds.
