@@ -57,7 +57,54 @@ const planActions: Record<string, (payload: any, workspace: Workspace) => unknow
   },
 };
 
+const ideas = ({ records }: Workspace) => (records.ideas ??= []);
+
+const ideaActions: Record<string, (payload: any, workspace: Workspace) => unknown> = {
+  list: (_, workspace) => ({ status: "local", tasks: ideas(workspace) }),
+  add: ({ text }, workspace) => {
+    ideas(workspace).unshift({ id: crypto.randomUUID(), title: text.trim(), done: false });
+    return ideas(workspace)[0];
+  },
+  edit: ({ id, text }, workspace) =>
+    Object.assign(
+      ideas(workspace).find((idea) => idea.id === id)!,
+      { title: text },
+    ),
+  toggle: ({ id, done }, workspace) =>
+    Object.assign(
+      ideas(workspace).find((idea) => idea.id === id)!,
+      { done },
+    ),
+  delete: ({ id }, workspace) => {
+    workspace.records.ideas = ideas(workspace).filter((idea) => idea.id !== id);
+    return { id, deleted: true };
+  },
+};
+
+const prices: Record<string, [price: number, change: number]> = {
+  Bitcoin: [98_240, 1.2],
+  AAPL: [243.1, -0.4],
+  Dogecoin: [0.3142, 6.05],
+};
+
+function lookAtDay({ country }: { country: string }, { records }: Workspace) {
+  const { kind, items } = records.settings?.find(({ id }) => id === "ticker") ?? { kind: "none", items: [] };
+  const quote = ({ symbol }: { symbol: string }) => {
+    const [price = null, changePercent = null] = prices[symbol] ?? [];
+    return { symbol, price, changePercent };
+  };
+  return {
+    nameDay: country === "off" ? { error: "off" } : { names: "Čestmír", holiday: false, country },
+    prices: { coins: kind === "none" ? [] : items.map(quote) },
+    zelbot: { error: "not-configured" },
+    userName: null,
+    at: now(),
+  };
+}
+
 export const planningCommands: Record<string, (args: any, workspace: Workspace) => unknown> = {
   todo_action: ({ action, payload }, workspace) => todoActions[action]!(payload, workspace),
+  ideas_action: ({ action, payload }, workspace) => ideaActions[action]!(payload, workspace),
+  dashboard_feeds: lookAtDay,
   plan_action: ({ action, payload }, workspace) => planActions[action]!(payload, workspace),
 };

@@ -6,6 +6,8 @@
 #include "automation/settings_rows.h"
 #include "chat/settings_rows.h"
 #include "folders/settings_rows.h"
+#include "knowledge/feeds/settings_rows.h"
+#include "knowledge/ideas/settings_rows.h"
 #include "mail/calendar/settings_rows.h"
 #include "mail/connections/settings_rows.h"
 #include "memory/settings_rows.h"
@@ -39,15 +41,9 @@ void mask_credentials(Json& channel) {
     }
 }
 
-constexpr const char* not_yet = "This cannot be set up in this version yet";
-
 // Of the app itself, and of rooms that are not built yet: a workspace of another version may have them.
 constexpr store::SettingsRow own[] = {
     {.id = "startup-times", .kept = store::nothing},
-
-    // knowledge
-    {.id = "zelmail-link", .refusal = not_yet, .shown = store::rewritten<store::mask_token>},
-    {.id = "zelmail-ideas", .refusal = not_yet, .shown = store::rewritten<store::mask_token>},
 
     // promotion
     {.id = "publish-channel:",
@@ -88,6 +84,8 @@ void set_settings_rows() {
         teams::settings_rows,
         skills::settings_rows,
         automation::settings_rows,
+        ideas::settings_rows,
+        feeds::settings_rows,
         connections::settings_rows,
         own,
     });

@@ -14,6 +14,6 @@ std::string tell_activity(store::Profile& profile, std::int64_t since, const Jso
 
 std::string tell_news(const Json& schedule, const std::stop_token& stop);
 std::string tell_tasks_and_calendar(store::Profile& profile, const Json& agent, const std::stop_token& stop);
-std::string tell_ideas();
+std::string tell_ideas(store::Profile& profile, const std::stop_token& stop);
 
 }  // namespace automation

@@ -103,7 +103,7 @@ std::string build_prompt(store::Profile& profile, const Start& start, const std:
         prompt += fmt::format("\n\nToday is {}.\n{}", start.moment.date,
                               tell_activity(profile, since, *start.agent));
     }
-    if (base::flag(schedule, "includeIdeas")) prompt += tell_ideas();
+    if (base::flag(schedule, "includeIdeas")) prompt += tell_ideas(profile, stop);
     if (base::flag(schedule, "watch")) {
         prompt +=
             "\n\nThis is a recurring check. If nothing needs the user's attention, reply with exactly: "

@@ -44,10 +44,9 @@ Json checked_project(Connection&, Json project) {
     return project;
 }
 
-Json checked_setting(Connection&, Json row) {
-    store::check_page_may_write(row);
+Json checked_setting(Connection& db, Json row) {
     if (base::is_text(row, "id", "automatic-backups")) health::read_backup_policy(row);
-    return row;
+    return store::checked_setting(db, std::move(row));
 }
 
 Json checked_note(Connection& db, Json note) {

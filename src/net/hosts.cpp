@@ -30,6 +30,13 @@ constexpr struct {
     {"ollama-cloud", "https://ollama.com"},
     {"minimax", "https://api.minimax.io"},
     {"vercel", "https://ai-gateway.vercel.sh"},
+
+    // services of the day
+    {"name-day", "https://nameday.abalin.net"},
+    {"coingecko", "https://api.coingecko.com"},
+    {"yahoo-1", "https://query1.finance.yahoo.com"},
+    {"yahoo-2", "https://query2.finance.yahoo.com"},
+    {"nasdaq", "https://api.nasdaq.com"},
 };
 
 }  // namespace

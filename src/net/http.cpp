@@ -363,6 +363,11 @@ Response send(const Request& request) {
         if (response.header("location").empty() || !next || !next->scheme.starts_with("http"))
             return response;
 
+        // Who says over a sealed line who they are doesn't go on over an open one.
+        if (url->scheme == "https" && next->scheme == "http" &&
+            !header(request.headers, "authorization").empty())
+            return response;
+
         const bool ask_anew = response.status == 303 || (response.status < 303 && method == "POST");
         if (ask_anew && method != "HEAD") {
             method = "GET";

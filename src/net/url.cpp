@@ -219,6 +219,12 @@ bool is_private_host(std::string_view host) {
     return false;
 }
 
+bool may_get_key(std::string_view address) {
+    const std::optional<Url> url = read_url(address);
+    return url && url->scheme == "https" && !url->has_login &&
+           address.find_first_of("?#") == std::string_view::npos;
+}
+
 std::string percent_encode(std::string_view text) {
     constexpr const char* digits = "0123456789ABCDEF";
     std::string encoded;

@@ -33,6 +33,10 @@ std::optional<Url> read_url(std::string_view reference, const Url& base);
 bool is_local_host(std::string_view host);    // this machine only
 bool is_private_host(std::string_view host);  // this machine, private, link-local and other non-public ranges
 
+// Whether a key of the person's may be sent to that address of their own service: https, a host and perhaps a
+// path, nothing else.
+bool may_get_key(std::string_view address);
+
 std::string percent_encode(std::string_view text);  // all but letters, digits and "-._~"
 std::string percent_decode(std::string_view text);
 

@@ -85,6 +85,11 @@ void mask_token(Json& row) {
     row["token"] = saved_or_empty(base::member(row, "token"));
 }
 
+void keep_token(Json& row, const Record& stored) {
+    const std::string_view given = base::text(row, "token");
+    if (given.empty() || given == "saved") row["token"] = stored ? base::member(*stored, "token") : Json();
+}
+
 void switch_off(Json& row) {
     row["enabled"] = false;
 }
@@ -95,10 +100,15 @@ void set_settings_rows(std::initializer_list<std::span<const SettingsRow>> of_ro
         all.insert(all.end(), rows.begin(), rows.end());
 }
 
-void check_page_may_write(const Json& row) {
+Json checked_setting(Connection& db, Json row) {
     for (const SettingsRow& entry : all) {
         if (entry.refusal && fits(entry, row)) throw Failure{entry.refusal};
     }
+    for (const SettingsRow& entry : all) {
+        if (entry.checked && fits(entry, row))
+            entry.checked(row, load_record(db, Table::settings, base::text(row, "id")));
+    }
+    return row;
 }
 
 Record visible_setting(const Record& row) {

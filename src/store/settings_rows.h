@@ -14,6 +14,9 @@ using View = Record (*)(const Record& row);
 
 Record nothing(const Record& row);
 
+// Completes what the page writes, or fails with the sentence that says what is wrong with it.
+using Check = void (*)(Json& row, const Record& stored);
+
 template <void (*rewrite)(Json& row)>
 Record rewritten(const Record& row) {
     Json shown = *row;
@@ -35,6 +38,7 @@ struct SettingsRow {
     std::string_view id;                       // what ends with ":" begins the ids of many
     std::string_view kind = {};                // rows with this `kind` belong here too, whatever their id
     const char* refusal = nullptr;             // what the page reads instead of writing one
+    Check checked = nullptr;                   // before the page's row takes the place of the stored one
     View shown = nullptr;                      // null: whole
     View kept = nullptr;                       // by the page all the time; null: what is shown
     View exported = nullptr;                   // null: what is shown
@@ -49,14 +53,16 @@ inline constexpr const char* by_the_app = "This record is managed by the applica
 bool has_text(const Json& value);
 const char* saved_or_empty(const Json& value);
 void mask_token(Json& row);
+void keep_token(Json& row, const Record& stored);  // which the page has never seen
 
 void switch_off(Json& row);
 
 // The rows of all rooms but the store's own, which are always known. Before a workspace opens.
 void set_settings_rows(std::initializer_list<std::span<const SettingsRow>> of_rooms);
 
-// For rows that only their own window or workflow writes: fails with the sentence that names it.
-void check_page_may_write(const Json& row);
+// The page's row as it is stored. Fails with the sentence that says what is wrong with it, or which window or
+// workflow alone writes such rows.
+Json checked_setting(Connection& db, Json row);
 
 // A row as the page may see it, and as it may leave this computer in an export. Null for a row that stays
 // private.

@@ -280,6 +280,30 @@ TEST_F(Schedules, SuggestWithoutToolsAndWithoutAsking) {
     EXPECT_LE(base::text(task, "prompt").size(), 16'000);
 }
 
+TEST_F(Schedules, TellOfIdeasThatOthersShare) {
+    standins::Service service;
+    standins::redirect("https://mail.example", service.address());
+    const auto idea = [](const char* id, const char* title, bool done) {
+        return Json{{"id", id}, {"title", title}, {"done", done}};
+    };
+    service.on("/api/shared-quick-tasks", {{"tasks", {idea("a", "Map", false), idea("b", "Tins", true)}}});
+    const auto prompt = [&] {
+        save({{"includeIdeas", true}});
+        const Json task = record(Table::tasks, runner.start_now("schedule:1")["id"]);
+        return std::string{base::text(task, "prompt")};
+    };
+    EXPECT_EQ(prompt(), "Look for jobs\n\nOpen ideas from Zelmail/ZelFlow: none or not connected.");
+    end_last_task("completed", "Done");
+    store::save_record(
+        *test.lock(), Table::settings,
+        {{"id", "zelmail-ideas"}, {"enabled", true}, {"url", "https://mail.example"}, {"token", "12345678"}});
+    EXPECT_EQ(prompt(), "Look for jobs\n\nOpen ideas from Zelmail/ZelFlow:\n- Map");
+    end_last_task("completed", "Done");
+    service.on("/api/shared-quick-tasks", {{.status = 503}});
+    EXPECT_EQ(prompt(),
+              "Look for jobs\n\nOpen ideas could not be loaded: ZelMail shared ideas returned HTTP 503");
+}
+
 TEST_F(Schedules, TellOfTheirReportInTheAgentsChat) {
     const std::string chat = store::create_conversation(*test.lock(), "claude", "", "ada");
     save({{"watch", true}, {"everyMinutes", 15}, {"until", "22:00"}});

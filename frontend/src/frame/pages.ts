@@ -125,6 +125,7 @@ const map: Page[] = [
         useCount: useDueTodos,
       },
       calendar: { name: () => t("Calendar", "Kalendář"), view: later(() => import("../views/calendars/Agenda")) },
+      ideas: { name: () => t("Ideas", "Nápady"), view: later(() => import("../views/plan/Ideas")) },
       plans: { name: () => t("Plans", "Plány"), view: later(() => import("../views/plan/Plans")) },
       journal: { name: () => t("Journal", "Deník"), view: later(() => import("../views/journal")) },
     },

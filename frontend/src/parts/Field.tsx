@@ -139,8 +139,8 @@ export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3
     // The same text takes more lines in a narrower window.
     let width = area.current!.clientWidth;
     const watch = new ResizeObserver(() => {
-      if (area.current!.clientWidth === width) return;
-      width = area.current!.clientWidth;
+      if (!area.current || area.current.clientWidth === width) return;
+      width = area.current.clientWidth;
       fit();
     });
     watch.observe(area.current!);

@@ -67,3 +67,57 @@ test("a calendar is connected once its events were seen, and its days stand in t
   await page.getByText("Špilberk, lower gate").waitFor();
   expect(faults).toEqual([]);
 });
+
+test("an idea is written down, rewritten, done, taken back and talked over", async () => {
+  await open(sample(10));
+  await page.evaluate(() => (location.hash = "#/plan/ideas"));
+  await page.getByRole("textbox", { name: "What came to your mind?" }).waitFor();
+  await page.keyboard.type("A shelf for tins");
+  await page.keyboard.press("Enter");
+  const ideas = page.getByRole("list", { name: "Ideas" });
+  await ideas.getByText("A shelf for tins").click();
+  await page.keyboard.type(", by the door");
+  await page.keyboard.press("Enter");
+  const row = ideas.getByRole("listitem").filter({ hasText: "A shelf for tins, by the door" });
+  await row.getByRole("checkbox", { checked: false }).press(" ");
+  await row.getByRole("checkbox", { checked: true }).press("Delete");
+  await row.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Undo" }).press("Enter");
+  await row.getByRole("checkbox", { checked: true }).waitFor();
+  await row.getByRole("button", { name: "Talk it over with an agent" }).press("Enter");
+  await page.getByText("A shelf for tins, by the door").waitFor();
+  expect(await page.evaluate(() => location.hash)).toBe("#/chat/new");
+  expect(faults).toEqual([]);
+});
+
+test("the Reception tells of the day what the person chose, and each of it can be switched off", async () => {
+  await open(sample(10));
+  const choose = async (name: string) => {
+    await page.getByRole("button", { name: "What stands here" }).press("Enter");
+    await page.locator("[role^=menuitem]", { hasText: name }).press("Enter");
+  };
+  await page.getByRole("heading", { name: "What do you need?" }).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("Coins and shares");
+  await page.keyboard.press("Enter");
+  const dialog = page.getByRole("dialog", { name: "Coins and shares" });
+  for (const wish of ["Bitc", "aapl"]) {
+    await dialog.getByRole("button", { name: "Add a coin or a share" }).press("Enter");
+    await page.keyboard.type(wish);
+    await page.keyboard.press("Enter");
+  }
+  await dialog.getByRole("button", { name: "Save" }).press("Enter");
+  const line = page.locator("main footer");
+  await line.getByText("Bitcoin $98,240 +1.2%").waitFor();
+  await line.getByText("AAPL $243.10 -0.4%").waitFor();
+  await choose("Country of the name day…");
+  await page.getByRole("button", { name: "Country" }).press("Enter");
+  await page.keyboard.type("Czech");
+  await page.keyboard.press("Enter");
+  await line.getByText("Name day: Čestmír").waitFor();
+  await choose("Prices");
+  await line.getByText("Bitcoin").waitFor({ state: "detached" });
+  await choose("Prices");
+  await line.getByText("Bitcoin $98,240").waitFor();
+  expect(faults).toEqual([]);
+});

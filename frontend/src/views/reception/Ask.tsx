@@ -20,6 +20,7 @@ import { currentLanguage, t } from "../../texts";
 import { Write } from "../chat/Write";
 import { type ChatChoice, send } from "../chat/sending";
 import { aboutOf } from "../work/runs";
+import { DayLine } from "./DayLine";
 import css from "./reception.module.css";
 
 /** Any connected account answers, without an agent and without a choice. */
@@ -220,6 +221,7 @@ export function Ask() {
   return (
     <div className={css.reception}>
       <Question onAsked={latest.set} />
+      <DayLine />
     </div>
   );
 }

@@ -1,0 +1,261 @@
+import { Check, Ellipsis, MessageCircle, Plus, Trash2 } from "lucide-react";
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
+import { useStore } from "../../bridge/store";
+import { useWorkspace } from "../../bridge/workspace";
+import { Button, IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { TextArea, TextField } from "../../parts/Field";
+import { Menu } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { Row } from "../../parts/Row";
+import { notify, report } from "../../parts/Toast";
+import { VirtualList } from "../../parts/VirtualList";
+import { useAttempt } from "../../parts/useAttempt";
+import { t } from "../../texts";
+import {
+  type Idea,
+  addIdea,
+  bringBack,
+  ideasState,
+  keepIdeasHere,
+  linkRow,
+  loadIdeas,
+  markIdea,
+  newSource,
+  removeIdea,
+  rewriteIdea,
+  shareIdeas,
+  talkOver,
+} from "./ideas";
+import css from "./plan.module.css";
+
+const longest = 2000;
+
+function QuickEntry() {
+  const [text, setText] = useState("");
+  const { busy, problem, attempt } = useAttempt();
+  const source = useRef(newSource());
+  const form = useRef<HTMLFormElement>(null);
+  const add = async () => {
+    if (!text.trim()) return;
+    await addIdea({ text, sourceId: source.current });
+    source.current = newSource();
+    setText("");
+    form.current?.querySelector("input")?.focus();
+  };
+  const ask = t("What came to your mind?", "Co vás napadlo?");
+  return (
+    <form
+      ref={form}
+      className={css.quick}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void attempt(add);
+      }}
+    >
+      <TextField quiet autoFocus label={ask} placeholder={ask} value={text} maxLength={longest} onChange={setText} />
+      <Button type="submit" tone="main" icon={Plus} disabled={!text.trim()} busy={busy}>
+        {t("Add", "Přidat")}
+      </Button>
+      {problem !== undefined && <Problem problem={problem} />}
+    </form>
+  );
+}
+
+async function remove(idea: Idea) {
+  await removeIdea({ id: idea.id });
+  notify(t("“{0}” is gone", "„{0}“ je pryč", idea.title), {
+    label: t("Undo", "Vzít zpět"),
+    run: () => bringBack(idea).catch(report),
+  });
+}
+
+/** The idea in its place, to be written anew. Enter or a press elsewhere keeps it, Escape leaves it as it was. */
+function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
+  const [text, setText] = useState(idea.title);
+  const [problem, setProblem] = useState<unknown>();
+  const over = useRef(false);
+  const end = () => {
+    over.current = true;
+    onEnd();
+  };
+  const save = async () => {
+    if (over.current) return; // a field that goes away loses the focus, too
+    if (!text.trim() || text.trim() === idea.title) return end();
+    over.current = true;
+    try {
+      await rewriteIdea({ id: idea.id, text });
+      onEnd();
+    } catch (failure) {
+      over.current = false;
+      setProblem(failure);
+    }
+  };
+  const press = (event: KeyboardEvent) => {
+    event.stopPropagation(); // arrows and Delete mean the text, not the list
+    if (event.key === "Escape") end();
+    if (event.key !== "Enter" || event.shiftKey) return;
+    event.preventDefault();
+    void save();
+  };
+  return (
+    <div className={css.rewriting} onKeyDown={press} onBlur={save}>
+      <TextArea
+        quiet
+        autoFocus
+        rows={1}
+        label={t("Idea", "Nápad")}
+        value={text}
+        maxLength={longest}
+        onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
+        onChange={setText}
+      />
+      {problem !== undefined && <Problem problem={problem} />}
+    </div>
+  );
+}
+
+function Line({ idea, shared }: { idea: Idea; shared: boolean }) {
+  const [rewriting, setRewriting] = useState(false);
+  const toggle = idea.done ? t("Open again", "Znovu otevřít") : t("Done", "Hotovo");
+  return (
+    <div className={css.task} data-done={idea.done || undefined}>
+      <button
+        type="button"
+        role="checkbox"
+        aria-checked={idea.done}
+        aria-label={`${toggle}: ${idea.title}`}
+        data-tip={toggle}
+        onClick={() => markIdea({ id: idea.id, done: !idea.done }).catch(report)}
+      >
+        <Check aria-hidden />
+      </button>
+      {rewriting ? (
+        <Rewriting idea={idea} onEnd={() => setRewriting(false)} />
+      ) : (
+        <Row
+          title={<span className={css.idea}>{idea.title}</span>}
+          onPress={shared ? undefined : () => setRewriting(true)}
+          actions={
+            <>
+              <IconButton
+                size="small"
+                icon={MessageCircle}
+                label={t("Talk it over with an agent", "Probrat s agentem")}
+                onPress={() => talkOver(idea)}
+              />
+              {!shared && (
+                <IconButton size="small" icon={Trash2} label={t("Remove", "Odebrat")} onPress={() => remove(idea)} />
+              )}
+            </>
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+function Sharing({ onClose }: { onClose: () => void }) {
+  const [url, setUrl] = useState("");
+  const [token, setToken] = useState("");
+  const { busy, problem, attempt } = useAttempt();
+  const connect = async () => {
+    await shareIdeas(url, token);
+    onClose();
+  };
+  return (
+    <Dialog
+      title={t("Share ideas through ZelMail", "Sdílet nápady přes ZelMail")}
+      lead={t(
+        "This page then shows the list that your ZelMail keeps for all who use it. The ideas written here so far stay on this computer and return when you disconnect.",
+        "Stránka pak ukáže seznam, který váš ZelMail vede pro všechny, kdo ho používají. Dosavadní nápady zůstanou v tomto počítači a po odpojení se vrátí.",
+      )}
+      onClose={onClose}
+      onSubmit={() => attempt(connect)}
+      footer={
+        <Button tone="main" type="submit" busy={busy}>
+          {t("Connect", "Připojit")}
+        </Button>
+      }
+    >
+      <TextField
+        label={t("Address of ZelMail", "Adresa ZelMailu")}
+        placeholder="https://"
+        value={url}
+        onChange={setUrl}
+      />
+      <TextField
+        type="password"
+        label={t("Token for shared ideas", "Token pro sdílené nápady")}
+        value={token}
+        onChange={setToken}
+      />
+      {problem !== undefined && <Problem problem={problem} />}
+    </Dialog>
+  );
+}
+
+/** What comes to a person's mind and is not due. */
+export default function Ideas() {
+  const { ideas, problem } = useStore(ideasState);
+  const shared = useWorkspace(({ settings }) => settings.find(({ id }) => id === linkRow)?.enabled === true);
+  const [linking, setLinking] = useState(false);
+  useEffect(() => void loadIdeas(), []);
+  const ordered = useMemo(
+    () => [...(ideas ?? [])].sort((left, right) => Number(left.done) - Number(right.done)),
+    [ideas],
+  );
+  const press = (event: KeyboardEvent) => {
+    const place = (event.target as Element).closest<HTMLElement>("[data-index]")?.dataset.index;
+    const idea = place === undefined ? undefined : ordered[Number(place)];
+    if (event.key === "Delete" && idea && !shared) remove(idea).catch(report);
+  };
+  return (
+    <section className={css.tasks}>
+      <header>
+        <h1>{t("Ideas", "Nápady")}</h1>
+        {!shared && (
+          <Menu
+            placement="bottom-end"
+            items={[
+              {
+                label: t("Share ideas through ZelMail…", "Sdílet nápady přes ZelMail…"),
+                onChoose: () => setLinking(true),
+              },
+            ]}
+          >
+            <IconButton icon={Ellipsis} label={t("More", "Další")} />
+          </Menu>
+        )}
+        {shared && (
+          <p className={css.shared}>
+            {t("Others see these too", "Vidí je i ostatní")}
+            <Button size="small" tone="quiet" onPress={keepIdeasHere}>
+              {t("Disconnect", "Odpojit")}
+            </Button>
+          </p>
+        )}
+      </header>
+      <QuickEntry />
+      {problem !== undefined && <Problem problem={problem} onRetry={loadIdeas} />}
+      {!ideas && problem === undefined && <Working label={t("Opening the ideas…", "Otevírají se nápady…")} />}
+      {ideas?.length === 0 && (
+        <p className={css.none}>{t("Write it down before it is gone.", "Zapište to, než to zmizí.")}</p>
+      )}
+      {ordered.length > 0 && (
+        <div className={css.list} onKeyDown={press}>
+          <VirtualList
+            rows
+            label={t("Ideas", "Nápady")}
+            items={ordered}
+            estimate={38}
+            identify={({ id }) => id}
+            render={(idea) => <Line idea={idea} shared={shared} />}
+          />
+        </div>
+      )}
+      {linking && <Sharing onClose={() => setLinking(false)} />}
+    </section>
+  );
+}

@@ -1,0 +1,153 @@
+import { Ellipsis } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { createStore, useStore } from "../../bridge/store";
+import { useWorkspace } from "../../bridge/workspace";
+import { type Action, useActions } from "../../frame/actions";
+import { IconButton } from "../../parts/Button";
+import { Menu, type MenuItem } from "../../parts/Menu";
+import { formatAgo, formatNumber, t, useMinute } from "../../texts";
+import { AssetsDialog, CountryDialog, TradingDialog } from "./DayChoices";
+import {
+  type Quote,
+  type Said,
+  chooseNameDay,
+  chooseTicker,
+  chosenAssets,
+  day,
+  isInDollars,
+  isTradingLinked,
+  isTradingOff,
+  lookAtDay,
+  nameDayChoice,
+  showTrading,
+  tickerOf,
+  tickerRow,
+} from "./day";
+import css from "./reception.module.css";
+
+type Choice = "country" | "assets" | "trading";
+const choosing = createStore<Choice | undefined>(undefined);
+
+const choices: Record<Choice, () => string> = {
+  country: () => t("Country of the name day…", "Země svátků…"),
+  assets: () => t("Coins and shares…", "Kryptoměny a akcie…"),
+  trading: () => t("Trading of your ZelBot…", "Obchody vašeho ZelBota…"),
+};
+const open = (choice: Choice) => () => choosing.set(choice);
+const actions: Action[] = Object.entries(choices).map(([choice, label]) => ({
+  id: `day-${choice}`,
+  label,
+  run: open(choice as Choice),
+}));
+
+function money(amount: number, options: Intl.NumberFormatOptions = {}) {
+  const digits = Math.abs(amount) >= 1000 ? 0 : Math.abs(amount) >= 1 ? 2 : 4;
+  return formatNumber(amount, {
+    minimumFractionDigits: Math.min(digits, 2),
+    maximumFractionDigits: digits,
+    ...options,
+  });
+}
+const dollars = { style: "currency", currency: "USD", currencyDisplay: "narrowSymbol" } as const;
+
+function Fact({ said, children }: { said: Said<unknown>; children: ReactNode }) {
+  const old = Date.now() / 1000 - said.at >= 3600;
+  return (
+    <li>
+      {children}
+      {old && ` (${formatAgo(said.at)})`}
+    </li>
+  );
+}
+
+function Price({ said, inDollars }: { said: Said<Quote>; inDollars: boolean }) {
+  const { symbol, price, changePercent } = said.value;
+  const percent = { style: "percent", signDisplay: "exceptZero", maximumFractionDigits: 1 } as const;
+  return (
+    <Fact said={said}>
+      {symbol} <strong>{money(price ?? 0, inDollars ? dollars : {})}</strong>
+      {changePercent !== null && ` ${formatNumber(changePercent / 100, percent)}`}
+    </Fact>
+  );
+}
+
+/** The day at one glance: what has nothing to say isn't there. */
+export function DayLine() {
+  const { nameDay, quotes, gain } = useStore(day);
+  const settings = useWorkspace(({ settings }) => settings);
+  const choice = useStore(choosing);
+  const [used, setUsed] = useState(false);
+  useActions(actions);
+  useMinute();
+  useEffect(() => {
+    void lookAtDay();
+    const timer = setInterval(() => void lookAtDay(), 60_000);
+    return () => clearInterval(timer);
+  }, []);
+
+  const { country, off } = nameDayChoice(settings);
+  const ticker = tickerRow(settings);
+  const linked = isTradingLinked(settings);
+  const hasPrices = ticker ? ticker.kind !== "none" : linked;
+  const assetOf = (symbol: string) => ticker?.items.find((item) => item.symbol === symbol);
+  const facts = [
+    nameDay && !off && nameDay.value.country === country && (
+      <Fact key="name day" said={nameDay}>
+        {!nameDay.value.holiday && `${t("Name day:", "Svátek:")} `}
+        <strong>{nameDay.value.names}</strong>
+      </Fact>
+    ),
+    ...(hasPrices ? quotes : []).map((said) => {
+      const asset = assetOf(said.value.symbol);
+      return <Price key={said.value.symbol} said={said} inDollars={!asset || isInDollars(asset)} />;
+    }),
+    gain && linked && !isTradingOff(settings) && (
+      <Fact key="trading" said={gain}>
+        ZelBot <strong>{money(gain.value, { ...dollars, signDisplay: "exceptZero" })}</strong>
+      </Fact>
+    ),
+  ].filter(Boolean);
+
+  const switchPrices = () => {
+    const items = chosenAssets(ticker?.items ?? []);
+    if (hasPrices) return chooseTicker({ kind: "none", items });
+    return items.length > 0 ? chooseTicker(tickerOf(items)) : choosing.set("assets");
+  };
+  const switches: MenuItem[] = [
+    {
+      label: t("Name day", "Svátek"),
+      checked: country !== "" && !off,
+      onChoose: () => (country ? chooseNameDay({ off: !off }) : choosing.set("country")),
+    },
+    { label: t("Prices", "Ceny"), checked: hasPrices, onChoose: switchPrices },
+  ];
+  if (linked) {
+    const shown = !isTradingOff(settings);
+    switches.push({ label: "ZelBot", checked: shown, onChoose: () => showTrading(!shown) });
+  }
+  const close = () => choosing.set(undefined);
+  return (
+    <>
+      {(facts.length > 0 || used) && (
+        <footer className={css.day} onClick={() => setUsed(true)}>
+          <ul role="list">{facts}</ul>
+          <Menu
+            placement="top-end"
+            items={[
+              ...switches,
+              null,
+              ...(Object.keys(choices) as Choice[])
+                .filter((name) => name !== "trading" || linked)
+                .map((name) => ({ label: choices[name](), onChoose: open(name) })),
+            ]}
+          >
+            <IconButton size="small" icon={Ellipsis} label={t("What stands here", "Co tu stojí")} />
+          </Menu>
+        </footer>
+      )}
+      {choice === "country" && <CountryDialog country={country} onClose={close} />}
+      {choice === "assets" && <AssetsDialog assets={chosenAssets(ticker?.items ?? [])} onClose={close} />}
+      {choice === "trading" && <TradingDialog linked={linked} onClose={close} />}
+    </>
+  );
+}

@@ -1,0 +1,182 @@
+import { call } from "../../bridge/call";
+import type { Setting } from "../../bridge/records";
+import { createStore } from "../../bridge/store";
+import { saveRecord, workspace } from "../../bridge/workspace";
+import { currentLanguage } from "../../texts";
+
+/** Of a coin or a share. */
+export interface Quote {
+  symbol: string;
+  price: number | null;
+  changePercent: number | null;
+}
+export interface NameDay {
+  names: string;
+  holiday: boolean;
+  country: string;
+}
+
+interface Fed {
+  stale?: true;
+  error?: string;
+}
+export interface DayAnswer {
+  nameDay: Partial<NameDay> & Fed;
+  prices: { coins?: Quote[] } & Fed;
+  zelbot: { date?: string; netPnlUsd?: number | null } & Fed;
+  userName: string | null;
+  at: number;
+}
+
+declare module "../../bridge/commands" {
+  interface Results {
+    dashboard_feeds: DayAnswer;
+  }
+}
+
+/** What a service said last, and when. */
+export interface Said<Value> {
+  value: Value;
+  at: number;
+}
+export interface Day {
+  nameDay?: Said<NameDay>;
+  quotes: Said<Quote>[];
+  /** In dollars. */
+  gain?: Said<number>;
+}
+
+/** A service that is silent, or answers without what was asked for, leaves what it said before. */
+export function withAnswer(day: Day, { nameDay, prices, zelbot, at }: DayAnswer): Day {
+  const latest = <Value>(value: Value | undefined, { stale }: Fed, before?: Said<Value>) =>
+    value === undefined || (stale && before) ? before : { value, at };
+  const quote = (coin: Quote) =>
+    latest(
+      coin.price === null ? undefined : coin,
+      prices,
+      day.quotes.find(({ value }) => value.symbol === coin.symbol),
+    );
+  return {
+    nameDay: latest(nameDay.names === undefined ? undefined : (nameDay as NameDay), nameDay, day.nameDay),
+    quotes: prices.coins?.map(quote).filter((said) => said !== undefined) ?? day.quotes,
+    gain: latest(zelbot.netPnlUsd ?? undefined, zelbot, day.gain),
+  };
+}
+
+export const day = createStore<Day>({ quotes: [] });
+
+// The name day
+
+export const countries = "at bg cz de dk ee es fi fr gr hr hu it lt lv pl ru se sk us".split(" ");
+
+/** By the language; where that tells nothing, and for Austria, by the country that the system is set to. */
+export function firstCountry(language: string, system: string): string {
+  const region = /-([A-Za-z]{2})\b/.exec(system)?.[1]?.toLowerCase() ?? "";
+  const own = language === "cs" ? "cz" : language;
+  if (countries.includes(own) && !(own === "de" && region === "at")) return own;
+  return countries.includes(region) && region !== "us" ? region : "";
+}
+
+interface NameDayRow {
+  country?: string;
+  off?: boolean;
+}
+const row = (settings: readonly Setting[], id: string) => settings.find((setting) => setting.id === id);
+
+export function nameDayChoice(settings: readonly Setting[]): { country: string; off: boolean } {
+  const { country, off = false } = (row(settings, "name-day") ?? {}) as NameDayRow;
+  return { country: country ?? firstCountry(currentLanguage(), navigator.language), off };
+}
+
+// Coins and shares
+
+export interface Asset {
+  id: string;
+  symbol: string;
+}
+
+/** By the names of the service for coins, and of the exchange, which knows shares as well. */
+const coins: [name: string, coin: string, exchange: string][] = [
+  ["Bitcoin", "bitcoin", "BTC-USD"],
+  ["Ethereum", "ethereum", "ETH-USD"],
+  ["Solana", "solana", "SOL-USD"],
+  ["XRP", "ripple", "XRP-USD"],
+  ["BNB", "binancecoin", "BNB-USD"],
+  ["Cardano", "cardano", "ADA-USD"],
+  ["Dogecoin", "dogecoin", "DOGE-USD"],
+  ["Litecoin", "litecoin", "LTC-USD"],
+];
+export const usualCoins: Asset[] = coins.map(([symbol, id]) => ({ id, symbol }));
+
+export const mostAssets = 4;
+
+/** A share as the exchange writes it, such as AAPL or CEZ.PR. */
+export const readShare = (text: string): Asset | undefined =>
+  /^[A-Za-z0-9\-_.=^]{1,40}$/.test(text) ? { id: text.toUpperCase(), symbol: text.toUpperCase() } : undefined;
+
+/** Together with shares, coins are asked for at the exchange. */
+export function tickerOf(assets: readonly Asset[]): { kind: string; items: Asset[] } {
+  const isCoin = ({ id }: Asset) => id === id.toLowerCase();
+  if (assets.length === 0) return { kind: "none", items: [] };
+  if (assets.every(isCoin)) return { kind: "crypto", items: [...assets] };
+  const atExchange = (asset: Asset) => ({
+    ...asset,
+    id: coins.find(([, coin]) => coin === asset.id)?.[2] ?? asset.id,
+  });
+  return { kind: "stocks", items: assets.map(atExchange) };
+}
+
+/** As the person chose them: a coin is a coin, wherever its price comes from. */
+export const chosenAssets = (items: readonly Asset[]): Asset[] =>
+  items.map((asset) => ({ ...asset, id: coins.find(([, , exchange]) => exchange === asset.id)?.[1] ?? asset.id }));
+
+/** The exchange's own currency is not always the dollar. */
+export const isInDollars = ({ id }: Asset) => !/[.=^]/.test(id);
+
+export interface Ticker {
+  kind: string;
+  items: Asset[];
+}
+/** None where the back end chooses. */
+export function tickerRow(settings: readonly Setting[]): Ticker | undefined {
+  const ticker = row(settings, "ticker");
+  return ticker && { kind: String(ticker.kind), items: Array.isArray(ticker.items) ? ticker.items : [] };
+}
+
+export const tradingRow = "zelmail-link";
+export const isTradingLinked = (settings: readonly Setting[]) => Boolean(row(settings, tradingRow)?.token);
+export const isTradingOff = (settings: readonly Setting[]) => row(settings, tradingRow)?.off === true;
+
+// Asking
+
+let asked = 0;
+let waiting = false;
+
+/** Nobody has asked for a failure here: what was said before stays. `anew` passes over an answer on its way. */
+export async function lookAtDay(anew = false): Promise<void> {
+  const { settings } = workspace.get();
+  const { country, off } = nameDayChoice(settings);
+  const wanted = (country && !off) || isTradingLinked(settings) || (tickerRow(settings)?.kind ?? "none") !== "none";
+  if ((waiting && !anew) || !wanted) return;
+  const number = ++asked;
+  waiting = true;
+  const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const answer = await call("dashboard_feeds", { country: off ? "off" : country, timezone }).catch(() => undefined);
+  if (number !== asked) return;
+  waiting = false;
+  if (answer) day.set((before) => withAnswer(before, answer));
+}
+
+async function choose(value: Setting, forgotten: Partial<Day> = {}) {
+  await saveRecord("settings", value);
+  day.set((before) => ({ ...before, ...forgotten }));
+  void lookAtDay(true);
+}
+
+const stored = (id: string): Setting => row(workspace.get().settings, id) ?? { id };
+
+export const chooseNameDay = (change: NameDayRow) => choose({ ...stored("name-day"), ...change });
+export const chooseTicker = (ticker: Ticker) => choose({ id: "ticker", ...ticker }, { quotes: [] });
+export const linkTrading = (url: string, token: string) => choose({ id: tradingRow, url, token }, { gain: undefined });
+export const unlinkTrading = () => choose({ id: tradingRow, enabled: false }, { gain: undefined });
+export const showTrading = (shown: boolean) => choose({ ...stored(tradingRow), off: !shown });

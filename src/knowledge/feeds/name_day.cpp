@@ -1,0 +1,49 @@
+#include "knowledge/feeds/name_day.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "knowledge/feeds/answers.h"
+#include "net/hosts.h"
+
+namespace feeds {
+
+namespace {
+
+constexpr std::string_view countries[] = {"at", "bg", "cz", "de", "dk", "ee", "es", "fi", "fr", "gr",
+                                          "hr", "hu", "it", "lt", "lv", "pl", "ru", "se", "sk", "us"};
+
+bool is_time_zone(std::string_view name) {
+    return !name.empty() && name.size() <= 40 && std::ranges::all_of(name, [](char c) {
+        return (c >= '0' && c <= '9') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') ||
+               std::string_view{"+-/_"}.find(c) != std::string_view::npos;
+    });
+}
+
+// All countries at once.
+Json fetch_names(const std::string& time_zone) {
+    const std::string address = std::string{net::outside("name-day")} + "/api/V2/today?country=cz&timezone=" +
+                                base::replace_all(time_zone, "/", "%2F");
+    return base::member(read_answer(ask_feed(address, "Name day service unavailable")), "data");
+}
+
+bool is_czech_holiday(std::string_view names) {
+    return names.starts_with("Den ") || names.find("svátek") != std::string_view::npos ||
+           base::words(names).size() >= 5;
+}
+
+}  // namespace
+
+Json name_day(const std::string& country, const std::string& time_zone) {
+    if (std::ranges::count(countries, country) == 0 || !is_time_zone(time_zone)) return {{"error", "off"}};
+    const Json names =
+        kept_answer("nameday:" + time_zone, std::chrono::minutes{5}, [&] { return fetch_names(time_zone); });
+    const std::string_view today = base::trim(base::text(names, country));
+    if (today.empty() || today.size() >= 200 || today == "n/a") return {{"error", "none"}};
+    Json found{
+        {"names", today}, {"holiday", country == "cz" && is_czech_holiday(today)}, {"country", country}};
+    if (base::flag(names, "stale")) found["stale"] = true;
+    return found;
+}
+
+}  // namespace feeds

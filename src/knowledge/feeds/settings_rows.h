@@ -1,0 +1,22 @@
+#pragma once
+
+#include "knowledge/feeds/trading.h"
+#include "store/settings_rows.h"
+
+namespace feeds {
+
+// Switched off, it leaves neither address nor token behind.
+inline void check_trading_row(Json& row, const store::Record& stored) {
+    if (!base::flag(row, "enabled", true)) {
+        row["url"] = row["token"] = "";
+        return;
+    }
+    store::keep_token(row, stored);
+    check_trading_link(row);
+}
+
+inline constexpr store::SettingsRow settings_rows[] = {
+    {.id = trading_link_id, .checked = check_trading_row, .shown = store::rewritten<store::mask_token>},
+};
+
+}  // namespace feeds
