@@ -5,13 +5,11 @@ import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Card, Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
-import { formatDate, formatList, t, useMinute } from "../../texts";
-import { EventLine } from "./Events";
+import { formatList, t, useMinute } from "../../texts";
+import { EventLine, dateOf } from "./Events";
 import { useAgenda } from "./agenda";
 import css from "./calendars.module.css";
 import { type Shown, byDay, mostEvents } from "./events";
-
-const dateOf = (day: string, options: Intl.DateTimeFormatOptions) => formatDate(new Date(`${day}T00:00`), options);
 
 function Day({ day, events }: { day: string; events: Shown[] }) {
   const isToday = day === dayAfter(0);

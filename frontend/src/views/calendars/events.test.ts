@@ -6,6 +6,7 @@ const event = (start: string, timeZone: string | null = null): Event => ({
   title: start,
   start,
   timeZone,
+  end: null,
   place: null,
 });
 const shown = ({ day, time }: { day: string; time: string }) => `${day} ${time}`.trim();
@@ -26,6 +27,9 @@ test("events stand in the person's own time", () => {
 test("whole days and times of unknown zones stay as they were written", () => {
   expect(shown(inOwnTime(event("2026-12-08")))).toBe("2026-12-08");
   expect(shown(inOwnTime(event("2026-12-08 10:45")))).toBe("2026-12-08 10:45");
+  const holiday = { ...event("2026-12-30"), end: "2027-01-02" };
+  expect(inOwnTime(holiday).until).toBe("2027-01-01");
+  expect(inOwnTime({ ...holiday, end: "2026-12-31" }).until).toBeUndefined();
   const zone = "Central Europe Standard Time";
   expect(shown(inOwnTime(event(`2026-12-08 10:45 (${zone})`, zone)))).toBe("2026-12-08 10:45");
 });

@@ -5,6 +5,8 @@ export interface Event {
   title: string;
   start: string;
   timeZone: string | null;
+  /** Of days, the first one after it. */
+  end: string | null;
   place: string | null;
 }
 
@@ -21,6 +23,8 @@ export interface Shown {
   day: string;
   /** "09:30"; all day without one. */
   time: string;
+  /** The last day of several whole ones. */
+  until?: string;
   title: string;
   place: string | null;
   calendar?: string;
@@ -68,13 +72,21 @@ function momentIn(zone: string, clock: number): Date | undefined {
 
 const two = (value: number) => String(value).padStart(2, "0");
 
+function lastDay({ end }: Event, day: string): string | undefined {
+  if (!end || end.length !== 10) return undefined;
+  const [year, month, date] = end.split("-").map(Number) as [number, number, number];
+  const last = today(new Date(year, month - 1, date - 1));
+  return last > day ? last : undefined;
+}
+
 /** Events of unknown zones keep the time that their calendar names. */
-export function inOwnTime({ title, start, timeZone, place }: Event, calendar?: string): Shown {
+export function inOwnTime(event: Event, calendar?: string): Shown {
+  const { title, start, timeZone, place } = event;
   const [, day = "", time = ""] = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?/.exec(start) ?? [];
   const moment = time && timeZone ? momentIn(timeZone, Date.parse(`${day}T${time}Z`)) : undefined;
   const own = moment
     ? { day: today(moment), time: `${two(moment.getHours())}:${two(moment.getMinutes())}` }
-    : { day, time };
+    : { day, time, until: time ? undefined : lastDay(event, day) };
   return { ...own, title, place, calendar };
 }
 
