@@ -32,6 +32,22 @@ test("every text has its translations, in the texts.json beside the code", () =>
   expect(missing.map(([text, path]) => `${path}: ${text}`)).toEqual([]);
 });
 
+test("one text stands for one thing, so that each language can have its own word for it", () => {
+  const meanings = new Map<string, Set<string>>();
+  const note = (english: string, meaning: string) =>
+    meanings.set(english, new Set([...(meanings.get(english) ?? []), meaning]));
+  for (const { text } of code)
+    for (const [, english, czech] of text.matchAll(new RegExp(`\\bt\\(\\s*${literal},\\s*${literal}`, "g")))
+      note(english!, czech!);
+  const several = ([, said]: [string, Set<string>]) => said.size > 1;
+  expect([...meanings].filter(several)).toEqual([]);
+
+  meanings.clear();
+  for (const file of textFiles())
+    for (const [english, row] of Object.entries(readTexts(file))) note(english, JSON.stringify(row));
+  expect([...meanings].filter(several)).toEqual([]);
+});
+
 test("no translation is left over from a text that is gone", () => {
   expect(Object.keys(rows).filter((text) => !spoken.has(text))).toEqual([]);
 });

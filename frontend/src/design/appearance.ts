@@ -5,14 +5,14 @@ export const looks = {
   bento: () => t("Tiles", "Dlaždice"),
   classic: () => t("Classic", "Klasický"),
   frost: () => t("Frost", "Námraza"),
-  aurora: () => t("Open", "Otevřený"),
+  aurora: () => t("Airy", "Vzdušný"),
   spatial: () => t("Floating", "Vznášený"),
   prism: () => t("Edge", "Hrana"),
   obsidian: () => t("Dark dock", "Tmavý dok"),
 };
 
 export const themes = {
-  system: () => t("Like the system", "Podle systému"),
+  system: () => t("Match the system", "Podle systému"),
   light: () => t("Light", "Světlý"),
   paper: () => t("Paper", "Papír"),
   porcelain: () => t("Porcelain", "Porcelán"),

@@ -17,7 +17,7 @@ function nameOf(run: string): string {
 function endOf(run: string): string | undefined {
   const status = workspace.get().tasks[run]?.status;
   if (status === "completed") return t("{0} has finished", "Hotovo: {0}", nameOf(run));
-  if (status === "failed") return t("{0} could not finish", "Nedokončeno: {0}", nameOf(run));
+  if (status === "failed") return t("{0} couldn't finish", "Nedokončeno: {0}", nameOf(run));
   return undefined;
 }
 
@@ -36,7 +36,7 @@ export function Announcements() {
     const ends = before.current.going.filter((run) => !going.includes(run));
     before.current = { waiting, going };
     const news = [
-      ...asks.map((run) => t("{0} waits for your word", "Na vaše slovo čeká {0}", nameOf(run))),
+      ...asks.map((run) => t("{0} needs your approval", "{0} čeká na vaše schválení", nameOf(run))),
       ...ends.map(endOf),
     ].filter(Boolean);
     if (news.length === 0) return;

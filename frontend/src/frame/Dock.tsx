@@ -117,7 +117,7 @@ export function Dock() {
                   onChoose: () => go(...wayTo(page)),
                 })),
                 null,
-                { label: t("Choose the pages…", "Vybrat stránky…"), onChoose: () => go("settings", "general") },
+                { label: t("Choose pages…", "Vybrat stránky…"), onChoose: () => go("settings", "general") },
               ]}
             >
               <MoreButton count={more.reduce((sum, page) => sum + countOf(page), 0)} />

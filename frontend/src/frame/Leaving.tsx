@@ -29,8 +29,8 @@ export function Leaving() {
     <Dialog
       title={t("Agents are still at work", "Agenti ještě pracují")}
       lead={t(
-        "If you close Tavrel now, they stop where they are. What they have done so far stays.",
-        "Když teď Tavrel zavřete, zastaví se tam, kde jsou. Co zatím udělali, zůstane.",
+        "If you close Tavrel now, they will stop right away. What they have done so far is kept.",
+        "Když teď Tavrel zavřete, agenti hned přestanou. Co už udělali, zůstane.",
       )}
       onClose={stay}
       footer={

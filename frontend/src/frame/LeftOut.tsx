@@ -24,7 +24,7 @@ export function LeftOut() {
       <Status>
         {counted(
           count,
-          ["{0} record can't be read and is left out.", "{0} records can't be read and are left out."],
+          ["{0} record can't be read and was left out.", "{0} records can't be read and were left out."],
           [
             "{0} záznam nejde přečíst a chybí.",
             "{0} záznamy nejdou přečíst a chybí.",
@@ -42,7 +42,7 @@ export function LeftOut() {
         <Dialog
           title={t("Repair the workspace?", "Opravit pracovní prostor?")}
           lead={t(
-            "Tavrel looks for these records in your backups and restarts with a mended copy. What no backup has is missing there; the original file is kept. Agents that are at work stop.",
+            "Tavrel looks for these records in your backups and restarts with a repaired copy. Anything that no backup has will be missing from it; the original file is kept. Agents that are working will stop.",
             "Tavrel tyto záznamy vyhledá v zálohách a restartuje se s opravenou kopií. Co není v žádné záloze, v ní bude chybět; původní soubor zůstane. Agenti, kteří pracují, přestanou.",
           )}
           onClose={() => setAsking(false)}

@@ -13,15 +13,15 @@ function describe({ kind, folder }: StartupObstacle): { title: string; text: str
       return {
         title: t("Tavrel is already open", "Tavrel už je otevřený"),
         text: t(
-          "But it does not answer. Give it a moment, or end it in your system's list of running programs, then start Tavrel again.",
+          "But it isn't responding. Give it a moment, or end it in your system monitor, then start Tavrel again.",
           "Ale neodpovídá. Chvíli počkejte, nebo ho ukončete v seznamu spuštěných programů, a pak Tavrel spusťte znovu.",
         ),
       };
     case "read-only":
       return {
-        title: t("Nothing can be written to this disk", "Na tento disk se nedá zapisovat"),
+        title: t("This disk is read-only", "Na tento disk se nedá zapisovat"),
         text: t(
-          "Your workspace lies in {0}, on a disk that can only be read at the moment. Make it writable, then start Tavrel again.",
+          "Your workspace is in {0}, on a disk that is read-only at the moment. Make it writable, then start Tavrel again.",
           "Váš pracovní prostor je ve složce {0} na disku, ze kterého se teď dá jen číst. Povolte na něj zápis a spusťte Tavrel znovu.",
           folder,
         ),
@@ -30,7 +30,7 @@ function describe({ kind, folder }: StartupObstacle): { title: string; text: str
       return {
         title: t("This folder belongs to another user", "Tato složka patří jinému uživateli"),
         text: t(
-          "You may not write to {0}, where your workspace lies. That happens when Tavrel was once started as the administrator. Make yourself the owner of the folder and all that is in it, then start Tavrel again.",
+          "You don't have permission to write to {0}, where your workspace is. This can happen if Tavrel was once started as administrator. Make yourself the owner of the folder and everything in it, then start Tavrel again.",
           "Do složky {0}, kde je váš pracovní prostor, nesmíte zapisovat. Stává se to, když byl Tavrel někdy spuštěn jako správce. Nastavte se jako vlastník složky i všeho v ní a spusťte Tavrel znovu.",
           folder,
         ),

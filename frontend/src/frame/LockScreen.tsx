@@ -36,8 +36,8 @@ function Screen() {
         }
       >
         {wasRefused && problem === undefined
-          ? t("That did not confirm it is you. Try again.", "Nepotvrdilo se, že jste to vy. Zkuste to znovu.")
-          : t("Your agents go on working.", "Vaši agenti pracují dál.")}
+          ? t("We couldn't confirm it's you. Try again.", "Nepodařilo se potvrdit, že jste to vy. Zkuste to znovu.")
+          : t("Your agents keep working.", "Vaši agenti pracují dál.")}
       </Empty>
       {problem !== undefined && <Problem problem={problem} />}
     </dialog>

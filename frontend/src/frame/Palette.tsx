@@ -95,9 +95,7 @@ function Open() {
             {action.shortcut && <Keys shortcut={action.shortcut} />}
           </div>
         ))}
-        {found.length === 0 && (
-          <p>{t("Nothing is called that. Try another word.", "Nic se tak nejmenuje. Zkuste jiné slovo.")}</p>
-        )}
+        {found.length === 0 && <p>{t("Nothing found. Try another word.", "Nic se nenašlo. Zkuste jiné slovo.")}</p>}
       </div>
     </dialog>
   );

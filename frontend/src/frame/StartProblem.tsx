@@ -35,8 +35,8 @@ function outcome({ missing, fromBackup, mayLackMore }: Mended) {
       ? counted(
           missing,
           [
-            "{0} record could not be read anywhere and is left out.",
-            "{0} records could not be read anywhere and are left out.",
+            "{0} record couldn't be read anywhere and was left out.",
+            "{0} records couldn't be read anywhere and were left out.",
           ],
           [
             "{0} záznam se nikde nedal přečíst a chybí.",
@@ -45,13 +45,13 @@ function outcome({ missing, fromBackup, mayLackMore }: Mended) {
           ],
         )
       : mayLackMore
-        ? t("All that could be read is there again.", "Vše, co šlo přečíst, je zase na svém místě.")
-        : t("Everything is there again.", "Všechno je zase na svém místě."),
+        ? t("Everything that could be read is back.", "Vše, co šlo přečíst, je zase na svém místě.")
+        : t("Everything is back.", "Všechno je zase na svém místě."),
   ];
   if (mayLackMore)
     parts.push(
       t(
-        "Maybe more is missing: the list of what was there is damaged, too.",
+        "More may be missing: the list of what was there is damaged too.",
         "Možná chybí víc: poškozený je i seznam toho, co tu bylo.",
       ),
     );
@@ -72,7 +72,7 @@ const isAboutRecords = (problem: unknown) =>
 
 const leavesOut = () =>
   t(
-    "Some records can't be read. Tavrel can save all the others and look for these in your backups.",
+    "Some records can't be read. Tavrel can rescue all the others and look for these in your backups.",
     "Některé záznamy nejdou přečíst. Tavrel může zachránit všechny ostatní a tyto hledat v zálohách.",
   );
 
@@ -102,13 +102,13 @@ function Mend({ findings }: { findings: Findings }) {
       const { createdAt } = (await call("db_health", { action: "restoreLatest", filename })) as { createdAt: number };
       return t("The backup of {0} is ready.", "Záloha z {0} je připravená.", formatMoment(createdAt));
     });
-  if (step === "working") return <Progress label={t("Preparing a mended copy", "Připravuje se opravená kopie")} />;
+  if (step === "working") return <Progress label={t("Preparing a repaired copy", "Připravuje se opravená kopie")} />;
   if (ready !== undefined)
     return (
       <>
         <p className={css.note}>{ready}</p>
         <Button tone="main" size="large" onPress={restart}>
-          {t("Restart with the mended copy", "Restartovat s opravenou kopií")}
+          {t("Restart with the repaired copy", "Restartovat s opravenou kopií")}
         </Button>
       </>
     );
@@ -121,7 +121,7 @@ function Mend({ findings }: { findings: Findings }) {
       )}
       {findings.repair && (
         <Button tone="main" size="large" onPress={() => repair(canLeaveOut)}>
-          {canLeaveOut ? t("Save all that can be read", "Zachránit vše, co jde přečíst") : t("Repair", "Opravit")}
+          {canLeaveOut ? t("Rescue everything readable", "Zachránit vše, co jde přečíst") : t("Repair", "Opravit")}
         </Button>
       )}
       {findings.copies > 0 && findings.cause !== "key" && (
@@ -135,7 +135,7 @@ function Mend({ findings }: { findings: Findings }) {
         </Button>
       )}
       <Button size="large" onPress={() => setStep("portable")}>
-        {t("Use a copy with a password", "Použít kopii s heslem")}…
+        {t("Use a password-protected copy", "Použít kopii s heslem")}…
       </Button>
       {step === "portable" && <OpenPortableCopy onClose={() => setStep("ask")} onDone={goBack} />}
     </>
@@ -151,8 +151,8 @@ function title({ locked, redirected }: StartupStatus) {
 function explanation(findings: Findings | undefined, error: string | null) {
   if (findings?.cause === "key")
     return t(
-      "The key that sealed your data is missing on this computer. Nothing was deleted: put its file back as {0} and restart Tavrel, or use a copy that was made with a password.",
-      "Na tomto počítači chybí klíč, kterým jsou vaše data zapečetěná. Nic se nesmazalo: vraťte jeho soubor na místo {0} a restartujte Tavrel, nebo použijte kopii vytvořenou s heslem.",
+      "The key to your data is missing from this computer. Nothing was deleted: put the key file back at {0} and restart Tavrel, or use a password-protected copy.",
+      "Na tomto počítači chybí klíč k vašim datům. Nic se nesmazalo: vraťte jeho soubor na místo {0} a restartujte Tavrel, nebo použijte kopii s heslem.",
       findings.keyFile ?? "",
     );
   const said = explain(error);

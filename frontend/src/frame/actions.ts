@@ -84,7 +84,7 @@ const everywhere: Action[] = [
   },
   {
     id: "back",
-    label: () => t("Back to the page before", "Zpět na předchozí stránku"),
+    label: () => t("Back to the previous page", "Zpět na předchozí stránku"),
     icon: ArrowLeft,
     shortcut: "Alt+ArrowLeft",
     run: () => history.back(),
@@ -97,7 +97,7 @@ const everywhere: Action[] = [
   },
   {
     id: "in-dock",
-    label: () => t("Keep this page in the dock, or take it out", "Nechat tuto stránku v doku, nebo ji odebrat"),
+    label: () => t("Add this page to the dock, or remove it", "Přidat tuto stránku do doku, nebo ji odebrat"),
     icon: PanelLeft,
     available: () => !openAt(currentPlace()).page.foot,
     run: () => toggleInDock(openAt(currentPlace()).page),

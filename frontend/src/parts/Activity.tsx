@@ -67,7 +67,7 @@ export function DoingNow({ entries, name, writing }: Doing) {
   return (
     <div className={css.now} role="status">
       <Symbol size={18} working />
-      {latest ? <Words entry={latest} /> : writing ? t("Writes the answer…", "Píše odpověď…") : thought()}
+      {latest ? <Words entry={latest} /> : writing ? t("Writing the answer…", "Píše odpověď…") : thought()}
     </div>
   );
 }

@@ -155,7 +155,7 @@ export function Suggestions({ suggestions }: { suggestions: Suggestion[] }) {
 /** A block that has a look of its own; nothing where it is written otherwise than it should be. */
 export function drawAnswerBlock(language: string | undefined, written: string, growing: boolean) {
   if (language !== "tavrel-news" && language !== "tavrel-suggestions") return undefined;
-  if (growing) return <Working small label={t("Being written…", "Píše se…")} />;
+  if (growing) return <Working small label={t("Writing…", "Píše se…")} />;
   const news = language === "tavrel-news" ? readNews(written) : undefined;
   if (news) return <Briefing news={news} />;
   const suggestions = language === "tavrel-suggestions" ? readSuggestions(written) : undefined;

@@ -39,7 +39,7 @@ export function permissionOf(
   if (access === "full")
     sentences.push(
       t(
-        "It may do everything you can do on this computer, beginning in {0}. A restore point is made first.",
+        "It can do anything you can do on this computer, starting in {0}. A restore point is created first.",
         "Smí v tomto počítači vše, co vy. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
         folder,
       ),
@@ -47,7 +47,7 @@ export function permissionOf(
   else if (access === "ask" && !reviewed)
     sentences.push(
       t(
-        "It works in {0} and asks you before each step that needs permission. A restore point is made first.",
+        "It works in {0} and asks you before each step that needs permission. A restore point is created first.",
         "Pracovní složka: {0}. Před každým krokem, který vyžaduje svolení, se vás zeptá. Nejdřív se vytvoří bod obnovy.",
         folder,
       ),
@@ -55,19 +55,19 @@ export function permissionOf(
   else if (reviewed || !isolated)
     sentences.push(
       t(
-        "It may create and change files in {0}. A restore point is made first.",
+        "It can create and change files in {0}. A restore point is created first.",
         "Smí vytvářet a měnit soubory. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
         folder,
       ),
     );
   if (reviewed)
     sentences.push(
-      t("Codex itself, not you, decides on anything beyond.", "O všem dalším rozhoduje sám Codex, ne vy."),
+      t("Anything beyond that is decided by Codex itself, not by you.", "O všem dalším rozhoduje sám Codex, ne vy."),
     );
   if (isolated)
     sentences.push(
       t(
-        "It works on a copy of {0}. You decide afterwards what becomes of the changes.",
+        "It works on a copy of {0}. Afterwards you decide what happens to the changes.",
         "Pracuje na kopii složky: {0}. O změnách pak rozhodnete vy.",
         folder,
       ),
@@ -83,7 +83,7 @@ export function ExactlySent({ children }: { children: () => ReactNode }) {
   const [open, setOpen] = useState(false);
   return (
     <details className={css.sent} onToggle={(event) => setOpen(event.currentTarget.open)}>
-      <summary>{t("What exactly is sent", "Co přesně se odešle")}</summary>
+      <summary>{t("See exactly what is sent", "Co přesně se odešle")}</summary>
       {open && children()}
     </details>
   );
@@ -111,7 +111,7 @@ export function RunApproval({ task: known, name }: { task: Task; name: string })
   };
   return (
     <Asking
-      title={t("{0} is ready and waits for your word", "{0} čeká jen na vaše schválení", name)}
+      title={t("{0} is ready and waiting for your approval", "{0} čeká jen na vaše schválení", name)}
       answers={[
         ...(fromAgent && task.cut ? [] : [start]), // not before all of it is there to read
         { label: t("Don't start", "Nespouštět"), onPress: () => decideRun(task.id, false) },
@@ -158,8 +158,8 @@ function ToolQuestion({ run, request, name }: { run: string; request: ToolReques
       {stays && (
         <small id={id}>
           {t(
-            "“Always” holds for {0} in every chat: {1}. You can take it back on the agent's page.",
-            "„Vždy“ platí pro agenta {0} ve všech chatech: {1}. Vzít zpět to můžete na stránce agenta.",
+            "“Always” applies to {0} in every chat: {1}. You can change this on the agent's page.",
+            "„Vždy“ platí pro agenta {0} ve všech chatech: {1}. Změnit to můžete na stránce agenta.",
             name,
             coverOf(request.tool!),
           )}

@@ -10,7 +10,7 @@ const firstLines = 400;
 
 const changes: Record<FileDiff["change"], () => string | undefined> = {
   changed: () => undefined,
-  added: () => t("new", "nový"),
+  added: () => t("new file", "nový soubor"),
   removed: () => t("deleted", "smazaný"),
   moved: () => t("moved", "přesunutý"),
 };
@@ -62,7 +62,7 @@ const FileChanges = memo(function FileChanges({ file, open, whole }: FileProps) 
       {file.binary && (
         <p className={css.note}>
           {t(
-            "This file is not text, so its content is not shown.",
+            "This isn't a text file, so its contents aren't shown.",
             "Tento soubor není textový, jeho obsah se nezobrazuje.",
           )}
         </p>

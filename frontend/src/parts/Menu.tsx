@@ -179,7 +179,7 @@ export function Select<Value extends string>({
                 className={css.search}
                 data-first
                 value={search}
-                placeholder={typed ? t("Search, or write a name", "Hledejte, nebo napište název") : "…"}
+                placeholder={typed ? t("Search or type a name", "Hledejte, nebo napište název") : "…"}
                 aria-label={label}
                 aria-controls={id}
                 onChange={(event) => setSearch(event.target.value)}

@@ -55,7 +55,7 @@ export function LowText({ children }: { children: ReactNode }) {
           icon={ChevronDown}
           onPress={() => box.current!.scrollBy({ top: box.current!.clientHeight * 0.85, behavior: "smooth" })}
         >
-          {t("There is more to read", "Text pokračuje")}
+          {t("Scroll down to read more", "Text pokračuje")}
         </Button>
       )}
     </div>

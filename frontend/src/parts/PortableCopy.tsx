@@ -25,7 +25,7 @@ export function OpenPortableCopy({ onClose, onDone }: { onClose: () => void; onD
   };
   return (
     <Dialog
-      title={t("Use a copy with a password", "Použít kopii s heslem")}
+      title={t("Use a password-protected copy", "Použít kopii s heslem")}
       lead={t(
         "Its name ends in .tavrel-backup. It can come from another computer or another user.",
         "Její název končí na .tavrel-backup. Může být z jiného počítače nebo od jiného uživatele.",

@@ -8,6 +8,6 @@ export function Queued({ task, name }: { task: Task; name: string }) {
     Object.values(tasks).some(({ status, agentId }) => status === "running" && agentId && agentId === task.agentId),
   );
   return busy
-    ? t("Waits until {0} has finished something else…", "Čeká, až {0} dokončí něco jiného…", name)
-    : t("Waits for its turn…", "Čeká, až přijde na řadu…");
+    ? t("Waiting for {0} to finish something else…", "Čeká, až {0} dokončí něco jiného…", name)
+    : t("Waiting for its turn…", "Čeká, až přijde na řadu…");
 }

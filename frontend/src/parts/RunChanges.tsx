@@ -30,9 +30,12 @@ function Differences({ id }: { id: string }) {
 
 function state({ pendingMerge, merged, discarded, reverted }: Task): string | undefined {
   if (pendingMerge)
-    return t("These changes are in a copy and wait for you.", "Tyto změny jsou v kopii a čekají na vás.");
-  if (reverted) return t("The folder is back to what it was before.", "Složka je zpět v původním stavu.");
-  if (discarded) return t("You dropped these changes.", "Tyto změny jste zahodili.");
+    return t(
+      "These changes are in a copy, waiting for your review.",
+      "Tyto změny jsou v kopii a čekají na vaše posouzení.",
+    );
+  if (reverted) return t("The folder is back to how it was before.", "Složka je zpět v původním stavu.");
+  if (discarded) return t("You discarded these changes.", "Tyto změny jste zahodili.");
   if (merged) return t("These changes are in your folder.", "Tyto změny jsou ve vaší složce.");
   return undefined;
 }
@@ -45,7 +48,7 @@ function NotCovered({ coverage }: { coverage: Task["checkpointCoverage"] }) {
   const more = coverage.omittedCount + coverage.excludedCount - names.length;
   return (
     <p className={css.notCovered}>
-      {t("Undo does not cover: {0}", "Vrácení nezahrnuje: {0}", names.join(", "))}
+      {t("Can't be undone: {0}", "Nepůjde vrátit: {0}", names.join(", "))}
       {more > 0 && ` … +${more}`}
     </p>
   );
@@ -57,10 +60,10 @@ function Merge({ id }: { id: string }) {
   return (
     <span ref={ways} className={css.ways} {...settled}>
       <Button size="small" tone="main" onPress={() => mergeRun(id, true)}>
-        {t("Take them over", "Převzít")}
+        {t("Apply", "Převzít")}
       </Button>
       <Button size="small" onPress={() => mergeRun(id, false)}>
-        {t("Drop them", "Zahodit")}
+        {t("Discard", "Zahodit")}
       </Button>
     </span>
   );
@@ -77,13 +80,13 @@ function Decisions({ task }: { task: Task }) {
         task.reverted
           ? undefined
           : t(
-              "Puts the whole folder back to what it was before, later changes included. You can bring them back.",
+              "Restores the whole folder to how it was before, undoing later changes too. You can bring them back.",
               "Vrátí celou složku do předchozího stavu, i s pozdějšími změnami. Můžete je zase obnovit.",
             )
       }
       onPress={() => revertRun(task.id, task.reverted === true)}
     >
-      {task.reverted ? t("Bring them back", "Vrátit změny") : t("Undo", "Vzít zpět")}
+      {task.reverted ? t("Bring them back", "Vrátit změny") : t("Undo", "Vrátit zpět")}
     </Button>
   );
 }
@@ -135,7 +138,7 @@ export function RunChanges({ task: known }: { task: Task }) {
         <span className={css.ways}>
           {(task.hasDiff || task.diff) && (
             <Button size="small" aria-expanded={open} onPress={() => setOpen(!open)}>
-              {open ? t("Hide", "Skrýt") : t("Look at them", "Prohlédnout")}
+              {open ? t("Hide", "Skrýt") : t("Review", "Prohlédnout")}
             </Button>
           )}
           <Decisions task={task} />

@@ -2,11 +2,11 @@ import { expect, test } from "vitest";
 import { readStep } from "./steps";
 
 test.each([
-  ["terminal", "npm test", "Runs npm test"],
-  ["terminal", "/bin/bash -lc 'echo \"a\" > b'", 'Runs echo "a" > b'],
-  ["terminal", "/bin/bash -lc 'cat long…", "Runs cat long…"],
-  ["terminal", "/usr/bin/zsh -lc ls", "Runs ls"],
-  ["file", "Edit /home/me/shop/src/prices.ts", "Changes …/src/prices.ts"],
+  ["terminal", "npm test", "Runs the command npm test"],
+  ["terminal", "/bin/bash -lc 'echo \"a\" > b'", 'Runs the command echo "a" > b'],
+  ["terminal", "/bin/bash -lc 'cat long…", "Runs the command cat long…"],
+  ["terminal", "/usr/bin/zsh -lc ls", "Runs the command ls"],
+  ["file", "Edit /home/me/shop/src/prices.ts", "Edits …/src/prices.ts"],
   ["file", "add notes.md", "Writes notes.md"],
   ["read", "Grep total", "Looks for total"],
   ["read", "/home/me/a.txt", "Reads /home/me/a.txt"],

@@ -50,7 +50,7 @@ function changedFile(text: string): Step {
   if (/^(add|write|write_file|create)$/i.test(change))
     return { icon: FilePen, doing: t("Writes", "Zapisuje"), subject, exact: true };
   if (/^(delete|remove)$/i.test(change)) return { icon: FilePen, doing: t("Deletes", "Maže"), subject, exact: true };
-  return { icon: FilePen, doing: t("Changes", "Upravuje"), subject, exact: true };
+  return { icon: FilePen, doing: t("Edits", "Upravuje"), subject, exact: true };
 }
 
 /** Tools that a person knows by what they do, not by name. */
@@ -75,26 +75,26 @@ export function whoGoesOn({ from, to, reason }: Switch): string {
   switch (reason) {
     case "credits":
       return t(
-        "{0} needs extra credits on this plan. Sonnet goes on.",
+        "{0} needs extra credits on this plan. Sonnet takes over.",
         "{0} v tomto tarifu vyžaduje kredity navíc. Pokračuje Sonnet.",
         from.model || t("The usual model", "Obvyklý model"),
       );
     case "sign-in":
       return t(
-        "{0} needs a new sign-in. {1} goes on.",
+        "{0} needs you to sign in again. {1} takes over.",
         "{0}: je potřeba nové přihlášení. Pokračuje {1}.",
         before,
         next,
       );
     case "overloaded":
       return t(
-        "{0}: the service is overloaded. {1} goes on.",
+        "{0}: the service is overloaded. {1} takes over.",
         "{0}: služba je přetížená. Pokračuje {1}.",
         before,
         next,
       );
     default:
-      return t("{0} has reached its limit. {1} goes on.", "{0}: limit je vyčerpaný. Pokračuje {1}.", before, next);
+      return t("{0} has reached its limit. {1} takes over.", "{0}: limit je vyčerpaný. Pokračuje {1}.", before, next);
   }
 }
 
@@ -110,7 +110,12 @@ export function readStep(entry: ActivityEntry): Step {
     case "say":
       return { icon: MessageSquareText, doing: "", subject: withoutMarks(text) };
     case "terminal":
-      return { icon: SquareTerminal, doing: t("Runs", "Spouští"), subject: withoutShell(text), exact: true };
+      return {
+        icon: SquareTerminal,
+        doing: t("Runs the command", "Spouští příkaz"),
+        subject: withoutShell(text),
+        exact: true,
+      };
     case "file":
       return changedFile(text);
     case "read":

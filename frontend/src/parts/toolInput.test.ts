@@ -6,14 +6,14 @@ const read = (tool: string | null, input: unknown) => readToolWish(tool, JSON.st
 const told = (call: object) => ({ title: null, kind: null, input: null, locations: null, ...call });
 
 test.each([
-  ["Bash", { command: "ls", description: "Look" }, "wants to run a command", { said: "Look", code: { text: "ls" } }],
+  ["Bash", { command: "ls", description: "View" }, "wants to run a command", { said: "View", code: { text: "ls" } }],
   ["Bash", { command: "ls", timeout: 5 }, "wants to run a command", { code: { text: "ls" }, input: { timeout: 5 } }],
   ["Write", { file_path: "/a.md", content: "Hi" }, "wants to write a file", { target: "/a.md", code: { text: "Hi" } }],
   ["Read", { file_path: "/a.md" }, "wants to read a file", { target: "/a.md" }],
   [
     "git settings",
     { folder: "/a", commands: "core.fsmonitor = ./b" },
-    "wants to work in a folder where git runs these commands by itself, now and later",
+    "wants to work in a folder where git runs these commands automatically, now and later",
     { target: "/a", code: { text: "core.fsmonitor = ./b" } },
   ],
   [

@@ -114,7 +114,7 @@ const known: Record<string, Look> = {
     needs: ["folder", "commands"],
     show: ({ folder, commands }) => ({
       wish: t(
-        "wants to work in a folder where git runs these commands by itself, now and later",
+        "wants to work in a folder where git runs these commands automatically, now and later",
         "chce pracovat ve složce, kde git sám spouští tyto příkazy, teď i později",
       ),
       target: folder,

@@ -38,7 +38,7 @@ export function explain(problem: unknown): string {
   const message = problem instanceof Error ? problem.message : String(problem);
   if (message === noAnswer)
     return t(
-      "Tavrel is not answering. Your text stays here; try again in a moment.",
+      "Tavrel isn't responding. Your text is still here; try again in a moment.",
       "Tavrel neodpovídá. Váš text tu zůstává; zkuste to za chvíli znovu.",
     );
   const words = inWords(message);

@@ -13,11 +13,11 @@ test("an agent asks before it starts and before it acts, and its changes can be 
   await page.getByRole("button", { name: "Let it start" }).press("Enter");
   await page.getByRole("code").filter({ hasText: "npm test -- prices" }).waitFor();
   await page.getByRole("button", { name: "Allow once" }).press("Enter");
-  await page.getByRole("button", { name: "Look at them" }).press("Enter");
+  await page.getByRole("button", { name: "Review" }).press("Enter");
   await page.getByText("const tax = 0.21;").waitFor();
   expect(await lastAnswer().getByRole("table").first().innerText()).toContain("January");
   await page.getByRole("button", { name: "Undo" }).press("Enter");
-  await page.getByText("The folder is back to what it was before.").waitFor();
+  await page.getByText("The folder is back to how it was before.").waitFor();
   expect(await page.getByRole("list", { name: "Chats" }).innerText()).toContain("Change the tax to 21 %");
   expect(faults).toEqual([]);
 });
@@ -35,8 +35,8 @@ test("what is written while an agent works reaches it, and a stopped answer keep
   await page.getByRole("button", { name: "Stop" }).last().click();
   await page.getByText("You stopped this answer.").waitFor();
   expect(await lastAnswer().innerText()).toContain("Three steps");
-  await page.getByRole("button", { name: "Go on" }).click();
-  await page.getByText("Go on where you stopped.").waitFor();
+  await page.getByRole("button", { name: "Continue" }).click();
+  await page.getByText("Continue where you left off.").waitFor();
   expect(faults).toEqual([]);
 });
 

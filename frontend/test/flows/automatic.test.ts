@@ -28,8 +28,8 @@ test("a workflow is put in order by keyboard, and goes on when the person says y
   await page.evaluate(() => (location.hash = "#/catalog/workflows/workflow%3Aletter/edit"));
   await button("Move down").first().press("Enter");
   await button("Save").first().press("Enter");
-  await page.getByRole("textbox", { name: "A word for the next agent" }).fill("With kind regards");
-  await button("Go on").press("Enter");
+  await page.getByRole("textbox", { name: "A note for the next agent" }).fill("With kind regards");
+  await button("Continue").press("Enter");
   await page.getByText("With kind regards").waitFor();
   await page.getByText("Finished").waitFor();
   expect(faults).toEqual([]);

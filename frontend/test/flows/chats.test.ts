@@ -49,7 +49,7 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
     await chats.getByRole("button", { name: /^More/ }).press("Enter");
     await page.getByRole("menuitem", { name: choice }).press("Enter");
     await page.getByRole("status").getByText(said).waitFor();
-    await page.getByText("No chat fits.").waitFor();
+    await page.getByText("No matching chats.").waitFor();
     await page.getByRole("status").getByRole("button", { name: "Undo" }).last().press("Enter");
     await chats.getByText("Weekend").waitFor();
   }

@@ -21,7 +21,7 @@ walk(
     await expect.poll(() => desktop.map(({ target }) => target), { timeout: patience }).toContain(copy);
 
     await press("More for Lease.txt");
-    await page.getByRole("menuitem", { name: "Let agents know it" }).press("Enter");
+    await page.getByRole("menuitem", { name: "Let agents use it" }).press("Enter");
     await page.getByText("Agents know Lease.txt now").waitFor();
     await page
       .getByRole("button", { name: /^Lease\.txt/ })

@@ -40,7 +40,7 @@ walk(
     await press("Connect a repository");
     await page.getByRole("button", { name: /^Repository/ }).press("Enter");
     await page.getByRole("option", { name: "Eva/Tea" }).press("Enter");
-    await press("Go on");
+    await press("Continue");
     await page.getByText("You are eva at GitHub", { exact: false }).waitFor();
     await page.getByRole("dialog").getByRole("button", { name: "Connect", exact: true }).press("Enter");
     await press("Let it know something");

@@ -8,22 +8,22 @@ walk("earlier conversations come along with their pictures, and choosing them ag
     choose(resolve("../tests/imports/files/chatgpt-2026.zip"));
     await press("Choose files…");
     await page.getByText("5 chats · 23 messages").waitFor();
-    await press("Bring in");
+    await press("Import this");
     await page.getByText(found).first().waitFor();
   };
   await bringIn(/5 new chats · 23 new messages · 5 pictures and files/);
-  await press("To the chats");
+  await press("Go to chats");
   const chats = page.getByRole("list", { name: "Chats" });
   await chats.getByRole("button", { name: /^Poster for the roses/ }).press("Enter");
   await page.getByText("Here is your poster.").waitFor();
   const pictures = page.getByRole("article").getByRole("img");
   await expect.poll(() => pictures.count(), { timeout: patience }).toBe(2);
 
-  await bringIn(/Everything in it was here already/);
+  await bringIn(/You already have everything in it/);
   await page.getByText("Poster for the roses").waitFor();
   await press("Name it…");
   await page.getByRole("textbox", { name: "Name" }).fill("Flower shop");
   await page.keyboard.press("Enter");
-  await press("To the project");
+  await press("Go to project");
   await page.getByRole("heading", { name: "Flower shop" }).waitFor();
 });

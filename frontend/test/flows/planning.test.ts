@@ -7,7 +7,7 @@ test("a task is written down, finished and brought back by keyboard alone", asyn
   await page.getByRole("button", { name: "Tasks" }).waitFor();
   await page.keyboard.press("Control+j");
   const tasks = page.getByRole("list", { name: "Tasks" });
-  await page.getByRole("textbox", { name: "What is to be done?" }).waitFor();
+  await page.getByRole("textbox", { name: "What needs to be done?" }).waitFor();
   await page.keyboard.type("Water the roses /tomorrow");
   await page.keyboard.press("Enter");
   const row = tasks.getByRole("listitem").filter({ hasText: "Water the roses" });
@@ -17,7 +17,7 @@ test("a task is written down, finished and brought back by keyboard alone", asyn
   await page.getByRole("radio", { name: /^Done/ }).press(" ");
   await row.getByRole("checkbox").press("Delete");
   await row.waitFor({ state: "detached" });
-  await page.getByRole("button", { name: "Bring it back" }).press("Enter");
+  await page.getByRole("button", { name: "Restore it" }).press("Enter");
   await row.waitFor();
   expect(faults).toEqual([]);
 });
@@ -29,7 +29,7 @@ test("the plans of an agent stand above its chat, with what they said before", a
   await page.getByRole("heading", { name: "Launch of the spring teas" }).waitFor();
   await page.getByRole("button", { name: "Earlier texts" }).press("Enter");
   await page.getByText("28 March").waitFor();
-  await page.getByRole("button", { name: "Bring this text back" }).press("Enter");
+  await page.getByRole("button", { name: "Restore this text" }).press("Enter");
   await page.getByLabel("Edit").waitFor();
   await page.getByText("28 March").waitFor();
   expect(faults).toEqual([]);
@@ -45,8 +45,8 @@ test("a chat shows whom its agent asked, whose words an answer is, and what wait
   const questions = page.getByRole("list", { name: "Questions to other agents" });
   await questions.getByText("Ben has answered.").waitFor();
   await questions.getByText("Cleo waits for your word").waitFor();
-  await page.getByRole("button", { name: "Learn it" }).press("Enter");
-  await page.getByRole("button", { name: "Learn it" }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Let it learn this" }).press("Enter");
+  await page.getByRole("button", { name: "Let it learn this" }).waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Replace it" }).press("Enter");
   await expect.poll(() => cards).toEqual([{ action: "accept", payload: { id: "project-card-proposal:1" } }]);
   expect(faults).toEqual([]);

@@ -21,12 +21,12 @@ walk(
     await question.fill("What is the third number?");
     await question.press("Enter");
     await page.getByText(answer).waitFor();
-    await page.getByRole("textbox", { name: "Ask on" }).fill("And the fourth?");
+    await page.getByRole("textbox", { name: "Ask a follow-up" }).fill("And the fourth?");
     await page.keyboard.press("Enter");
     await page.getByRole("list", { name: "Chats" }).waitFor();
     await page.getByText(answer).nth(1).waitFor();
 
-    await press("Write it anew");
+    await press("Edit");
     await page.getByRole("textbox", { name: "Your message" }).fill("What is the second number?");
     await page.keyboard.press("Enter");
     await page.getByText("2 of 2").waitFor();
@@ -49,15 +49,15 @@ walk(
     await page.getByRole("heading", { name: "Ben is ready and waits for your word" }).waitFor();
     await page.getByRole("link", { name: /^Work.*1/ }).press("Enter");
     await press("Let it start");
-    await page.getByText("These changes are in a copy and wait for you.").waitFor();
+    await page.getByText("These changes are in a copy, waiting for your review.").waitFor();
     expect(made("offer.txt")).toBeUndefined();
-    await press("Take them over");
+    await press("Apply");
     await page
       .getByRole("list", { name: "Finished work" })
       .getByRole("button", { name: /Write an offer/ })
       .press("Enter");
     await page.getByText("These changes are in your folder.").waitFor();
-    await press("Look at them");
+    await press("Review");
     await page.getByText("Two teas for one").waitFor();
     expect(made("offer.txt")).toBe("Two teas for one\n");
     await press("offer.txt");
@@ -65,7 +65,7 @@ walk(
     const opened = () => desktop.filter(({ target }) => target?.endsWith("/offer.txt")).map(({ desktop }) => desktop);
     await expect.poll(opened, { timeout: patience }).toEqual(["open", "reveal"]);
     await press("Undo");
-    await page.getByText("The folder is back to what it was before.").waitFor();
+    await page.getByText("The folder is back to how it was before.").waitFor();
     expect(made("offer.txt")).toBeUndefined();
 
     play("read", "sleep 1000");

@@ -42,7 +42,7 @@ walk("what a person has set up elsewhere goes along with their agent's next task
   await press("Test");
   await page.getByText("remember").waitFor();
   await press("Save");
-  await page.getByText("For all agents that work", { exact: false }).waitFor();
+  await page.getByText("For all agents that work with files", { exact: false }).waitFor();
 
   await open("agents");
   await press("New chat");
@@ -56,7 +56,7 @@ walk("what a person has set up elsewhere goes along with their agent's next task
 
   await open("agents/skills");
   await page.getByRole("button", { name: /^brand/ }).press("Enter");
-  await page.getByText("It has changed since.", { exact: false }).waitFor();
-  await press("Give the new one");
+  await page.getByText("It has changed since then.", { exact: false }).waitFor();
+  await press("Give the new version");
   await page.getByText("Has its text").waitFor();
 });

@@ -36,7 +36,7 @@ walk(
     play("read", ...says(JSON.stringify({ alone: true, answer: "Roses and tulips" })));
     await field.press("Enter");
     await press("Start the team");
-    await page.getByText("The team is done").waitFor();
+    await page.getByText("The team has finished").waitFor();
     await page.getByRole("article", { name: "Answer from Ben" }).getByText("Roses and tulips").waitFor();
 
     play("read", "sleep 1000");

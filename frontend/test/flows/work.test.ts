@@ -17,7 +17,7 @@ test("among thousands of finished runs a failed one is found, looked at and put 
   await listed(125);
   await runs.getByRole("button").first().press("Enter");
   await page.getByRole("alert").getByText("The service sent no answer").waitFor();
-  await page.getByRole("button", { name: "Put away" }).press("Enter");
+  await page.getByRole("button", { name: "Hide" }).press("Enter");
   await listed(124);
   expect(faults).toEqual([]);
 });

@@ -59,8 +59,8 @@ function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
     <Dialog
       title={t("Connect with an API key", "Připojit klíčem API")}
       lead={t(
-        "The key is sealed on this computer and sent to no one but the service.",
-        "Klíč se zapečetí na tomto počítači a posílá se jen té službě.",
+        "The key is stored encrypted on this computer and only ever sent to the service.",
+        "Klíč se na tomto počítači ukládá zašifrovaný a posílá se jen té službě.",
       )}
       onClose={leave}
       onSubmit={connect}
@@ -88,7 +88,7 @@ function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
       <TextField
         type="password"
         label={t("API key", "Klíč API")}
-        hint={isLocal && t("Leave it empty if the service wants none.", "Nechte prázdné, pokud ho služba nechce.")}
+        hint={isLocal && t("Leave empty if the service doesn't need one.", "Nechte prázdné, pokud ho služba nechce.")}
         value={key}
         onChange={setKey}
       />
@@ -121,7 +121,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
     if (!connected) return;
     notify(
       methodOf(connected).service && takesAnyModel(connected)
-        ? t("It answers, but lists no models", "Odpovídá, ale neuvádí své modely")
+        ? t("It responds, but lists no models", "Odpovídá, ale neuvádí své modely")
         : t("Connected", "Připojeno"),
     );
     onConnected?.();
@@ -131,7 +131,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
     const account = await connectProgram(program);
     if (account.status === "connected") finish(account);
     else if (methodOf(program).signin) setSigningIn(account);
-    else setProblem(account.diagnostics ?? t("{0} did not answer.", "{0} neodpovídá.", program.name));
+    else setProblem(account.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", program.name));
   };
 
   const rows = programs
@@ -168,13 +168,13 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
           leading={<Bot aria-hidden />}
         >
           <Button icon={ChevronRight} onPress={() => setWithProgram(true)}>
-            {t("Choose it", "Vybrat")}
+            {t("Choose", "Vybrat")}
           </Button>
         </Entry>
         <Entry
           title={t("Another service", "Jiná služba")}
           detail={t(
-            "OpenAI, Mistral, OpenRouter and others with your own API key, or any service at an address of yours",
+            "OpenAI, Mistral, OpenRouter and others with your own API key, or any service at your own address",
             "OpenAI, Mistral, OpenRouter a další s vlastním klíčem API, nebo služba na vlastní adrese",
           )}
           leading={<KeyRound aria-hidden />}

@@ -69,7 +69,7 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
                   "The saved key belongs to another address. Enter the one for this address.",
                   "Uložený klíč patří k jiné adrese. Zadejte klíč pro tuto adresu.",
                 )
-              : t("Leave it empty to keep the one that is saved.", "Nechte prázdné, aby zůstal ten uložený.")
+              : t("Leave empty to keep the saved one.", "Nechte prázdné, aby zůstal ten uložený.")
           }
           value={key}
           onChange={setKey}

@@ -27,7 +27,7 @@ export function Figures({ account }: { account: Account }) {
           key={index}
           label={label || t("Spent", "Utraceno")}
           percent={percent}
-          detail={resetsAt && t("Starts over: {0}", "Obnoví se: {0}", formatComing(new Date(resetsAt * 1000)))}
+          detail={resetsAt && t("Resets: {0}", "Obnoví se: {0}", formatComing(new Date(resetsAt * 1000)))}
         />
       ))}
       {notes.length > 0 && (

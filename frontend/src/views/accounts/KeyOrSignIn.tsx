@@ -35,11 +35,11 @@ export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (
       lead={
         takesKey
           ? t(
-              "Enter a key, or sign in in the program's own window and come back.",
+              "Enter a key, or sign in from the program's own window and come back.",
               "Zadejte klíč, nebo se přihlaste ve vlastním okně programu a vraťte se.",
             )
           : t(
-              "Sign in in the program's own window, then come back and connect.",
+              "Sign in from the program's own window, then come back and connect.",
               "Přihlaste se ve vlastním okně programu, pak se vraťte a připojte.",
             )
       }

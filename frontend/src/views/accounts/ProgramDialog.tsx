@@ -118,7 +118,7 @@ export function ProgramDialog({ account, onClose }: { account?: Account; onClose
           />
           <TextArea
             label={t("Arguments", "Argumenty")}
-            hint={t("One on each line.", "Každý na vlastní řádek.")}
+            hint={t("One per line.", "Každý na vlastní řádek.")}
             spellCheck={false}
             value={args}
             onChange={setArgs}

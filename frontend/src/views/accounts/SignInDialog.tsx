@@ -38,9 +38,9 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           const { status, diagnostics } = await check(id);
           if (gone) return;
           if (status === "connected") done.current(true);
-          else setProblem(diagnostics ?? t("The account did not connect.", "Účet se nepřipojil."));
+          else setProblem(diagnostics ?? t("The account couldn't connect.", "Účet se nepodařilo připojit."));
         } else if (next.status === "failed" || next.status === "cancelled")
-          setProblem(next.error ?? t("The sign-in was stopped.", "Přihlášení bylo zastaveno."));
+          setProblem(next.error ?? t("Sign-in was cancelled.", "Přihlášení bylo zastaveno."));
         else timer = setTimeout(() => void follow("status"), pause);
       } catch (failure) {
         if (!gone) setProblem(failure);
@@ -70,11 +70,11 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
         waiting
           ? state.browserError
             ? t(
-                "The browser did not open. Open the address below yourself, sign in and come back.",
+                "The browser didn't open. Open the address below yourself, sign in and come back.",
                 "Prohlížeč se neotevřel. Otevřete adresu níže sami, přihlaste se a vraťte se.",
               )
             : t(
-                "Your browser has opened the sign-in page. Finish it there and come back.",
+                "The sign-in page has opened in your browser. Finish there, then come back.",
                 "V prohlížeči se otevřela přihlašovací stránka. Dokončete přihlášení tam a vraťte se.",
               )
           : undefined

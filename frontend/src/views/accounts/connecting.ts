@@ -160,7 +160,7 @@ export async function replaceKey(id: string, key: string) {
 export const problemOf = ({ status, diagnostics }: Account): unknown =>
   status === "connected"
     ? undefined
-    : (diagnostics ?? t("The service did not accept the key.", "Služba klíč nepřijala."));
+    : (diagnostics ?? t("The service didn't accept the key.", "Služba klíč nepřijala."));
 
 /** Every try of one dialog is the same account: what was mistyped is mended in it. */
 export async function connectService(id: string, provider: string, key: string, endpoint?: string): Promise<Account> {

@@ -32,7 +32,7 @@ const kindOfProvider = ({ method, provider }: Account) =>
 const listsNothing = (account: Account) => methodOf(account).service && takesAnyModel(account);
 
 function State({ account, expired }: { account: Account; expired: boolean }) {
-  if (expired) return <Badge tone="warn">{t("sign-in ended", "přihlášení skončilo")}</Badge>;
+  if (expired) return <Badge tone="warn">{t("sign-in expired", "přihlášení skončilo")}</Badge>;
   if (account.status === "connected" && listsNothing(account))
     return <Badge tone="warn">{t("lists no models", "neuvádí modely")}</Badge>;
   if (account.status === "connected") return <Badge tone="good">{t("connected", "připojeno")}</Badge>;
@@ -43,17 +43,17 @@ function detail(account: Account): string {
   const models = account.models?.length ?? 0;
   const parts = [account.identityEmail, kindOf(account)];
   if (methodOf(account).login && account.profile === "isolated")
-    parts.push(t("with a sign-in of its own", "s vlastním přihlášením"));
+    parts.push(t("with its own sign-in", "s vlastním přihlášením"));
   if (account.status === "connected") {
     if (listsNothing(account))
       parts.push(
         t(
-          "It answers, but lists no models. If its address is right, write the model's name where you choose it.",
+          "It responds, but lists no models. If the address is right, type the model's name where you choose the model.",
           "Odpovídá, ale neuvádí své modely. Pokud je adresa správně, napište název tam, kde model vybíráte.",
         ),
       );
     if (methodOf(account).local && models === 0)
-      parts.push(t("It has no model yet. Fetch one with Ollama.", "Zatím nemá žádný model. Stáhněte ho v Ollamě."));
+      parts.push(t("It has no models yet. Download one with Ollama.", "Zatím nemá žádný model. Stáhněte ho v Ollamě."));
     if (models > 0) parts.push(counted(models, ["{0} model", "{0} models"], ["{0} model", "{0} modely", "{0} modelů"]));
     if (account.lastSuccess) parts.push(t("checked {0}", "ověřeno {0}", formatAgo(account.lastSuccess)));
   } else if (account.diagnostics) parts.push(explain(account.diagnostics));
@@ -73,7 +73,7 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
     const checked = await check(id);
     if (checked.status === "connected") notify(t("{0} answers", "{0} odpovídá", alias));
     else if (methodOf({ method }).signin) onOpen({ what: "sign-in", id });
-    else throw new Error(checked.diagnostics ?? t("{0} did not answer.", "{0} neodpovídá.", alias));
+    else throw new Error(checked.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", alias));
   };
   return (
     <div>
@@ -128,7 +128,7 @@ export default function Accounts() {
       {accounts.length === 0 ? (
         <Empty title={t("No AI yet", "Zatím žádná AI")} action={add}>
           {t(
-            "An account lets an AI work for you: a subscription that you already pay, a key, or a model on this computer.",
+            "An account lets an AI work for you: a subscription you already pay for, a key, or a model on this computer.",
             "Účet dovolí AI pracovat pro vás: předplatné, které už platíte, klíč, nebo model na tomto počítači.",
           )}
         </Empty>
@@ -163,7 +163,7 @@ export default function Accounts() {
           onRemove={() => removeRecord("accounts", account.id)}
           name={account.alias}
           lead={t(
-            "Chats that it answered stay. Its key is deleted.",
+            "Chats it has answered are kept. Its key is deleted.",
             "Chaty, ve kterých odpovídal, zůstanou. Jeho klíč se smaže.",
           )}
           onClose={close}

@@ -4,7 +4,7 @@ import type { Option } from "../../parts/Menu";
 import { t } from "../../texts";
 
 export const effortOptions = () => [
-  { value: "", label: t("As usual", "Obvyklé") },
+  { value: "", label: t("Default", "Výchozí") },
   { value: "low", label: t("Low", "Nízké"), hint: t("Quick and cheap", "Rychle a levně") },
   { value: "medium", label: t("Medium", "Střední") },
   { value: "high", label: t("High", "Vysoké") },
@@ -56,7 +56,7 @@ export function modelList(accounts: readonly Account[], chosen: Route, automatic
   const options = accounts.flatMap((account) => [
     ...(methodOf(account).model === "needed" && takesAnyModel(account)
       ? []
-      : [optionOf(account, "", t("The account's own choice", "Podle účtu"))]),
+      : [optionOf(account, "", t("Account default", "Výchozí podle účtu"))]),
     ...modelsOf(account).map((model) =>
       typeof model === "string" ? optionOf(account, model, model) : optionOf(account, model.id, model.name ?? model.id),
     ),
@@ -65,7 +65,7 @@ export function modelList(accounts: readonly Account[], chosen: Route, automatic
   const account = accounts.find(({ id }) => id === chosen.accountId);
   if (account && !options.some((option) => option.value === value)) {
     const last = options.findLastIndex(({ group }) => group === groupOf(account, accounts));
-    const name = chosen.model || t("The account's own choice", "Podle účtu");
+    const name = chosen.model || t("Account default", "Výchozí podle účtu");
     options.splice(last + 1, 0, optionOf(account, chosen.model ?? "", name));
   }
   return {

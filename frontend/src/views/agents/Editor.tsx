@@ -23,7 +23,7 @@ import { rights } from "./rights";
 const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string }[] => [
   { value: "project", label: t("This project", "Tento projekt") },
   { value: "all", label: t("All chats", "Všechny chaty") },
-  { value: "off", label: t("None", "Žádné") },
+  { value: "off", label: t("No chats", "Žádné") },
 ];
 
 const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
@@ -65,9 +65,9 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
       </div>
       <Section title={t("How it works", "Jak pracuje")}>
         <TextArea
-          label={t("Its instructions", "Jeho pokyny")}
+          label={t("Instructions", "Pokyny")}
           hint={t(
-            "Tone, habits, what to watch for. They hold in every chat.",
+            "Tone, habits, what to watch for. They apply in every chat.",
             "Tón, zvyky, na co dávat pozor. Platí v každém chatu.",
           )}
           value={draft.personality ?? ""}
@@ -75,7 +75,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
         />
         <div>
           <Button size="small" onPress={() => setSpeaking(true)}>
-            {t("Write as we do", "Psát jako my")}
+            {t("Write like us", "Psát jako my")}
           </Button>
         </div>
         {speaking && (
@@ -101,15 +101,15 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
         </div>
         <NextAccounts agent={draft} accounts={accounts} onChange={(fallbackAccounts) => change({ fallbackAccounts })} />
         <TextField
-          label={t("How it calls you", "Jak vás oslovuje")}
+          label={t("What it calls you", "Jak vás oslovuje")}
           value={draft.addressAs ?? ""}
           onChange={(addressAs) => change({ addressAs })}
         />
       </Section>
-      <Section title={t("What it may do", "Co smí")}>
+      <Section title={t("What it's allowed to do", "Co smí")}>
         <Choices
           shape="cards"
-          label={t("What it may do", "Co smí")}
+          label={t("What it's allowed to do", "Co smí")}
           value={permission}
           options={rights(draft, accounts)}
           onChange={(permission) =>
@@ -122,7 +122,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             <Toggle
               label={t("Starts without your approval", "Začíná bez vašeho schválení")}
               hint={t(
-                "Otherwise you see what it will be told and approve each request.",
+                "Otherwise you see what it will be told, and approve each request.",
                 "Jinak uvidíte, co dostane, a každý požadavek schválíte.",
               )}
               checked={draft.autoApprove ?? false}
@@ -133,7 +133,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             <Toggle
               label={t("Works on a copy of the folder", "Pracuje na kopii složky")}
               hint={t(
-                "You look at its changes first, then take them over or drop them.",
+                "You review its changes first, then apply or discard them.",
                 "Změny si nejdřív prohlédnete, pak je převezmete nebo zahodíte.",
               )}
               checked={draft.isolated ?? false}
@@ -144,16 +144,16 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             <Toggle
               label={t("Uses your own setup", "Používá vaše vlastní nastavení")}
               hint={t(
-                "Your plugins, skills and connectors of Claude Code or Codex.",
+                "Your plugins, skills and connectors from Claude Code or Codex.",
                 "Vaše pluginy, dovednosti a konektory z Claude Code nebo Codexu.",
               )}
               checked={draft.personalSetup ?? false}
               onChange={(personalSetup) => change({ personalSetup })}
             />
           )}
-          <Entry title={t("Earlier chats that it can look up", "Dřívější chaty, ve kterých může hledat")}>
+          <Entry title={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}>
             <Choices
-              label={t("Earlier chats that it can look up", "Dřívější chaty, ve kterých může hledat")}
+              label={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
               value={draft.historyAccess ?? "project"}
               options={history()}
               onChange={(historyAccess) => change({ historyAccess })}
@@ -163,9 +163,9 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
         {permission === "ask" && always.length > 0 && (
           <Card>
             <Entry
-              title={t("Allowed for good", "Povoleno natrvalo")}
+              title={t("Always allowed", "Povoleno natrvalo")}
               detail={t(
-                "It does this without asking you. What you take back holds from its next task on.",
+                "It does this without asking you. If you withdraw a permission, that applies from its next task.",
                 "Tohle dělá, aniž se vás ptá. Co vezmete zpět, platí od jeho dalšího úkolu.",
               )}
             />
@@ -173,10 +173,10 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               <Entry key={tool} title={sentence(coverOf(tool))}>
                 <Button
                   size="small"
-                  aria-label={t("Take back: {0}", "Vzít zpět: {0}", coverOf(tool))}
+                  aria-label={t("Withdraw: {0}", "Vzít zpět: {0}", coverOf(tool))}
                   onPress={() => change({ alwaysAllow: always.filter((one) => one !== tool) })}
                 >
-                  {t("Take back", "Vzít zpět")}
+                  {t("Withdraw", "Vzít zpět")}
                 </Button>
               </Entry>
             ))}
@@ -189,7 +189,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           <TextField
             label={t("Check after changes", "Kontrola po změnách")}
             hint={t(
-              "A command that runs when files were changed.",
+              "A command that runs after files have changed.",
               "Příkaz, který se spustí, když se změnily soubory.",
             )}
             placeholder="npm test"

@@ -31,12 +31,12 @@ export function NextAccounts({ agent, accounts, onChange }: Props) {
 
   const detail = (account: Account) => {
     if (!canTakeOver(account))
-      return t("Can't work with files, so it is passed over.", "Neumí pracovat se soubory, takže se přeskočí.");
+      return t("Can't work with files, so it's skipped.", "Neumí pracovat se soubory, takže se přeskočí.");
     if (account.status !== "connected")
-      return t("Not connected, so it is passed over.", "Není připojený, takže se přeskočí.");
+      return t("Not connected, so it's skipped.", "Není připojený, takže se přeskočí.");
     if (agent.permission === "ask" && methodOf(account).decides !== "person")
       return t(
-        "Can't ask you. With it, the agent only works in its folder.",
+        "Can't ask for permission, so the agent only works in its folder.",
         "Neumí se vás ptát. Agent s ním pracuje jen ve své složce.",
       );
     return undefined;
@@ -44,9 +44,9 @@ export function NextAccounts({ agent, accounts, onChange }: Props) {
   return (
     <Card>
       <Entry
-        title={t("When its account can't go on", "Když jeho účet nemůže dál")}
+        title={t("If its account can't continue", "Když jeho účet nemůže dál")}
         detail={t(
-          "At a limit, or when a sign-in has expired, the next of these accounts finishes the work. The chat then goes to its service, too.",
+          "When a limit is reached or a sign-in has expired, the next of these accounts finishes the work. The chat is then sent to its service too.",
           "Když dojde limit nebo vyprší přihlášení, práci dokončí další z těchto účtů. Chat se pak pošle i jeho službě.",
         )}
       >
@@ -71,7 +71,7 @@ export function NextAccounts({ agent, accounts, onChange }: Props) {
               <IconButton
                 size="small"
                 icon={ArrowUp}
-                label={t("{0} earlier", "{0} dříve", name)}
+                label={t("Move {0} up", "Posunout nahoru: {0}", name)}
                 onPress={() => onChange(rest.toSpliced(index - 1, 0, id))}
               />
             )}

@@ -29,8 +29,8 @@ function Missing() {
     <div role="status">
       <p>
         {t(
-          "This computer can't confine programs yet, so none will start. In a terminal, this helps:",
-          "Tento počítač zatím neumí programy omezit, takže se žádný nespustí. Pomůže toto v terminálu:",
+          "This computer can't sandbox programs yet, so none will start. To fix this, run the following in a terminal:",
+          "Tento počítač zatím neumí programy izolovat, takže se žádný nespustí. Napravíte to tímto příkazem v terminálu:",
         )}
       </p>
       <Code whole text={remedies[status.obstacle || "missing"]} />
@@ -44,10 +44,10 @@ export function Programs({ names, onChange }: { names: string[]; onChange: (name
   return (
     <>
       <TextField
-        label={t("Programs that it may run", "Programy, které smí spouštět")}
+        label={t("Programs it can run", "Programy, které smí spouštět")}
         hint={t(
-          "Up to ten. They see its folder and nothing else of yours, and have no network.",
-          "Nejvýš deset. Vidí jeho složku a nic jiného vašeho a nemají síť.",
+          "Up to ten. They can only see its folder and have no network access.",
+          "Nejvýš deset. Vidí jen jeho složku a nemají přístup k síti.",
         )}
         placeholder="node, npm, python3"
         spellCheck={false}

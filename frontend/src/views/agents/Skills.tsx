@@ -36,16 +36,16 @@ export function Skills({ agent, onChange }: Props) {
         <Card>
           <Entry
             title={t(
-              "Some of its skills are for agents that only answer",
+              "Some of its skills are only for agents that just answer",
               "Některé jeho dovednosti jsou pro agenty, kteří jen odpovídají",
             )}
             detail={t(
-              "With these it would refuse every task that it may work on. It can have their texts instead.",
-              "S nimi by odmítl každý úkol, na kterém smí pracovat. Místo nich může mít jejich texty.",
+              "With these it would refuse any task that involves real work. You can give it their text instead.",
+              "S nimi by odmítl každý úkol, při kterém má něco dělat. Místo nich může dostat jejich texty.",
             )}
           >
             <Button size="small" tone="main" onPress={() => useTexts(packages)}>
-              {t("Give it the texts", "Dát mu texty")}
+              {t("Give it the text", "Dát mu texty")}
             </Button>
           </Entry>
         </Card>
@@ -56,10 +56,10 @@ export function Skills({ agent, onChange }: Props) {
             <Entry key={name} title={name} detail={t("From Tavrel", "Od Tavrelu")}>
               <Button
                 size="small"
-                aria-label={t("Take away: {0}", "Odebrat: {0}", name)}
+                aria-label={t("Remove {0}", "Odebrat {0}", name)}
                 onPress={() => onChange({ tavrelSkills: builtIn.filter((one) => one !== name) })}
               >
-                {t("Take away", "Odebrat")}
+                {t("Remove", "Odebrat")}
               </Button>
             </Entry>
           ))}
@@ -67,23 +67,19 @@ export function Skills({ agent, onChange }: Props) {
             <Entry key={skill.id} title={skill.name} detail={t("It has learned this", "Tohle se naučil")}>
               <Button
                 size="small"
-                aria-label={t("Take away: {0}", "Odebrat: {0}", skill.name)}
+                aria-label={t("Remove {0}", "Odebrat {0}", skill.name)}
                 onPress={() => saveRecord("settings", { ...skill, status: "rejected" })}
               >
-                {t("Take away", "Odebrat")}
+                {t("Remove", "Odebrat")}
               </Button>
             </Entry>
           ))}
           {names.map((name) => {
             const own = bindings.filter((binding) => binding.name === name);
             return (
-              <Entry key={name} title={name} detail={t("Yours, as you have read it", "Vaše, jak jste ji četli")}>
-                <Button
-                  size="small"
-                  aria-label={t("Take away: {0}", "Odebrat: {0}", name)}
-                  onPress={() => takeAway(own)}
-                >
-                  {t("Take away", "Odebrat")}
+              <Entry key={name} title={name} detail={t("Yours, as you reviewed it", "Vaše, jak jste ji četli")}>
+                <Button size="small" aria-label={t("Remove {0}", "Odebrat {0}", name)} onPress={() => takeAway(own)}>
+                  {t("Remove", "Odebrat")}
                 </Button>
               </Entry>
             );
@@ -92,7 +88,7 @@ export function Skills({ agent, onChange }: Props) {
       ) : (
         <p>
           {t(
-            "None yet. A skill tells it how one kind of work is done well.",
+            "None yet. A skill teaches it how to do one kind of work well.",
             "Zatím žádné. Dovednost mu řekne, jak se jeden druh práce dělá dobře.",
           )}
         </p>

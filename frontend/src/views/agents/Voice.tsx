@@ -44,16 +44,16 @@ export function Voice({ onTake, onClose }: { onTake: (text: string) => void; onC
   return (
     <Dialog
       wide
-      title={t("Write as we do", "Psát jako my")}
+      title={t("Write like us", "Psát jako my")}
       lead={t(
-        "From a few of your texts, the agent learns your tone.",
+        "The agent learns your tone from a few of your texts.",
         "Z několika vašich textů se agent naučí váš tón.",
       )}
       onClose={onClose}
       footer={
         voice === undefined ? (
           <Button tone="agent" disabled={samples.trim().length < 3} onPress={write}>
-            {t("Find the tone", "Najít tón")}
+            {t("Learn the tone", "Najít tón")}
           </Button>
         ) : (
           <Button
@@ -72,7 +72,7 @@ export function Voice({ onTake, onClose }: { onTake: (text: string) => void; onC
       <div className={css.voice}>
         <TextArea
           label={t(
-            "E-mails, posts or pages that sound like you",
+            "Emails, posts or pages that sound like you",
             "E-maily, příspěvky nebo stránky, které znějí jako vy",
           )}
           rows={6}

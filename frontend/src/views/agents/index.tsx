@@ -23,7 +23,7 @@ function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; 
         <Avatar id={agent.id} picture={agent.avatar} size={64} working={working} />
         <strong>{agent.name}</strong>
         {agent.role && <p>{agent.role}</p>}
-        <small>{working ? t("Works now", "Právě pracuje") : rightOf(agent, accounts).label}</small>
+        <small>{working ? t("Working now", "Právě pracuje") : rightOf(agent, accounts).label}</small>
       </a>
       <footer>
         <Button size="small" icon={MessageCircle} onPress={() => go("chat", "new", agent.id)}>
@@ -55,7 +55,7 @@ function Members() {
   const add = (
     <>
       <Button icon={Sparkles} onPress={() => go("agents", "gallery")}>
-        {t("Find one in the gallery", "Najít v galerii")}
+        {t("Browse the gallery", "Najít v galerii")}
       </Button>
       <Button icon={Plus} tone="main" onPress={() => go("agents", "new")}>
         {t("New agent", "Nový agent")}
@@ -66,7 +66,7 @@ function Members() {
     return (
       <Empty title={t("Nobody works for you yet", "Zatím pro vás nikdo nepracuje")} action={add}>
         {t(
-          "An agent has a name, a task and rights of its own. It remembers how you want things done.",
+          "An agent has its own name, job and permissions. It remembers how you like things done.",
           "Agent má jméno, úkol a vlastní práva. Pamatuje si, jak to chcete mít.",
         )}
       </Empty>
@@ -76,7 +76,7 @@ function Members() {
     <Page
       wide
       title={t("Agents", "Agenti")}
-      lead={t("Those who work for you.", "Ti, kdo pro vás pracují.")}
+      lead={t("Everyone who works for you.", "Ti, kdo pro vás pracují.")}
       actions={add}
     >
       <ul role="list" className={css.members}>
@@ -93,7 +93,7 @@ function Members() {
         <Remove
           onRemove={() => removeRecord("agents", leaving.id)}
           name={leaving.name}
-          lead={t("Its chats and what it made stay.", "Jeho chaty a výsledky zůstanou.")}
+          lead={t("Its chats and everything it made are kept.", "Jeho chaty a výsledky zůstanou.")}
           onClose={() => setLeaving(undefined)}
         />
       )}

@@ -22,20 +22,20 @@ export const rights = (agent: Agent, accounts: Account[]): { value: Permission; 
         value: "ask",
         label: t("Works under Codex's review", "Pracuje pod kontrolou Codexu"),
         hint: t(
-          "Works in its folder and can read your other files. Codex itself, not you, decides on anything beyond.",
+          "Works in its folder and can read your other files. Anything beyond that is decided by Codex itself, not by you.",
           "Pracuje ve své složce a smí číst i vaše ostatní soubory. O všem dalším rozhoduje sám Codex, ne vy.",
         ),
       }
     : {
         value: "ask",
-        label: t("Asks before it acts", "Ptá se, než něco udělá"),
-        hint: t("You allow every change and every command.", "Každou změnu a každý příkaz povolujete vy."),
+        label: t("Asks before acting", "Ptá se, než něco udělá"),
+        hint: t("You approve every change and every command.", "Každou změnu a každý příkaz povolujete vy."),
       },
   {
     value: "work",
     label: t("Works in its folder", "Pracuje ve své složce"),
     hint: t(
-      "Changes files there, and runs only the programs that you name.",
+      "Changes files there, and only runs the programs you choose.",
       "Mění v ní soubory a spouští jen programy, které uvedete.",
     ),
   },
@@ -43,7 +43,7 @@ export const rights = (agent: Agent, accounts: Account[]): { value: Permission; 
     value: "full",
     label: t("Works freely", "Pracuje volně"),
     hint: t(
-      "Runs anything without asking. For agents that you trust.",
+      "Runs anything without asking. For agents you trust.",
       "Spouští cokoli bez ptaní. Pro agenty, kterým věříte.",
     ),
   },

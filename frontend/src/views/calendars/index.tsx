@@ -18,7 +18,7 @@ async function disconnect(calendar: Setting) {
   // Without its address, which stays a secret.
   await saveRecord("settings", { id: calendar.id, name: calendar.name, removed: true });
   notify(t("“{0}” is disconnected", "„{0}“ je odpojený", String(calendar.name)), {
-    label: t("Undo", "Vzít zpět"),
+    label: t("Undo", "Vrátit zpět"),
     run: () => saveRecord("settings", calendar).catch(report),
   });
 }

@@ -76,7 +76,7 @@ function Steps({ task, notes, answer }: { task: Task; notes?: string; answer: st
             <ChevronRight aria-hidden />
             {count > 0
               ? counted(count, ["{0} step", "{0} steps"], ["{0} krok", "{0} kroky", "{0} kroků"])
-              : t("Notes from the work", "Poznámky z práce")}
+              : t("Working notes", "Poznámky z práce")}
           </button>
           {open &&
             (count > 0 ? (
@@ -94,14 +94,14 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
   const { activity } = useSteps(task);
   const asks = useToolRequests(task.id).length > 0;
   if (task.status === "preparing-attachments")
-    return <Working small label={t("Your files are being prepared…", "Připravují se vaše soubory…")} />;
+    return <Working small label={t("Preparing your files…", "Připravují se vaše soubory…")} />;
   if (task.status === "waiting-approval") return <RunApproval task={task} name={name} />;
   if (task.status === "queued")
     return (
       <div className={css.ways}>
         <Working small label={<Queued task={task} name={name} />} />
         <Button size="small" tone="quiet" onPress={() => stopRun(task.id)}>
-          {t("Take back", "Vzít zpět")}
+          {t("Withdraw", "Vzít zpět")}
         </Button>
       </div>
     );
@@ -119,10 +119,10 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
 
 const endings: Partial<Record<Task["status"], () => string>> = {
   cancelled: () => t("You stopped this answer.", "Tuto odpověď jste zastavili."),
-  rejected: () => t("You did not let this start.", "Nepovolili jste spuštění."),
+  rejected: () => t("You didn't let this start.", "Spuštění jste nepovolili."),
   interrupted: () =>
     t("Tavrel was closed before this answer was finished.", "Tavrel se zavřel dřív, než byla odpověď hotová."),
-  blocked: () => t("Something this depends on did not finish.", "Nedokončilo se něco, na čem tohle závisí."),
+  blocked: () => t("Something this depends on didn't finish.", "Nedokončilo se něco, na čem tohle závisí."),
 };
 
 /** How a run ended that has no whole answer, and the ways on. */
@@ -144,18 +144,18 @@ function Ending({
       <div className={css.ways} data-past={!latest || undefined}>
         {task.failureKind === "signin" && (
           <Button size="small" tone="main" onPress={() => go("connections", "accounts")}>
-            {t("To the accounts", "K účtům")}
+            {t("Go to accounts", "K účtům")}
           </Button>
         )}
         {started && (
           <Button size="small" icon={Play} onPress={() => onContinue(task)}>
-            {t("Go on", "Pokračovat")}
+            {t("Continue", "Pokračovat")}
           </Button>
         )}
         <Button size="small" icon={RotateCcw} onPress={() => onRetry(task)}>
           {t("Try again", "Zkusit znovu")}
         </Button>
-        <IconButton size="small" icon={EyeOff} label={t("Put away", "Skrýt")} onPress={() => hideRun(task.id)} />
+        <IconButton size="small" icon={EyeOff} label={t("Hide", "Skrýt")} onPress={() => hideRun(task.id)} />
       </div>
     </>
   );
@@ -224,7 +224,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
         <Face agent={agent} size={26} working={task?.status === "running"} />
         <h2>{name}</h2>
         {at > 0 && !running && <small>{formatAgo(at)}</small>}
-        {teamCheck?.by && <small>{t("answer of the team", "odpověď týmu")}</small>}
+        {teamCheck?.by && <small>{t("team answer", "odpověď týmu")}</small>}
         {versions && <Versions {...versions} />}
       </header>
       {task && <Steps task={task} notes={notes} answer={text} />}
@@ -252,7 +252,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
             <IconButton
               size="small"
               icon={RotateCcw}
-              label={t("Ask the same again", "Zeptat se znovu na totéž")}
+              label={t("Ask again", "Zeptat se znovu")}
               onPress={() => onRetry(task)}
             />
           )}

@@ -46,7 +46,7 @@ export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) 
           <Markdown id={id} typed={!from} text={cut ? `${text.slice(0, longest)}…` : text} />
           {cut && (
             <Button size="small" tone="quiet" onPress={() => setWhole(true)}>
-              {t("Show all of it", "Zobrazit celé")}
+              {t("Show full message", "Zobrazit celou zprávu")}
             </Button>
           )}
         </div>
@@ -55,12 +55,7 @@ export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) 
         {added && <small>{t("added while the agent worked", "doplněno během práce")}</small>}
         {versions && <Versions {...versions} />}
         {onRewrite && entry.message && !added && !from && (
-          <IconButton
-            size="small"
-            icon={Pencil}
-            label={t("Write it anew", "Napsat znovu jinak")}
-            onPress={() => setWriting(true)}
-          />
+          <IconButton size="small" icon={Pencil} label={t("Edit", "Upravit")} onPress={() => setWriting(true)} />
         )}
         <CopyButton text={text} label={t("Copy the message", "Kopírovat zprávu")} />
       </footer>

@@ -157,7 +157,7 @@ export function Chat({ id }: { id: string }) {
   const goOn = useCallback(
     (task: Task) =>
       send(latest.current.header!, {
-        text: t("Go on where you stopped.", "Pokračuj tam, kde jsi přestal."),
+        text: t("Continue where you left off.", "Pokračuj tam, kde jsi přestal."),
         choice: latest.current.choice,
         agentId: task.agentId,
         continueFrom: task.id,
@@ -206,9 +206,7 @@ export function Chat({ id }: { id: string }) {
       <Head header={header} organization={organization} agent={agent} first={tasks[0]} />
       {finding && <Find entries={entries} list={list} onClose={() => setFinding(false)} />}
       <div className={css.conversation} data-conversation>
-        {entries.length === 0 && (
-          <p className={css.silent}>{t("Nothing was said here yet.", "Tady ještě nic nezaznělo.")}</p>
-        )}
+        {entries.length === 0 && <p className={css.silent}>{t("No messages yet.", "Zatím žádné zprávy.")}</p>}
         <VirtualList
           label={t("Conversation", "Konverzace")}
           items={entries}
@@ -249,7 +247,7 @@ export function Chat({ id }: { id: string }) {
           <span className={css.down}>
             <IconButton
               icon={ArrowDown}
-              label={t("To the newest", "K nejnovějšímu")}
+              label={t("Jump to latest", "Na nejnovější")}
               onPress={() => list.current?.showEnd()}
             />
           </span>
@@ -259,8 +257,8 @@ export function Chat({ id }: { id: string }) {
         {header.type === "imported" && (
           <p className={css.hint}>
             {t(
-              "This chat was imported. Your message opens a new one, and what was said here goes along.",
-              "Tento chat je importovaný. Vaše zpráva otevře nový a to, co tu zaznělo, půjde s ní.",
+              "This chat was imported. Your message starts a new one, and takes everything said here along.",
+              "Tento chat je importovaný. Vaší zprávou začne nový, který na tento naváže.",
             )}
           </p>
         )}
@@ -268,8 +266,8 @@ export function Chat({ id }: { id: string }) {
         {running && choosesAnew(choice, running) && (
           <p className={css.hint}>
             {t(
-              "{0} finishes this answer as it began it. What you have chosen counts from the next one on.",
-              "{0} dokončí tuto odpověď tak, jak ji začal. Vaše volba platí od té další.",
+              "{0} will finish this answer as it is. Your choice applies from the next one.",
+              "{0} tuto odpověď dokončí beze změny. Vaše volba platí od té další.",
               name,
             )}
           </p>
@@ -281,7 +279,7 @@ export function Chat({ id }: { id: string }) {
           onChoice={(next) => organize(id, { chatChoice: next })}
           placeholder={
             running
-              ? t("Add something while {0} works", "Doplňte něco, zatímco {0} pracuje", name)
+              ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", name)
               : from
                 ? t("Write what you need", "Napište, co potřebujete")
                 : t("Write to {0}", "Napište: {0}", name)

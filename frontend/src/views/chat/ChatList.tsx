@@ -179,7 +179,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
             <Status className={css.hint}>
               {counted(
                 state.unreadable,
-                ["{0} chat can't be read and is left out.", "{0} chats can't be read and are left out."],
+                ["{0} chat can't be read and was left out.", "{0} chats can't be read and were left out."],
                 [
                   "{0} chat nejde přečíst a chybí tu.",
                   "{0} chaty nejdou přečíst a chybí tu.",
@@ -203,13 +203,13 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
           all={
             filtered
               ? t("Show all chats", "Zobrazit všechny chaty")
-              : t("Bring along earlier ones", "Přinést si dřívější")
+              : t("Import earlier chats", "Importovat dřívější chaty")
           }
           onAll={filtered ? () => (setQuery(""), filterChats({})) : () => go("settings", "import")}
         >
           {filtered
-            ? t("No chat fits.", "Žádný chat neodpovídá.")
-            : t("Your chats will stand here.", "Tady budou vaše chaty.")}
+            ? t("No matching chats.", "Žádný chat neodpovídá.")
+            : t("Your chats will appear here.", "Tady budou vaše chaty.")}
         </Nothing>
       ) : (
         <VirtualList

@@ -25,7 +25,7 @@ export function Choice({ choice, agent, onChange }: Props) {
         chosen={choice}
         automatic={
           ofAgent
-            ? { label: t("As {0} is set", "Podle agenta {0}", agent.name), hint: ofAgent, whenChosen: ofAgent }
+            ? { label: t("Default for {0}", "Výchozí pro {0}", agent.name), hint: ofAgent, whenChosen: ofAgent }
             : { label: t("Automatic", "Automaticky") }
         }
         onChange={(route) => onChange({ ...choice, ...route })}

@@ -43,11 +43,11 @@ function Status({ id }: { id: string }) {
   // A summary is written by a run of its own.
   useEffect(() => listen("quarn:task-progress", (progress) => progress.status && void reload()), [reload]);
   if (status.problem !== undefined) return <Problem problem={status.problem} onRetry={status.reload} />;
-  if (!value) return <Working small label={t("Looking…", "Zjišťuje se…")} />;
+  if (!value) return <Working small label={t("Loading…", "Načítá se…")} />;
   const summarise = async () => status.set(await call("context_action", { conversation: id, action: "summarize" }));
   return (
     <>
-      <h3>{t("What goes along with your next message", "Co jde s vaší další zprávou")}</h3>
+      <h3>{t("What is sent with your next message", "Co se pošle s vaší další zprávou")}</h3>
       <p>
         {counted(
           value.carried,
@@ -58,7 +58,7 @@ function Status({ id }: { id: string }) {
       </p>
       {value.summaryAt !== null && (
         <p>
-          {t("A summary of what came before", "Souhrn toho, co bylo předtím")}
+          {t("A summary of everything before", "Souhrn toho, co bylo předtím")}
           {` · ${tokens(value.summaryTokens)} · ${formatAgo(value.summaryAt)}`}
         </p>
       )}
@@ -72,7 +72,7 @@ function Status({ id }: { id: string }) {
         </p>
       )}
       {value.continuing && (
-        <p>{t("The agent still remembers this chat itself.", "Agent si tento chat ještě sám pamatuje.")}</p>
+        <p>{t("The agent still remembers this chat on its own.", "Agent si tento chat ještě sám pamatuje.")}</p>
       )}
       {value.enabled && !value.busy && value.untilAutomatic > 0 && (
         <p className={css.hint}>

@@ -54,7 +54,7 @@ export function Filters({ filter, onChange }: Props) {
       />
       <Select
         showLabel
-        label={t("Begun", "Začátek")}
+        label={t("Started", "Začátek")}
         value={filter.from ?? ""}
         options={times}
         onChange={(from) => onChange({ ...filter, from })}

@@ -18,8 +18,8 @@ function Hint({ account }: { account: Account }) {
   return (
     <Status className={css.hint}>
       {t(
-        "{0}: {1} % of what {2} may do is used. It starts over: {3}",
-        "{0}: z toho, co smí {2}, je využito {1} %. Obnoví se: {3}",
+        "{0}: {2} has used {1} % of its limit. Resets: {3}",
+        "{0}: {2} vyčerpal {1} % limitu. Obnoví se: {3}",
         fullest.label,
         Math.round(fullest.percent),
         account.alias,

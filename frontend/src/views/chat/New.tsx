@@ -74,17 +74,17 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
       <Empty
         title={
           known
-            ? t("No account is connected now", "Teď není připojený žádný účet")
+            ? t("No account is connected", "Není připojený žádný účet")
             : t("Connect an AI first", "Nejdřív připojte umělou inteligenci")
         }
         action={
           <Button tone="main" onPress={() => go("connections", "accounts")}>
-            {t("To the accounts", "K účtům")}
+            {t("Go to accounts", "K účtům")}
           </Button>
         }
       >
         {known
-          ? t("Connect one again to go on here.", "Jeden znovu připojte a můžete tu pokračovat.")
+          ? t("Reconnect one to continue here.", "Jeden znovu připojte a můžete tu pokračovat.")
           : t("Then you can write to it here.", "Pak jí tu můžete psát.")}
       </Empty>
     );
@@ -111,7 +111,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   return (
     <section className={css.start} onPointerUp={goOn}>
       <Strands />
-      <h1>{t("What should be done?", "Co je potřeba udělat?")}</h1>
+      <h1>{t("What needs doing?", "Co je potřeba udělat?")}</h1>
       {agents.length > 0 && <AgentChoice agents={agents} value={agentOf} onChange={setAgent} />}
       <Write
         place="new"

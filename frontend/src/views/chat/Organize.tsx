@@ -71,7 +71,10 @@ export function Organize({ chat, what, onClose }: Organizing & { onClose: () => 
         <>
           <TextField
             label={t("Tags", "Štítky")}
-            hint={t("Separated by commas. The search finds them.", "Oddělené čárkami. Hledání je najde.")}
+            hint={t(
+              "Separate them with commas. You can search by them.",
+              "Oddělte je čárkami. Dá se podle nich hledat.",
+            )}
             value={tags}
             onChange={setTags}
           />

@@ -14,7 +14,7 @@ export function Reports({ agentId }: { agentId: string }) {
   const schedules: Schedule[] = useWorkspace(({ settings }) =>
     settings.filter(isSchedule).filter((schedule) => schedule.agentId === agentId && schedule.conversationId),
   );
-  const label = t("Reports of its schedules", "Přehledy z jeho plánů");
+  const label = t("Reports from its schedules", "Přehledy z jeho rozvrhů");
   if (schedules.length === 0) return null;
   return (
     <>

@@ -82,7 +82,7 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
       {files.unseen.length > 0 && (
         <Status className={css.hint}>
           {t(
-            "Agents get {0} as a file only: this system can't turn it into a picture that they can look at. Save it as JPEG to show it to them.",
+            "Agents only get {0} as a file: this system can't convert it to a picture they can see. Save it as a JPEG to show it to them.",
             "Agenti dostanou {0} jen jako soubor: tento systém ho neumí převést na obrázek, na který by se mohli podívat. Uložte ho jako JPEG a uvidí ho.",
             files.unseen.map(fileName).join(", "),
           )}

@@ -49,7 +49,7 @@ function readChatGpt(message: Node, facts: ChatGptFacts): Said | undefined {
   const { recipient = "all", attachments = [], metadata = {} } = facts;
   if (metadata.is_visually_hidden_from_conversation) return undefined;
   const said = withFiles({ ...message, text: withoutMarks(message.text, metadata.content_references) }, attachments);
-  if (message.role === "tool") return { ...said, aside: t("What a tool gave back", "Co vrátil nástroj") };
+  if (message.role === "tool") return { ...said, aside: t("Tool result", "Výsledek nástroje") };
   if (message.role !== "assistant") return said;
   if (metadata.finished_duration_sec !== undefined || metadata.reasoning_status)
     return { ...said, aside: t("Thoughts", "Úvahy") };

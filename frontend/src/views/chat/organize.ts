@@ -28,7 +28,7 @@ export async function archive({ id, organization }: Pick<Conversation, "id" | "o
   const archived = !organization.archived;
   await organize(id, { archived });
   notify(archived ? t("Chat archived", "Chat archivován") : t("Chat is back in the list", "Chat je zpět v seznamu"), {
-    label: t("Undo", "Vzít zpět"),
+    label: t("Undo", "Vrátit zpět"),
     run: () => organize(id, { archived: !archived }),
   });
 }
@@ -54,7 +54,7 @@ export function deleteChat(id: string) {
     stay();
   }, wayBack);
   notify(t("Chat deleted", "Chat smazán"), {
-    label: t("Undo", "Vzít zpět"),
+    label: t("Undo", "Vrátit zpět"),
     run: () => {
       clearTimeout(timer);
       stay();

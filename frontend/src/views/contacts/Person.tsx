@@ -53,7 +53,7 @@ export function Person({ contact, isNew }: { contact: Contact; isNew: boolean })
     forget();
     go("contacts");
     notify(t("{0} was removed", "{0} už v kontaktech není", titleOf(contact)), {
-      label: t("Undo", "Vrátit"),
+      label: t("Undo", "Vrátit zpět"),
       run: bringBack,
     });
   };
@@ -97,7 +97,7 @@ export function Person({ contact, isNew }: { contact: Contact; isNew: boolean })
         {problem !== undefined && <Problem problem={problem} />}
         <div className={css.fields}>
           <div>
-            <TextField autoFocus={isNew} label={t("Name", "Jméno")} {...field("name")} />
+            <TextField autoFocus={isNew} label={t("Full name", "Jméno")} {...field("name")} />
             <TextField
               label={t("How you address them", "Jak je oslovujete")}
               placeholder={t("“Dear Peter” or “Hi Pete”", "„Petře, tykáme si“")}

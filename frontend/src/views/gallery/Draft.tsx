@@ -34,9 +34,9 @@ export function Draft() {
   return (
     <div className={css.draft}>
       <TextArea
-        label={t("Whom do you need?", "Koho potřebujete?")}
+        label={t("Who do you need?", "Koho potřebujete?")}
         placeholder={t(
-          "Somebody who reads the mail from our suppliers and tells me which prices went up",
+          "Someone who reads our suppliers' emails and tells me which prices have gone up",
           "Někoho, kdo čte poštu od dodavatelů a řekne mi, co zdražilo",
         )}
         rows={2}

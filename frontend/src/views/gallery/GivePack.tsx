@@ -64,7 +64,7 @@ export function GivePack({ pack, onClose }: { pack: Pack; onClose: () => void })
       notify(
         added > 0
           ? t("{0} has learned it", "{0} se to naučil", agentName)
-          : t("{0} knew all of it already", "{0} to už všechno uměl", agentName),
+          : t("{0} already knew all of it", "{0} to už všechno uměl", agentName),
       );
       onClose();
     } catch (failure) {
@@ -90,7 +90,7 @@ export function GivePack({ pack, onClose }: { pack: Pack; onClose: () => void })
       <div className={css.give}>
         <Select
           showLabel
-          label={t("Who learns it", "Kdo se to naučí")}
+          label={t("Who should learn it", "Kdo se to naučí")}
           value={chosen}
           options={[
             ...agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role })),

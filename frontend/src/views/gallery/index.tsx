@@ -25,7 +25,7 @@ export default function Gallery() {
       wide
       title={t("Gallery", "Galerie")}
       lead={t(
-        "Find somebody for the work. You can change everything about them.",
+        "Find someone for the job. You can change everything about them.",
         "Najděte někoho na práci. Všechno na něm můžete změnit.",
       )}
     >
@@ -48,10 +48,7 @@ export default function Gallery() {
       </Section>
       <Section
         title={t("Packs for a role", "Balíčky pro roli")}
-        lead={t(
-          "An agent that you have learns how a job is done.",
-          "Agent, kterého máte, se naučí, jak se práce dělá.",
-        )}
+        lead={t("Teach one of your agents how a job is done.", "Naučte některého ze svých agentů, jak se práce dělá.")}
       >
         <ul role="list" className={css.tiles}>
           {packs().map((one) => (
@@ -61,12 +58,8 @@ export default function Gallery() {
                 <strong>{one.name}</strong>
                 <p>{one.line}</p>
               </div>
-              <Button
-                size="small"
-                aria-label={t("Look at {0}", "Prohlédnout: {0}", one.name)}
-                onPress={() => setPack(one)}
-              >
-                {t("Look", "Prohlédnout")}
+              <Button size="small" aria-label={t("View {0}", "Zobrazit: {0}", one.name)} onPress={() => setPack(one)}>
+                {t("View", "Zobrazit")}
               </Button>
             </li>
           ))}

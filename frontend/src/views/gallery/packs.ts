@@ -26,7 +26,7 @@ export const packs = (): Pack[] => [
           "1. Find out who writes to whom, about which case (number, date), and what should happen.\n2. Open with the matter in one sentence. State the facts in order, then the request and a date.\n3. Use the form of address and the layout that are usual in the recipient's country.\n4. List the enclosures. Mark anything you do not know as [MISSING: …] and say so below the letter.\nNever state a legal claim that the user has not confirmed, and never send the letter.",
       },
       {
-        name: t("Finding a date", "Hledání termínu"),
+        name: t("Finding a meeting time", "Hledání termínu"),
         instructions:
           "1. Collect who must be there, how long it takes, and the time zones.\n2. Offer three concrete times with weekday, date and zone, the best one first.\n3. Write a message that can be answered with one number.\n4. After the answer, give the final time, the place or link, and what to prepare.\nDo not book or cancel anything unless you were asked to.",
       },
@@ -62,10 +62,10 @@ export const packs = (): Pack[] => [
   {
     id: "finance",
     name: t("Finance", "Finance"),
-    line: t("Cash, reminders and month's end", "Hotovost, upomínky a konec měsíce"),
+    line: t("Cash flow, reminders and month-end", "Hotovost, upomínky a konec měsíce"),
     skills: [
       {
-        name: t("Cash outlook", "Výhled hotovosti"),
+        name: t("Cash forecast", "Výhled hotovosti"),
         instructions:
           "Build a table of the next 13 weeks: opening balance, expected income, fixed costs, variable costs, taxes, closing balance. Take dates from real invoices and contracts. Mark each number as certain, likely or assumed. Name the first week in which the balance falls below the limit, and two measures that would prevent it.",
       },
@@ -75,7 +75,7 @@ export const packs = (): Pack[] => [
           "Check first that the invoice is really unpaid. First reminder: friendly, as if it was overlooked, with number, amount, due date and payment details. Second: factual, with a new date. Third: firm, with the consequence that the user has approved. Never threaten, never charge a fee that the contract does not name, never send without a yes.",
       },
       {
-        name: t("Closing the month", "Uzavření měsíce"),
+        name: t("Month-end closing", "Uzavření měsíce"),
         instructions:
           "Work through a list: all bank movements have a document, all invoices are entered, open items are matched, VAT adds up, unusual amounts are explained. Output what is missing, sorted by who has to supply it, with a ready message for each. Book nothing yourself.",
       },
@@ -92,7 +92,7 @@ export const packs = (): Pack[] => [
           "Before you change code, read how the project already solves similar things and follow that. Split the task into steps that each leave the program working. After each step run the tests that cover it. Touch nothing that the task does not need. If you find another problem, note it and go on.",
       },
       {
-        name: t("Tests that catch something", "Testy, které něco odhalí"),
+        name: t("Tests that catch bugs", "Testy, které něco odhalí"),
         instructions:
           "Write a test for behaviour that somebody relies on, not for the way it is written. Name it after the promise. Cover the usual case, the border and the failure. See it fail once with a deliberately broken line. No waiting for a time, no network, no dependence on order. Few strong tests beat many weak ones.",
       },

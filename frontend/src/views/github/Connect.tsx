@@ -81,7 +81,7 @@ export function Connect({ before, onClose }: Props) {
       onSubmit={() => isReady && attempt(plan ? connect : look)}
       footer={
         <Button type="submit" tone="main" busy={busy} disabled={!isReady}>
-          {plan ? t("Connect", "Připojit") : t("Go on", "Pokračovat")}
+          {plan ? t("Connect", "Připojit") : t("Continue", "Pokračovat")}
         </Button>
       }
     >

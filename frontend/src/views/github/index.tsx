@@ -60,9 +60,7 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
         <Menu
           placement="bottom-end"
           items={[
-            works
-              ? { label: t("Check the connection", "Zkontrolovat propojení"), icon: RefreshCw, onChoose: check }
-              : null,
+            works ? { label: t("Check the connection", "Ověřit připojení"), icon: RefreshCw, onChoose: check } : null,
             {
               label: t("Disconnect", "Odpojit"),
               hint: t("The agent forgets all of it", "Agent to všechno zapomene"),
@@ -83,17 +81,17 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
         >
           <Button
             size="small"
-            aria-label={t("Look at {0}", "Prohlédnout {0}", titleOf(read))}
+            aria-label={t("View {0}", "Zobrazit: {0}", titleOf(read))}
             onPress={() => onOpen({ seen: read })}
           >
-            {t("Look", "Prohlédnout")}
+            {t("View", "Zobrazit")}
           </Button>
           <Button
             size="small"
             aria-label={t("Take back {0}", "Vzít zpět {0}", titleOf(read))}
             onPress={() => act("disable-data", { id: read.id })}
           >
-            {t("Take back", "Vzít zpět")}
+            {t("Withdraw", "Vzít zpět")}
           </Button>
         </Entry>
       ))}

@@ -34,8 +34,8 @@ function NameProject({ project, onClose }: { project: Found; onClose: (filed: bo
     try {
       const { projectId } = await workspaceCall("fileChatgptProject", { id: project.id, name });
       await refreshWorkspace();
-      notify(t("The chats are in their project", "Chaty jsou ve svém projektu"), {
-        label: t("To the project", "K projektu"),
+      notify(t("The chats are now in their project", "Chaty jsou ve svém projektu"), {
+        label: t("Go to project", "K projektu"),
         run: () => go("projects", projectId),
       });
       onClose(true);
@@ -53,7 +53,7 @@ function NameProject({ project, onClose }: { project: Found; onClose: (filed: bo
         <>
           <Button onPress={() => onClose(false)}>{t("Cancel", "Zrušit")}</Button>
           <Button tone="main" type="submit" disabled={!name.trim()}>
-            {t("Make the project", "Vytvořit projekt")}
+            {t("Create the project", "Vytvořit projekt")}
           </Button>
         </>
       }
@@ -78,8 +78,8 @@ export function ChatGptProjects() {
     <Section
       title={t("ChatGPT projects", "Projekty z ChatGPT")}
       lead={t(
-        "ChatGPT does not export what your projects are called, only which chats belong together. Give them their names again.",
-        "ChatGPT neexportuje, jak se vaše projekty jmenují, jen které chaty k sobě patří. Dejte jim jejich názvy zpátky.",
+        "ChatGPT doesn't export the names of your projects, only which chats belong together. You can name them again here.",
+        "ChatGPT neexportuje názvy vašich projektů, jen to, které chaty k sobě patří. Tady je můžete znovu pojmenovat.",
       )}
     >
       {projects.problem !== undefined && <Problem problem={projects.problem} onRetry={projects.reload} />}

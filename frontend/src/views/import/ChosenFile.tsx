@@ -19,10 +19,10 @@ function SourceChoice({ item }: { item: Item }) {
   return (
     <Select
       showLabel
-      label={t("From", "Z")}
+      label={t("Source", "Zdroj")}
       value={item.source ?? ""}
       options={[
-        ...(item.source ? [] : [{ value: "", label: t("Choose", "Vyberte") }]),
+        ...(item.source ? [] : [{ value: "", label: t("Choose", "Vybrat") }]),
         ...offered.map((value) => ({ value, label: sources[value]() })),
       ]}
       onChange={(source) => change(item.facts.path, { source: (source || undefined) as Source | undefined })}
@@ -38,7 +38,7 @@ function AccountChoice({ item }: { item: Item }) {
       label={t("Account", "Účet")}
       value={item.account ?? ""}
       options={[
-        { value: "", label: t("Choose", "Vyberte") },
+        { value: "", label: t("Choose", "Vybrat") },
         ...accounts.map(({ id, alias }) => ({ value: id, label: alias })),
       ]}
       onChange={(account) => change(item.facts.path, { account: account || undefined })}
@@ -81,7 +81,7 @@ function Choosing({ item }: { item: Item }) {
         <SourceChoice item={item} />
         {item.source === "tavrel" && <AccountChoice item={item} />}
         <Button tone="main" disabled={!isWhole} onPress={look}>
-          {t("Look into it", "Nahlédnout")}
+          {t("See what's inside", "Zobrazit obsah")}
         </Button>
       </div>
     </div>
@@ -109,7 +109,7 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
       {losses.length > 0 && (
         <div>
           <Button size="small" tone="quiet" aria-expanded={open} onPress={() => setOpen(!open)}>
-            {t("Something could not be read", "Něco nešlo přečíst")}
+            {t("Some of it couldn't be read", "Něco z toho nešlo přečíst")}
           </Button>
           {open && (
             <ul className={css.titles}>
@@ -130,7 +130,7 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
       )}
       {(chatFiles ?? 0) > 0 && (
         <Toggle
-          label={t("Pictures and files of the chats", "Obrázky a soubory k chatům")}
+          label={t("Pictures and files from the chats", "Obrázky a soubory k chatům")}
           hint={filesText(chatFiles!)}
           checked={item.withFiles}
           onChange={(withFiles) => change(path, { withFiles })}
@@ -150,11 +150,11 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
           />
         )}
         <Button tone={last ? "main" : "normal"} onPress={() => bringIn(item, false)}>
-          {t("Bring in", "Převzít")}
+          {t("Import this", "Importovat")}
         </Button>
         {!last && (
           <Button tone="main" onPress={() => bringIn(item, true)}>
-            {t("Bring in all files", "Převzít všechny soubory")}
+            {t("Import all files", "Importovat všechny soubory")}
           </Button>
         )}
       </div>
@@ -164,7 +164,7 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
 
 function outcomeOf({ report, added, files }: Item): string {
   const texts = [report && reportText(report), added && addedText(added), files && storedText(files)];
-  return texts.filter(Boolean).join(" · ") || t("Everything in it was here already", "Všechno z něj už tu bylo");
+  return texts.filter(Boolean).join(" · ") || t("You already have everything in it", "Všechno z něj už tu máte");
 }
 
 function detailOf(item: Item): string {
@@ -173,10 +173,10 @@ function detailOf(item: Item): string {
   const size = facts.size === undefined ? undefined : formatBytes(facts.size);
   const now = {
     choosing: undefined,
-    waiting: t("comes next", "je na řadě"),
-    looking: count > 0 ? t("{0} so far", "zatím {0}", chatsText(count)) : t("being looked through", "prohlíží se"),
+    waiting: t("up next", "je na řadě"),
+    looking: count > 0 ? t("{0} so far", "zatím {0}", chatsText(count)) : t("being checked", "kontroluje se"),
     ready: looked && `${chatsText(looked.count ?? 0)} · ${messagesText(looked.messages ?? 0)}`,
-    bringing: t("being brought in", "přebírá se"),
+    bringing: t("being imported", "importuje se"),
     done: outcomeOf(item),
     failed: item.report && reportText(item.report),
   }[stage];
@@ -191,7 +191,7 @@ function Refused({ item: { facts, problem } }: { item: Item }) {
       problem={
         inner
           ? t(
-              "The export is a ZIP inside this one. Unpack it and choose {0}.",
+              "The export is another ZIP inside this one. Unpack it and choose {0}.",
               "Export je ZIP uvnitř tohoto. Rozbalte ho a vyberte {0}.",
               inner.split("/").at(-1)!,
             )
@@ -209,10 +209,10 @@ export function ChosenFile({ item, last }: { item: Item; last: boolean }) {
   return (
     <div className={css.file}>
       <Entry title={facts.filename} detail={detailOf(item)} leading={<Icon aria-hidden />}>
-        {stage === "done" && item.report && <Button onPress={() => go("chat")}>{t("To the chats", "K chatům")}</Button>}
+        {stage === "done" && item.report && <Button onPress={() => go("chat")}>{t("Go to chats", "K chatům")}</Button>}
         {stage !== "done" && !(stage === "bringing" && item.report) && (
           <Button tone="quiet" onPress={() => leaveOut(item)}>
-            {works ? t("Cancel", "Zrušit") : t("Leave out", "Vynechat")}
+            {works ? t("Cancel", "Zrušit") : t("Skip", "Vynechat")}
           </Button>
         )}
       </Entry>

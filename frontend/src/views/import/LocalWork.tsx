@@ -9,6 +9,7 @@ import { Card, Entry, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { notify } from "../../parts/Toast";
 import { counted, formatAgo, t, useMinute } from "../../texts";
+import { allOf } from "../projects/Some";
 import { reportText } from "./words";
 
 interface Work {
@@ -49,7 +50,7 @@ export function LocalWork() {
     const taken = await call("adopt_local_work", { folder, name });
     await Promise.all([refreshWorkspace(), work.reload()]);
     notify(reportText({ ...taken, updatedMessages: 0 }), {
-      label: t("To the project", "K projektu"),
+      label: t("Go to project", "K projektu"),
       run: () => go("projects", taken.projectId),
     });
   };
@@ -58,7 +59,7 @@ export function LocalWork() {
     <Section
       title={t("Agents on this computer", "Agenti na tomto počítači")}
       lead={t(
-        "What Claude Code and Codex have done here outside of Tavrel. Each folder becomes a project with its conversations.",
+        "What Claude Code and Codex have done here outside Tavrel. Each folder becomes a project with its conversations.",
         "Co tu Claude Code a Codex udělali mimo Tavrel. Z každé složky bude projekt se svými konverzacemi.",
       )}
     >
@@ -81,14 +82,14 @@ export function LocalWork() {
                 .join(" · ")}
             >
               <Button onPress={() => take(one)}>
-                {one.project ? t("Take over what is new", "Převzít, co je nové") : t("Take over", "Převzít")}
+                {one.project ? t("Import what's new", "Importovat, co je nové") : t("Import this", "Importovat")}
               </Button>
             </Entry>
           ))}
           {found.length > inView && !all && (
             <div>
               <Button tone="quiet" onPress={() => setAll(true)}>
-                {t("Show all {0}", "Zobrazit všech {0}", found.length)}
+                {allOf(found.length)}
               </Button>
             </div>
           )}
@@ -96,8 +97,8 @@ export function LocalWork() {
             <Entry
               title={t("Nothing found", "Nic se nenašlo")}
               detail={t(
-                "Neither program has worked here for this user.",
-                "Žádný z těch programů tu pro tohoto uživatele nepracoval.",
+                "Neither program has been used here by this user.",
+                "Tento uživatel tu žádný z těch programů nepoužíval.",
               )}
             />
           )}

@@ -26,19 +26,16 @@ function LeftOpen({ job }: { job: Looked }) {
       title={job.filename ?? t("Import", "Import")}
       detail={
         job.status === "ready"
-          ? t(
-              "Its file has been looked through, but it was not brought in.",
-              "Soubor je prohlédnutý, ale nebyl převzat.",
-            )
-          : t("being looked through", "prohlíží se")
+          ? t("The file was checked but not imported.", "Soubor je zkontrolovaný, ale nebyl importován.")
+          : t("being checked", "kontroluje se")
       }
     >
       <Button tone="quiet" onPress={() => decide(call("cancel_import", { id: job.id }))}>
-        {t("Leave out", "Vynechat")}
+        {t("Skip", "Vynechat")}
       </Button>
       {job.status === "ready" && (
         <Button tone="main" onPress={() => decide(call("finish_import", { id: job.id }))}>
-          {t("Bring in", "Převzít")}
+          {t("Import this", "Importovat")}
         </Button>
       )}
     </Entry>
@@ -59,8 +56,8 @@ function Files() {
     <Section
       title={t("Files from elsewhere", "Soubory odjinud")}
       lead={t(
-        "ChatGPT, Claude and Gemini give you your conversations as a ZIP or JSON file, in their settings under data or privacy. Choose it as it came.",
-        "ChatGPT, Claude i Gemini vám vaše konverzace vydají jako soubor ZIP nebo JSON, v nastavení pod daty nebo soukromím. Vyberte ho tak, jak přišel.",
+        "ChatGPT, Claude and Gemini let you export your conversations as a ZIP or JSON file, in their settings under data or privacy. Choose the file just as you received it.",
+        "ChatGPT, Claude i Gemini umožňují konverzace exportovat jako soubor ZIP nebo JSON, v nastavení pod daty nebo soukromím. Vyberte soubor tak, jak jste ho dostali.",
       )}
       actions={!isEmpty && choose}
     >
@@ -95,7 +92,7 @@ function Earlier() {
   const done = imports.filter(({ status, report }) => status === "completed" && report).slice(-shown);
   if (done.length === 0) return null;
   return (
-    <Section title={t("What has come so far", "Co už přišlo")}>
+    <Section title={t("Imported so far", "Dosud importováno")}>
       <Card>
         {done.toReversed().map((job) => (
           <Entry key={job.id} title={job.filename ?? ""} detail={reportText(job.report!)}>
@@ -112,8 +109,8 @@ export default function Import() {
     <Page
       title={t("Import", "Import")}
       lead={t(
-        "Bring along what you have said elsewhere. You find it in your chats, and your agents can look things up in it. Choosing the same file again adds only what is new.",
-        "Přineste si, co jste řekli jinde. Najdete to ve svých chatech a vaši agenti v tom mohou hledat. Když stejný soubor vyberete znovu, přibude jen to nové.",
+        "Bring your conversations from elsewhere. They appear in your chats, and your agents can look things up in them. Choosing the same file again only adds what's new.",
+        "Přeneste si sem konverzace odjinud. Objeví se ve vašich chatech a vaši agenti v nich mohou hledat. Když stejný soubor vyberete znovu, přibude jen to nové.",
       )}
     >
       <Files />

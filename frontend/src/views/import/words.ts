@@ -20,7 +20,7 @@ export const messagesText = (count: number) =>
 
 export function reportText({ newConversations, newMessages, updatedMessages }: Report): string {
   if (newConversations + newMessages + updatedMessages === 0)
-    return t("Everything in it was here already", "Všechno z něj už tu bylo");
+    return t("You already have everything in it", "Všechno z něj už tu máte");
   return [
     counted(
       newConversations,

@@ -36,11 +36,11 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
         <IconButton
           size="small"
           icon={ChevronLeft}
-          label={t("Month before", "Předchozí měsíc")}
+          label={t("Previous month", "Předchozí měsíc")}
           onPress={() => turn(-1)}
         />
         <h2>{formatDate(month, { month: "long", year: "numeric" })}</h2>
-        <IconButton size="small" icon={ChevronRight} label={t("Month after", "Další měsíc")} onPress={() => turn(1)} />
+        <IconButton size="small" icon={ChevronRight} label={t("Next month", "Další měsíc")} onPress={() => turn(1)} />
       </header>
       <table
         onKeyDown={(event) => {
@@ -106,7 +106,7 @@ function Item({ item }: { item: JournalItem }) {
           <strong>{item.title || t("Without a title", "Bez názvu")}</strong>
           <small>{[item.agent, item.project].filter(Boolean).join(" · ")}</small>
         </span>
-        {item.status === "failed" && <Badge tone="bad">{t("Failed", "Nezdařilo se")}</Badge>}
+        {item.status === "failed" && <Badge tone="bad">{t("Failed", "Nepovedlo se")}</Badge>}
       </a>
     </li>
   );
@@ -166,7 +166,9 @@ function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
         </p>
       </header>
       <Note key={day} day={day} stored={note} onSaved={onSaved} />
-      {plans.length > 0 && <p>{t("Plans that moved on: {0}", "Plány, které se posunuly: {0}", plans.join(", "))}</p>}
+      {plans.length > 0 && (
+        <p>{t("Plans that made progress: {0}", "Plány, které se posunuly: {0}", plans.join(", "))}</p>
+      )}
       <ul role="list" className={css.items}>
         {items.map((item, index) => (
           <Item key={index} item={item} />
@@ -180,7 +182,7 @@ export default function Journal({ rest: [day] }: ViewProps) {
   const chosen = day && /^\d{4}-\d\d-\d\d$/.test(day) ? day : dayOf(new Date());
   const days = useAnswer(loadDays, []);
   return (
-    <Page wide title={t("Journal", "Deník")} lead={t("What was done, day by day.", "Co se udělalo, den po dni.")}>
+    <Page wide title={t("Journal", "Deník")} lead={t("What got done, day by day.", "Co se udělalo, den po dni.")}>
       <div className={css.journal}>
         <Month chosen={chosen} days={days.value ?? []} />
         <Day day={chosen} onSaved={days.reload} />

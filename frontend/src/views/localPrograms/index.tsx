@@ -44,9 +44,9 @@ const act = (action: string, payload: object) =>
 
 const uses: Record<string, () => string> = {
   python: () => t("Calculations, tables and documents", "Výpočty, tabulky a dokumenty"),
-  blender: () => t("Pictures and films in three dimensions", "Trojrozměrné obrázky a filmy"),
+  blender: () => t("3D images and films", "3D obrázky a filmy"),
   node: () => t("Websites, and most tool servers", "Weby a většina serverů nástrojů"),
-  git: () => t("Versions of files, and projects of others", "Verze souborů a cizí projekty"),
+  git: () => t("File versions and other people's projects", "Verze souborů a cizí projekty"),
   gh: () => t("Work on GitHub", "Práce na GitHubu"),
 };
 
@@ -68,7 +68,7 @@ function Installation({
     onDone(inventory);
     onClose();
     if (status !== "installer-complete")
-      throw new Error(t("{0} was not installed.", "{0} se nenainstaloval.", plan.name));
+      throw new Error(t("{0} wasn't installed.", "{0} se nenainstaloval.", plan.name));
     notify(t("{0} is installed", "{0} je nainstalovaný", plan.name));
   };
   return (
@@ -96,8 +96,8 @@ export default function LocalPrograms() {
   return (
     <Page
       title={t("Programs on this computer", "Programy v tomto počítači")}
-      lead={t("Agents can do more when these are installed.", "Agenti toho umějí víc, když jsou nainstalované.")}
-      actions={<IconButton icon={RefreshCw} label={t("Look again", "Podívat se znovu")} onPress={reload} />}
+      lead={t("Agents can do more with these installed.", "Agenti toho umějí víc, když jsou nainstalované.")}
+      actions={<IconButton icon={RefreshCw} label={t("Check again", "Zkontrolovat znovu")} onPress={reload} />}
     >
       <Card>
         {value.tools.map((program) => (
@@ -118,7 +118,7 @@ export default function LocalPrograms() {
               </Button>
             ) : (
               <Button size="small" onPress={() => openLink(program.url)}>
-                {t("Open its page", "Otevřít jeho stránku")}
+                {t("Open website", "Otevřít web")}
               </Button>
             )}
           </Entry>

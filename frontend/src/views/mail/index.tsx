@@ -138,7 +138,7 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
           </Button>
           <Toggle
             quiet
-            label={t("Agents may use {0}", "Agenti smějí používat {0}", name)}
+            label={t("Let agents use {0}", "Agenti smějí používat {0}", name)}
             checked={enabled}
             onChange={(enabled) => change("saveChannel", { value: { ...mailbox, enabled } })}
           />
@@ -165,7 +165,7 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
               aria-label={t("Take {0} back from {1}", "Vzít {0} zpět od: {1}", name, agent.name)}
               onPress={() => takeBack(agent)}
             >
-              {t("Take back", "Vzít zpět")}
+              {t("Withdraw", "Vzít zpět")}
             </Button>
           </Entry>
         ))}

@@ -35,14 +35,14 @@ function Briefings({ schedule }: { schedule: Schedule }) {
     [shown?.id],
   );
   if (runs.problem !== undefined) return <Problem problem={runs.problem} />;
-  if (working) return <Working small label={t("Today's news are being chosen…", "Vybírají se dnešní zprávy…")} />;
+  if (working) return <Working small label={t("Choosing today's news…", "Vybírají se dnešní zprávy…")} />;
   if (!runs.value) return <Working small label={t("Loading…", "Načítá se…")} />;
   if (!shown)
     return (
       <p>
         {t(
-          "There is no briefing yet. It comes at its time, or now.",
-          "Přehled zatím není. Přijde ve svůj čas, nebo hned.",
+          "No briefing yet. It will arrive at its set time, or you can get one now.",
+          "Přehled zatím není. Přijde v nastavený čas, nebo si o něj řekněte hned.",
         )}
       </p>
     );
@@ -67,7 +67,7 @@ function Briefings({ schedule }: { schedule: Schedule }) {
 function Sources({ feeds }: { feeds: string[] }) {
   const { value, problem } = useAnswer(() => lookAtFeeds(feeds), [feeds.join("\n")]);
   if (problem !== undefined) return <Problem problem={problem} />;
-  if (!value) return <Working small label={t("The sources are being read…", "Čtou se zdroje…")} />;
+  if (!value) return <Working small label={t("Reading the sources…", "Čtou se zdroje…")} />;
   return (
     <ul role="list" className={css.looks}>
       {value.map((look) => (
@@ -88,7 +88,7 @@ function Digest({ schedule }: { schedule: Schedule }) {
         <>
           <a href={address("catalog", "scheduled", schedule.id)}>{t("Edit", "Upravit")}</a>
           <Button size="small" icon={Newspaper} onPress={() => runNow(schedule)}>
-            {t("Read the news now", "Přečíst zprávy teď")}
+            {t("Get the news now", "Přečíst zprávy teď")}
           </Button>
         </>
       }
@@ -115,7 +115,7 @@ export default function News() {
     return (
       <Empty title={t("No briefing yet", "Zatím žádný přehled")} action={add}>
         {t(
-          "Name the sources that you trust. Tavrel reads them, and an agent tells you what matters.",
+          "Add the sources you trust. Tavrel reads them, and an agent tells you what matters.",
           "Zadejte zdroje, kterým věříte. Tavrel je přečte a agent vám řekne, na čem záleží.",
         )}
       </Empty>

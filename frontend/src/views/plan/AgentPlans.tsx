@@ -39,8 +39,8 @@ export function AgentPlans({ agent, first, ended }: { agent: Agent; first?: stri
       <div className={css.none}>
         <p>
           {t(
-            "{0} keeps no plan yet. Ask for one in the chat, such as a plan for a launch, or write it yourself.",
-            "{0} zatím nevede žádný plán. Řekněte si o něj v chatu, třeba o plán uvedení, nebo ho napište sami.",
+            "{0} has no plans yet. Ask for one in the chat, such as a launch plan, or write it yourself.",
+            "{0} zatím nemá žádný plán. Řekněte si o něj v chatu, třeba o plán pro uvedení novinky, nebo ho napište sami.",
             agent.name,
           )}
         </p>

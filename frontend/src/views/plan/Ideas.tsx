@@ -65,8 +65,8 @@ function QuickEntry() {
 
 async function remove(idea: Idea) {
   await removeIdea({ id: idea.id });
-  notify(t("“{0}” is gone", "„{0}“ je pryč", idea.title), {
-    label: t("Undo", "Vzít zpět"),
+  notify(t("“{0}” was deleted", "„{0}“ je smazaný", idea.title), {
+    label: t("Undo", "Vrátit zpět"),
     run: () => bringBack(idea).catch(report),
   });
 }

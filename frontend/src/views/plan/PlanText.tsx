@@ -52,7 +52,7 @@ function Versions({ plan, name, onRestore }: { plan: Plan; name: string; onResto
           onChange={setChosen}
         />
         <Button size="small" icon={History} onPress={() => onRestore(Number(chosen))}>
-          {t("Bring this text back", "Vrátit tento text")}
+          {t("Restore this text", "Vrátit tento text")}
         </Button>
       </div>
       <div className={css.beside}>
@@ -115,8 +115,8 @@ export function PlanText({ plan, name, onChange, onRemoved }: Props) {
   const remove = async () => {
     await deletePlan(plan);
     onRemoved();
-    notify(t("“{0}” is gone", "„{0}“ je pryč", plan.title), {
-      label: t("Bring it back", "Vrátit"),
+    notify(t("“{0}” was deleted", "„{0}“ je smazaný", plan.title), {
+      label: t("Restore it", "Vrátit"),
       run: () => savePlan({ agentId: plan.agentId, title: plan.title, text: plan.text }).then(onChange).catch(report),
     });
   };
@@ -150,7 +150,7 @@ export function PlanText({ plan, name, onChange, onRemoved }: Props) {
       {shown === "versions" ? (
         <Versions plan={plan} name={name} onRestore={restore} />
       ) : (
-        <Markdown text={plan.text || t("Nothing is written here yet.", "Zatím tu nic není.")} />
+        <Markdown text={plan.text || t("Nothing here yet.", "Zatím tu nic není.")} />
       )}
     </article>
   );

@@ -34,7 +34,7 @@ export default function Plans({ rest: [id] }: ViewProps) {
   if (agents.length === 0)
     return (
       <Empty
-        title={t("Plans are kept by agents", "Plány vedou agenti")}
+        title={t("Your agents keep the plans", "Plány vedou vaši agenti")}
         action={
           <Button tone="main" onPress={() => go("agents", "new")}>
             {t("New agent", "Nový agent")}
@@ -42,7 +42,7 @@ export default function Plans({ rest: [id] }: ViewProps) {
         }
       >
         {t(
-          "Make an agent first, then ask for a plan in a chat.",
+          "Create an agent first, then ask for a plan in a chat.",
           "Nejdřív vytvořte agenta, pak si v chatu řekněte o plán.",
         )}
       </Empty>

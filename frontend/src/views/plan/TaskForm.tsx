@@ -66,17 +66,17 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
     >
       {problem !== undefined && <Problem problem={problem} />}
       <TextField
-        label={t("What is to be done?", "Co je potřeba udělat?")}
+        label={t("What needs to be done?", "Co je potřeba udělat?")}
         value={draft.title}
         maxLength={200}
         onChange={(title) => change({ title })}
       />
       <Choices
-        label={t("How far it is", "Jak je to daleko")}
+        label={t("Status", "Stav")}
         value={draft.status}
         onChange={(status) => change({ status })}
         options={[
-          { value: "open", label: t("Open", "Čeká") },
+          { value: "open", label: t("To do", "K vyřízení") },
           { value: "doing", label: t("In progress", "Pracuje se") },
           { value: "done", label: t("Done", "Hotovo") },
         ]}
@@ -92,7 +92,7 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
         />
         <Select
           showLabel
-          label={t("Who does it", "Kdo to udělá")}
+          label={t("Who will do it", "Kdo to udělá")}
           value={draft.owner}
           options={owners}
           onChange={(owner) => change({ owner })}
@@ -127,14 +127,14 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
       {(draft.status === "done" || draft.result) && (
         <TextArea
           rows={2}
-          label={t("What came of it", "Jak to dopadlo")}
+          label={t("Outcome", "Výsledek")}
           value={draft.result}
           maxLength={2000}
           onChange={(result) => change({ result })}
         />
       )}
       <p className={css.facts}>
-        {t("Written down by {0}, {1}", "Zápis: {0}, {1}", by(todo.createdBy), formatMoment(todo.createdAt))}
+        {t("Added by {0}, {1}", "Zápis: {0}, {1}", by(todo.createdBy), formatMoment(todo.createdAt))}
         {todo.updatedAt !== todo.createdAt &&
           ` · ${t("changed by {0}, {1}", "změna: {0}, {1}", by(todo.updatedBy), formatMoment(todo.updatedAt))}`}
       </p>

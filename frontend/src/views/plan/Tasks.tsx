@@ -29,8 +29,8 @@ const lastDone = (left: Todo, right: Todo) => (right.doneAt ?? 0) - (left.doneAt
 
 async function remove(todo: Todo) {
   await deleteTodo(todo.id);
-  notify(t("“{0}” is gone", "„{0}“ je pryč", todo.title), {
-    label: t("Bring it back", "Vrátit"),
+  notify(t("“{0}” was deleted", "„{0}“ je smazaný", todo.title), {
+    label: t("Restore it", "Vrátit"),
     run: () => saveTodo(todo).catch(report),
   });
 }
@@ -65,10 +65,10 @@ function QuickEntry() {
       <TextField
         quiet
         autoFocus
-        label={t("What is to be done?", "Co je potřeba udělat?")}
+        label={t("What needs to be done?", "Co je potřeba udělat?")}
         placeholder={t(
-          "What is to be done? “/fri” makes it due on Friday",
-          "Co je potřeba udělat? „/pá“ dá termín na pátek",
+          "What needs to be done? Type “/fri” to make it due on Friday",
+          "Co je potřeba udělat? Napište „/pá“ a termín bude v pátek",
         )}
         value={text}
         maxLength={260}
@@ -81,7 +81,7 @@ function QuickEntry() {
         typed={typedDay}
         onChange={setChosen}
       />
-      <Select label={t("Who does it", "Kdo to udělá")} value={owner} options={owners} onChange={setOwner} />
+      <Select label={t("Who will do it", "Kdo to udělá")} value={owner} options={owners} onChange={setOwner} />
       <Button type="submit" tone="main" icon={Plus} disabled={!written.title}>
         {t("Add", "Přidat")}
       </Button>
@@ -100,7 +100,7 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
   const late = !done && todo.due !== "" && todo.due < today();
   const toggle = done ? t("Open again", "Znovu otevřít") : t("Done", "Hotovo");
   const facts = [
-    todo.owner === "" && t("Whoever is free", "Kdo má čas"),
+    todo.owner === "" && t("Anyone available", "Kdokoli volný"),
     agent?.name,
     project,
     done ? todo.result : todo.note.split("\n")[0],
@@ -144,13 +144,13 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
 
 const empty: Record<Group, () => string> = {
   mine: () =>
-    t("Nothing to do for you. Write down what comes to your mind.", "Nemáte nic na práci. Zapište, co vás napadne."),
+    t("Nothing for you to do. Write down whatever comes to mind.", "Nemáte nic na práci. Zapište, co vás napadne."),
   agents: () =>
     t(
       "Your agents have nothing on the list. Give them a task, or ask one in a chat to write down what it has to do.",
       "Vaši agenti nemají na seznamu nic. Zadejte jim úkol, nebo agenta v chatu požádejte, ať si zapíše, co má udělat.",
     ),
-  done: () => t("What is done will stand here.", "Tady bude stát, co je hotové."),
+  done: () => t("Finished tasks will appear here.", "Tady se objeví hotové úkoly."),
 };
 
 /** The tasks that the person and the agents share. */
@@ -215,7 +215,7 @@ export default function Tasks() {
       {group === "done" && shown.length > 0 && (
         <footer>
           <Button size="small" onPress={clear}>
-            {t("Clear what is done", "Uklidit hotové")}
+            {t("Clear finished tasks", "Uklidit hotové úkoly")}
           </Button>
         </footer>
       )}

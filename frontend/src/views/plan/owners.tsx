@@ -7,7 +7,7 @@ export function useOwners() {
   const agents = useWorkspace(({ agents }) => agents);
   return [
     { value: "user", label: t("Me", "Já") },
-    { value: "", label: t("Whoever is free", "Kdo má čas") },
+    { value: "", label: t("Anyone available", "Kdokoli volný") },
     ...agents.map((agent) => ({ value: agent.id, label: agent.name, picture: <Face agent={agent} size={20} /> })),
   ];
 }

@@ -161,11 +161,11 @@ export function AllFiles({ project, name, place, way }: Props) {
         </div>
       )}
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {!value && problem === undefined && <Working label={t("Looking…", "Hledá se…")} />}
+      {!value && problem === undefined && <Working label={t("Searching…", "Hledá se…")} />}
       {entries?.length === 0 && (
         <Status className={css.drop}>
           {find
-            ? t("No file has this name.", "Žádný soubor se tak nejmenuje.")
+            ? t("No matching files.", "Žádný soubor neodpovídá.")
             : project && place === "own"
               ? t("Drop files anywhere on this page.", "Pusťte soubory kamkoli na tuto stránku.")
               : t("No file yet.", "Zatím žádný soubor.")}
@@ -173,7 +173,7 @@ export function AllFiles({ project, name, place, way }: Props) {
       )}
       {value?.more && (
         <Status className={css.note}>
-          {t("There are more. Write more of the name.", "Je jich víc. Napište větší část názvu.")}
+          {t("There are more. Type more of the name.", "Je jich víc. Napište větší část názvu.")}
         </Status>
       )}
       {entries && entries.length > 0 && tiles && <Tiles project={project} entries={entries} asked={asked} />}

@@ -16,7 +16,7 @@ const shown = 6;
 export function Chats({ project }: { project: string }) {
   const { value, problem, reload } = useAnswer(() => workspaceCall("search", { project }), [project]);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
-  if (!value) return <Working small label={t("Looking…", "Hledá se…")} />;
+  if (!value) return <Working small label={t("Searching…", "Hledá se…")} />;
   if (value.total === 0) return <p className={css.none}>{t("No chat yet.", "Zatím žádný chat.")}</p>;
   const showAll = async () => {
     await filterChats({ project });

@@ -46,7 +46,7 @@ function Preview({ document, onClose }: { document: Document; onClose: () => voi
         <>
           <Select
             showLabel
-            label={t("Known in", "Znají ho v")}
+            label={t("Available in", "Dostupné v")}
             value={projectId ?? ""}
             options={[
               ...(isLeft ? [{ value: projectId, label: t("No project", "Žádný projekt") }] : []),
@@ -65,7 +65,7 @@ function Preview({ document, onClose }: { document: Document; onClose: () => voi
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {!value && problem === undefined && <Working small label={t("Looking…", "Hledá se…")} />}
+      {!value && problem === undefined && <Working small label={t("Searching…", "Hledá se…")} />}
       {value && <p className={css.text}>{value.text}</p>}
     </Dialog>
   );
@@ -84,8 +84,8 @@ export function Documents({ project }: { project: string }) {
     <Section
       title={t("What agents know", "Co agenti znají")}
       lead={t(
-        "In each answer they look up the passages that matter, and name the document.",
-        "V každé odpovědi si dohledají pasáže, na kterých záleží, a uvedou dokument.",
+        "For each answer they look up the relevant passages and cite the document.",
+        "Ke každé odpovědi si dohledají důležité pasáže a uvedou dokument.",
       )}
       actions={
         <Button size="small" icon={Plus} onPress={add}>

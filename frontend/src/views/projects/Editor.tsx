@@ -38,8 +38,8 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
           rows={5}
           label={t("What every agent should know here", "Co tu má každý agent vědět")}
           hint={t(
-            "What it is about, how it is done, what to avoid. The first 3,000 characters count.",
-            "O co jde, jak se to dělá, čemu se vyhnout. Počítá se prvních 3 000 znaků.",
+            "What it's about, how things are done, what to avoid. Only the first 3,000 characters are used.",
+            "O co jde, jak se to dělá, čemu se vyhnout. Použije se jen prvních 3 000 znaků.",
           )}
           value={draft.instructions ?? ""}
           onChange={(instructions) => change({ instructions })}
@@ -47,8 +47,8 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
         <TextField
           label={t("Folder", "Složka")}
           hint={t(
-            "Agents work here. Without one, the project gets a folder of its own when it needs it.",
-            "Tady agenti pracují. Bez ní dostane projekt vlastní složku, až ji bude potřebovat.",
+            "Agents work here. If you don't choose one, the project gets its own folder when it needs it.",
+            "Tady agenti pracují. Když žádnou nevyberete, projekt dostane vlastní složku, až ji bude potřebovat.",
           )}
           value={draft.folder ?? ""}
           onChange={(folder) => change({ folder })}

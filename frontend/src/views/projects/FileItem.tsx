@@ -33,7 +33,7 @@ function More({ project, entry }: Props) {
     },
     entry.bytes !== undefined &&
       isDocument(entry.name) && {
-        label: t("Let agents know it", "Ať to agenti znají"),
+        label: t("Let agents use it", "Zpřístupnit agentům"),
         icon: BookOpenText,
         onChoose: () => letAgentsKnow(project, [path]),
       },

@@ -72,7 +72,7 @@ export function Files({ project }: { project: string }) {
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {!value && problem === undefined && <Working small label={t("Looking…", "Hledá se…")} />}
+      {!value && problem === undefined && <Working small label={t("Searching…", "Hledá se…")} />}
       {(over || isEmpty) && (
         <p className={css.drop} data-over={over || undefined}>
           {over

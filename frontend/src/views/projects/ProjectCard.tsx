@@ -25,17 +25,17 @@ const parts = (): { part: Part; label: string; hint: string }[] => [
   {
     part: "about",
     label: t("What the project is about", "O čem projekt je"),
-    hint: t("For whom, and what for.", "Pro koho a k čemu."),
+    hint: t("Who it's for, and why.", "Pro koho a k čemu."),
   },
   {
     part: "decisions",
     label: t("Decisions", "Rozhodnutí"),
-    hint: t("What is settled and should not be asked again.", "Co je dané a na co se už nemá nikdo ptát."),
+    hint: t("What's settled and shouldn't be questioned again.", "Co je dané a na co se už nemá nikdo ptát."),
   },
   {
     part: "now",
     label: t("What is going on now", "Co se děje teď"),
-    hint: t("The current step, and what it waits for.", "Současný krok a na co se čeká."),
+    hint: t("The current step, and what it's waiting for.", "Současný krok a na co se čeká."),
   },
   {
     part: "brand",
@@ -56,7 +56,7 @@ function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Prom
   return (
     <div className={css.proposal}>
       <TextArea
-        label={t("{0} proposes for “{1}”", "{0} navrhuje do „{1}“", proposal.agentName ?? t("An agent", "Agent"), part)}
+        label={t("{0} suggests for “{1}”", "{0} navrhuje do „{1}“", proposal.agentName ?? t("An agent", "Agent"), part)}
         value={text}
         onChange={setText}
       />

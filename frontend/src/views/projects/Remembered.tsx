@@ -86,7 +86,10 @@ function Writing({ note, onSave, onClose }: NoteProps) {
       <TextArea
         rows={5}
         label={t("What should they remember?", "Co si mají pamatovat?")}
-        hint={t("The first 500 characters go along with each request.", "S každým požadavkem jde prvních 500 znaků.")}
+        hint={t(
+          "The first 500 characters are sent with every request.",
+          "S každým požadavkem se posílá prvních 500 znaků.",
+        )}
         value={text}
         onChange={setText}
       />
@@ -104,7 +107,7 @@ function Confirming({ note, onSave, onClose }: NoteProps) {
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
           <Button tone="main" onPress={() => onSave({ ...note, confirmed: true }).then(onClose)}>
-            {t("That is right", "To platí")}
+            {t("That's right", "To platí")}
           </Button>
         </>
       }
@@ -129,14 +132,14 @@ export function Remembered({ project }: { project: string }) {
   const remove = async (note: Note) => {
     await workspaceCall("deleteMemory", { id: note.id });
     await Promise.all([reload(), refreshWorkspace()]);
-    notify(t("Forgotten", "Zapomenuto"), { label: t("Undo", "Vrátit"), run: () => save(note) });
+    notify(t("Forgotten", "Zapomenuto"), { label: t("Undo", "Vrátit zpět"), run: () => save(note) });
   };
   const write = () => setWriting({ id: crypto.randomUUID(), text: "", createdAt: Math.floor(Date.now() / 1000) });
 
   const more = (note: Note) => {
     const items: (MenuItem | false)[] = [
       isUnconfirmed(note) && {
-        label: t("That is right", "To platí"),
+        label: t("That's right", "To platí"),
         icon: Check,
         onChoose: () => setConfirming(note),
       },
@@ -168,7 +171,7 @@ export function Remembered({ project }: { project: string }) {
       {value?.length === 0 && (
         <p className={css.drop}>
           {t(
-            "Nothing yet. They remember their work here by themselves.",
+            "Nothing yet. They remember their work here on their own.",
             "Zatím nic. Svou práci si tu pamatují samy od sebe.",
           )}
         </p>

@@ -9,7 +9,7 @@ import { isDocument, letAgentsKnow } from "./documents";
 /** Where a project's files are: its own folder, the one in which agents work, and what went along with messages. */
 export const places = {
   own: () => t("Files", "Soubory"),
-  work: () => t("What agents work on", "Na čem pracují agenti"),
+  work: () => t("What agents are working on", "Na čem pracují agenti"),
   chats: () => t("From the chats", "Z chatů"),
 };
 export type Place = keyof typeof places;
@@ -126,7 +126,7 @@ export async function addFiles(projectId: string, folder: string, paths: readonl
       ),
       documents.length > 0
         ? {
-            label: t("Let agents know it", "Ať to agenti znají"),
+            label: t("Let agents use it", "Zpřístupnit agentům"),
             run: () => letAgentsKnow(projectId, documents),
           }
         : undefined,
@@ -147,7 +147,7 @@ export async function openEntry(path: string): Promise<void> {
   if (outcome !== true)
     notify(
       t(
-        "Programs are not started from here; the file is shown in its folder.",
+        "Programs can't be started from here, so the file is shown in its folder.",
         "Programy se odsud nespouštějí; soubor se ukázal ve své složce.",
       ),
     );

@@ -65,7 +65,7 @@ function Tiles() {
         }
       >
         {t(
-          "A project keeps chats, files and instructions together, so that you need not explain them again.",
+          "A project keeps chats, files and instructions together, so you don't have to explain everything again.",
           "Projekt drží pohromadě chaty, soubory a pokyny, takže je nemusíte vysvětlovat znovu.",
         )}
       </Empty>
@@ -93,7 +93,7 @@ function Tiles() {
         <Remove
           onRemove={() => removeRecord("projects", leaving.id)}
           name={leaving.name}
-          lead={t("Its chats and the files in its folder stay.", "Jeho chaty a soubory ve složce zůstanou.")}
+          lead={t("Its chats and the files in its folder are kept.", "Jeho chaty a soubory ve složce zůstanou.")}
           onClose={() => setLeaving(undefined)}
         />
       )}

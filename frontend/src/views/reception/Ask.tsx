@@ -64,7 +64,7 @@ function Next({ chat }: { chat: string }) {
         agent={undefined}
         choice={choice}
         onChoice={choose}
-        placeholder={t("Ask on", "Ptejte se dál")}
+        placeholder={t("Ask a follow-up", "Zeptat se na něco dalšího")}
         onSend={next}
       />
     </div>
@@ -81,7 +81,7 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
         {text && <Markdown text={text} growing={running} />}
         {running && !text && <Working small label={t("Thinking…", "Přemýšlí…")} />}
         {task.status === "failed" && (
-          <Problem problem={task.error || t("The question was not answered.", "Otázka zůstala bez odpovědi.")} />
+          <Problem problem={task.error || t("The question wasn't answered.", "Otázka zůstala bez odpovědi.")} />
         )}
       </div>
       {!running && text && <Next chat={task.conversationId} />}
@@ -96,7 +96,7 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
               {t("Ask something else", "Zeptat se na něco jiného")}
             </Button>
             <Button icon={MessageCircle} onPress={() => go("chat", task.conversationId)}>
-              {t("Go on in the chat", "Pokračovat v chatu")}
+              {t("Continue in the chat", "Pokračovat v chatu")}
             </Button>
             {text && <CopyButton text={text} />}
           </>
@@ -108,11 +108,11 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
 
 const examples = () => [
   t(
-    "Explain this message from my tax office in plain words: ",
+    "Explain this letter from the tax office in plain English: ",
     "Vysvětli mi srozumitelně tuto zprávu z finančního úřadu: ",
   ),
   t(
-    "Write a friendly reminder to a customer who has not paid yet",
+    "Write a friendly reminder to a customer who hasn't paid yet",
     "Napiš přátelskou upomínku zákazníkovi, který ještě nezaplatil",
   ),
   t(
@@ -189,8 +189,8 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
         <Composer
           label={t("Your question", "Vaše otázka")}
           placeholder={t(
-            "Ask anything. The right AI answers, you choose nothing.",
-            "Zeptejte se na cokoli. Odpoví ta správná AI, vy nic nevybíráte.",
+            "Ask anything. The right AI answers, no need to choose.",
+            "Zeptejte se na cokoli. Odpoví ta správná AI, vybírat nemusíte.",
           )}
           text={text}
           onChange={write}

@@ -14,13 +14,13 @@ export function FirstSteps() {
       <h1>{t("Who should work for you?", "Kdo má pracovat pro vás?")}</h1>
       <p>
         {t(
-          "Connect the AI that you already use. Then write what you need; that is all there is to set up.",
-          "Připojte umělou inteligenci, kterou už používáte. Pak napište, co potřebujete; nic víc nastavovat nemusíte.",
+          "Connect the AI you already use, then write what you need. That's all the setup there is.",
+          "Připojte umělou inteligenci, kterou už používáte, a napište, co potřebujete. Nic víc nastavovat nemusíte.",
         )}
       </p>
       <Connect />
       <Button tone="quiet" icon={FolderInput} onPress={() => go("settings", "import")}>
-        {t("Bring along your earlier conversations", "Přinést si své dřívější konverzace")}
+        {t("Bring your earlier conversations", "Přenést své dřívější konverzace")}
       </Button>
     </section>
   );

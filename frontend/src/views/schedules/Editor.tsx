@@ -124,9 +124,9 @@ function Beginnings({ change }: Pick<PieceProps, "change">) {
   const texts = readyMade();
   const ready: [string, Partial<Schedule>][] = [
     [t("Morning briefing", "Ranní přehled"), { prompt: texts.morning, briefing: true }],
-    [t("News of the day", "Zprávy dne"), { prompt: texts.news, news: true, newsHours: 24 }],
+    [t("Today's news", "Dnešní zprávy"), { prompt: texts.news, news: true, newsHours: 24 }],
     [
-      t("Watch whether something needs me", "Hlídat, jestli mě něco nepotřebuje"),
+      t("Watch for anything that needs me", "Hlídat, jestli mě někde není potřeba"),
       { prompt: texts.attention, watch: true, everyMinutes: 60, until: "18:00" },
     ],
   ];
@@ -145,15 +145,15 @@ function Extras({ schedule, change }: PieceProps) {
   return (
     <Card>
       <Toggle
-        label={t("What has happened since yesterday", "Co se stalo od včerejška")}
-        hint={t("What your agents did, and what waits for you.", "Co dělali vaši agenti a co na vás čeká.")}
+        label={t("What's happened since yesterday", "Co se stalo od včerejška")}
+        hint={t("What your agents did, and what's waiting for you.", "Co dělali vaši agenti a co na vás čeká.")}
         checked={schedule.briefing ?? false}
         onChange={(briefing) => change({ briefing })}
       />
       <Toggle
         label={t("News", "Zprávy")}
         hint={t(
-          "Tavrel reads the sources itself; the agent chooses from them.",
+          "Tavrel reads the sources itself; the agent picks from them.",
           "Zdroje čte sám Tavrel, agent z nich vybírá.",
         )}
         checked={schedule.news ?? false}
@@ -174,10 +174,10 @@ function Extras({ schedule, change }: PieceProps) {
         </div>
       )}
       <Toggle
-        label={t("It only suggests", "Jen navrhuje")}
+        label={t("Suggestions only", "Jen návrhy")}
         hint={t(
-          "It looks at the last days and proposes up to three things that it could do. You start them with one press.",
-          "Podívá se na poslední dny a navrhne až tři věci, které by mohl udělat. Spustíte je jedním stiskem.",
+          "It looks at the last few days and suggests up to three things it could do. You start them with one click.",
+          "Podívá se na poslední dny a navrhne až tři věci, které by mohl udělat. Spustíte je jedním kliknutím.",
         )}
         checked={schedule.suggest ?? false}
         onChange={(suggest) => change({ suggest })}
@@ -191,9 +191,9 @@ function End({ schedule, change }: PieceProps) {
     const date = new Date(seconds * 1000);
     return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
   };
-  const label = t("Switches itself off", "Sám se vypne");
+  const label = t("Turns itself off", "Automaticky se vypne");
   return (
-    <Entry title={label} detail={t("Leave it empty and it goes on.", "Když zůstane prázdné, pokračuje dál.")}>
+    <Entry title={label} detail={t("Leave empty to keep it running.", "Když zůstane prázdné, poběží dál.")}>
       <input
         type="datetime-local"
         className={css.time}
@@ -237,8 +237,8 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
       if (schedule.lastResult !== "changed" && saved.lastResult === "changed") {
         notify(
           t(
-            "Saved. It was just beginning, so nothing has started now.",
-            "Uloženo. Plán právě začínal, takže se teď nic nespustilo.",
+            "Saved. It was just about to start, so nothing was started now.",
+            "Uloženo. Rozvrh se právě spouštěl, takže se teď nic nespustilo.",
           ),
           { label: t("Run now", "Spustit teď"), run: () => startNow(saved.id) },
         );
@@ -252,22 +252,22 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
     <>
       <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
       <Button tone="main" disabled={!draft.prompt.trim() || !draft.agentId} onPress={save}>
-        {isNew ? t("Create the schedule", "Vytvořit plán") : t("Save", "Uložit")}
+        {isNew ? t("Create the schedule", "Vytvořit rozvrh") : t("Save", "Uložit")}
       </Button>
     </>
   );
   const startsAtOnce = (nextStart(draft)?.getTime() ?? Infinity) - Date.now() < 60_000;
 
   return (
-    <Page title={isNew ? t("New schedule", "Nový plán") : schedule.name} actions={actions}>
+    <Page title={isNew ? t("New schedule", "Nový rozvrh") : schedule.name} actions={actions}>
       {problem !== undefined && <Problem problem={problem} />}
       {isNew && !draft.prompt && <Beginnings change={change} />}
       <Choices
-        label={t("How it starts", "Jak začíná")}
+        label={t("When it runs", "Kdy se spouští")}
         value={draft.watch ? "watch" : "times"}
         options={[
-          { value: "times", label: t("At its times", "Ve svůj čas") },
-          { value: "watch", label: t("Again and again", "Znovu a znovu") },
+          { value: "times", label: t("At set times", "V daný čas") },
+          { value: "watch", label: t("Repeatedly", "Opakovaně") },
         ]}
         onChange={(kind) => change({ watch: kind === "watch" })}
       />
@@ -298,9 +298,9 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
         />
         {draft.watch && (
           <TextArea
-            label={t("Pages to watch, one address on each line", "Hlídané stránky, na každém řádku jedna adresa")}
+            label={t("Pages to watch, one address per line", "Hlídané stránky, na každém řádku jedna adresa")}
             hint={t(
-              "Tavrel looks at them itself and wakes the agent only when one has changed. Without pages it is woken each time.",
+              "Tavrel checks them itself and only wakes the agent when one has changed. Without pages, it wakes the agent every time.",
               "Tavrel je prohlíží sám a agenta vzbudí, jen když se některá změnila. Bez stránek ho budí pokaždé.",
             )}
             placeholder="example.org/jobs"
@@ -314,21 +314,21 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
         {startsAtOnce && draft.enabled && (
           <li>
             {t(
-              "Its time has come already today, so it starts as soon as you save it.",
-              "Jeho dnešní čas už nastal, takže začne hned po uložení.",
+              "Today's time has already passed, so it starts as soon as you save it.",
+              "Dnešní čas už uplynul, takže se spustí hned po uložení.",
             )}
           </li>
         )}
-        <li>{t("It starts while Tavrel is open.", "Začíná, když je Tavrel otevřený.")}</li>
+        <li>{t("It only runs while Tavrel is open.", "Spouští se, jen když je Tavrel otevřený.")}</li>
       </ul>
 
-      <Section title={t("What it gets to know", "Co se dozví")}>
+      <Section title={t("What it's given", "Co dostane")}>
         <Extras schedule={draft} change={change} />
       </Section>
-      <Section title={t("How it goes", "Jak to probíhá")}>
+      <Section title={t("How it runs", "Jak poběží")}>
         <Card>
           <Toggle
-            label={t("Starts without asking you", "Začíná bez ptaní")}
+            label={t("Starts without asking", "Spouští se bez ptaní")}
             checked={draft.autoApprove ?? false}
             onChange={(autoApprove) => change({ autoApprove })}
           />
@@ -347,7 +347,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
             <ModelChoice
               accounts={accounts}
               chosen={draft}
-              automatic={{ label: t("As its agent", "Jako jeho agent") }}
+              automatic={{ label: t("Same as its agent", "Stejně jako jeho agent") }}
               onChange={change}
             />
             <Select

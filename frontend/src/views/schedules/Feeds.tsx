@@ -12,12 +12,12 @@ function problemOf(problem: string): string {
   if (answered) return t("The server answered {0}", "Server odpověděl {0}", answered[1]!);
   const words: Record<string, string> = {
     "no readable story": t(
-      "Its stories have no full date or address, so none can be taken from it.",
+      "Its stories have no complete date or address, so none can be used.",
       "Jeho zprávy nemají celé datum nebo adresu, takže z něj žádnou nelze převzít.",
     ),
     "not an RSS feed": t("This is a page, not a news feed.", "Tohle je stránka, ne zdroj zpráv."),
     "not a web address": t("This is not a web address.", "Tohle není webová adresa."),
-    "no answer within 20 s": t("It did not answer in time.", "Neodpověděl včas."),
+    "no answer within 20 s": t("It didn't respond in time.", "Neodpověděl včas."),
   };
   return words[problem] ?? t("It can't be reached.", "Není dostupný.");
 }
@@ -42,7 +42,7 @@ export function Feeds({ feeds, onChange }: { feeds: string[]; onChange: (feeds: 
   return (
     <>
       <TextArea
-        label={t("News sources, one address on each line", "Zdroje zpráv, na každém řádku jedna adresa")}
+        label={t("News sources, one address per line", "Zdroje zpráv, na každém řádku jedna adresa")}
         hint={t("Addresses of RSS or Atom feeds.", "Adresy zdrojů RSS nebo Atom.")}
         placeholder="https://example.org/rss"
         rows={3}
@@ -54,7 +54,7 @@ export function Feeds({ feeds, onChange }: { feeds: string[]; onChange: (feeds: 
         disabled={addresses.length === 0}
         onPress={async () => setLooks(await lookAtFeeds(addresses))}
       >
-        {t("Try the sources", "Vyzkoušet zdroje")}
+        {t("Test the sources", "Vyzkoušet zdroje")}
       </Button>
       {looks.length > 0 && (
         <ul role="list" className={css.looks}>

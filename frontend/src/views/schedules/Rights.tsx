@@ -14,11 +14,11 @@ export function Rights({ agent, startsAlone }: { agent: Agent | undefined; start
       <strong>{`${agent.name}: ${label}`}</strong>
       {hint}{" "}
       {!startsAlone
-        ? t("Each time you approve the start.", "Každý start schvalujete.")
+        ? t("You approve every start.", "Každý start schvalujete.")
         : agent.permission === "ask"
           ? t("It starts without you and then waits for your answers.", "Začne bez vás a pak čeká na vaše odpovědi.")
           : t(
-              "It starts without asking, until you change what it may do.",
+              "It starts without asking, until you change what it's allowed to do.",
               "Začíná bez ptaní, dokud nezměníte, co smí.",
             )}
     </p>

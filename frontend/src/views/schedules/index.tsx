@@ -52,23 +52,23 @@ function State({ schedule }: { schedule: Schedule }) {
   if (schedule.dispatchId)
     return (
       <Badge tone="agent" dot>
-        {t("Gathers what it needs", "Shromažďuje podklady")}
+        {t("Gathering what it needs", "Shromažďuje podklady")}
       </Badge>
     );
-  if (task?.status === "waiting-approval") return <Badge tone="you">{t("Waits for you", "Čeká na vás")}</Badge>;
+  if (task?.status === "waiting-approval") return <Badge tone="you">{t("Waiting for you", "Čeká na vás")}</Badge>;
   if (isOpen(task))
     return (
       <Badge tone="agent" dot>
-        {t("Works now", "Právě pracuje")}
+        {t("Working now", "Právě pracuje")}
       </Badge>
     );
-  if (schedule.lastError) return <Badge tone="bad">{t("Did not start", "Nezačal")}</Badge>;
-  if (task?.status === "failed") return <Badge tone="bad">{t("Failed", "Nezdařilo se")}</Badge>;
+  if (schedule.lastError) return <Badge tone="bad">{t("Didn't start", "Nespustil se")}</Badge>;
+  if (task?.status === "failed") return <Badge tone="bad">{t("Failed", "Nepovedlo se")}</Badge>;
   const results: Record<string, string> = {
     reported: t("Reported", "Hotovo"),
     quiet: t("Nothing new", "Nic nového"),
     unchanged: t("No page changed", "Žádná stránka se nezměnila"),
-    changed: t("Edited while it began", "Upraven při startu"),
+    changed: t("Edited as it was starting", "Upraven při startu"),
   };
   const result = results[schedule.lastResult ?? ""];
   const when = schedule.lastResult === "reported" ? schedule.lastFinishedAt : schedule.lastRunAt;
@@ -79,12 +79,12 @@ function State({ schedule }: { schedule: Schedule }) {
 }
 
 function nextInWords(schedule: Schedule): string {
-  if (schedule.ended) return t("Has reached its end", "Dosáhl svého konce");
+  if (schedule.ended) return t("Has ended", "Skončil");
   if (!schedule.enabled) return t("Paused", "Pozastaven");
   const next = nextStart(schedule);
-  if (!next) return t("Does not start any more", "Už nezačne");
+  if (!next) return t("No longer runs", "Už se nespustí");
   const soon = next.getTime() - Date.now() < 60_000;
-  return soon ? t("Starts in a moment", "Za okamžik začne") : t("Next: {0}", "Příště: {0}", formatComing(next));
+  return soon ? t("Starting shortly", "Za okamžik se spustí") : t("Next: {0}", "Příště: {0}", formatComing(next));
 }
 
 interface LineProps {
@@ -117,7 +117,7 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
         </Button>
         <Toggle
           quiet
-          label={t("{0} starts by itself", "{0} začíná sám", name)}
+          label={t("Run {0} automatically", "Spouštět {0} automaticky", name)}
           checked={enabled}
           onChange={(on) => (on ? onResume() : saveSchedule({ ...schedule, enabled: false }))}
         />
@@ -151,7 +151,7 @@ function Resume({ schedule, agent, onClose }: { schedule: Schedule; agent: Agent
   };
   return (
     <Dialog
-      title={t("Let {0} start again?", "Má {0} zase začínat?", schedule.name)}
+      title={t("Resume {0}?", "Obnovit {0}?", schedule.name)}
       lead={whenInWords(schedule)}
       onClose={onClose}
       footer={
@@ -180,14 +180,14 @@ function List() {
   const agentOf = ({ agentId }: Schedule) => agents.find(({ id }) => id === agentId);
   const add = (
     <Button icon={Plus} tone="main" onPress={() => openSchedule("new")}>
-      {t("New schedule", "Nový plán")}
+      {t("New schedule", "Nový rozvrh")}
     </Button>
   );
   if (schedules.length === 0) {
     return (
-      <Empty title={t("Nothing starts by itself yet", "Zatím nic nezačíná samo")} action={add}>
+      <Empty title={t("Nothing runs automatically yet", "Zatím se nic nespouští samo")} action={add}>
         {t(
-          "A briefing every morning, a page that is watched, the news of the day: choose when, and an agent does it.",
+          "A morning briefing, a page to watch, today's news: choose when, and an agent does it.",
           "Ráno přehled, hlídaná stránka, zprávy dne: zvolte kdy a agent to udělá.",
         )}
       </Empty>
@@ -198,7 +198,7 @@ function List() {
       wide
       title={t("Scheduled", "Naplánované")}
       lead={t(
-        "What your agents do by themselves, while Tavrel is open.",
+        "What your agents do on their own while Tavrel is open.",
         "Co vaši agenti dělají sami, dokud je Tavrel otevřený.",
       )}
       actions={add}
@@ -222,7 +222,7 @@ function List() {
       {asked?.about === "remove" && (
         <Remove
           name={asked.schedule.name}
-          lead={t("Its reports stay in their chat.", "Jeho přehledy zůstanou ve svém chatu.")}
+          lead={t("Its reports are kept in their chat.", "Jeho přehledy zůstanou ve svém chatu.")}
           onRemove={() => deleteSchedule(asked.schedule.id)}
           onClose={() => ask(undefined)}
         />
@@ -235,7 +235,7 @@ function List() {
 const beginnings: Record<string, () => Partial<Schedule>> = {
   new: () => ({}),
   watch: () => ({ watch: true, everyMinutes: 60, until: "18:00", watchUrls: [""] }),
-  news: () => ({ name: t("News of the day", "Zprávy dne"), prompt: readyMade().news, news: true, newsHours: 24 }),
+  news: () => ({ name: t("Today's news", "Dnešní zprávy"), prompt: readyMade().news, news: true, newsHours: 24 }),
   proposed: takeProposed,
 };
 

@@ -46,7 +46,7 @@ export default function Appearance() {
       <Section
         title={t("Shapes", "Tvary")}
         lead={t(
-          "How the window is put together. Every shape goes with every set of colours.",
+          "How the window is laid out. Every shape works with every colour theme.",
           "Jak je okno poskládané. Každý tvar jde ke každé sadě barev.",
         )}
       >

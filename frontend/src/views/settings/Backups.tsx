@@ -75,12 +75,12 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
     await onMended();
     notify(
       missing === 0
-        ? t("A mended copy is in the list", "Opravená kopie je v seznamu")
+        ? t("A repaired copy is in the list", "Opravená kopie je v seznamu")
         : counted(
             missing,
             [
-              "A mended copy is in the list; {0} record is missing",
-              "A mended copy is in the list; {0} records are missing",
+              "A repaired copy is in the list; {0} record is missing",
+              "A repaired copy is in the list; {0} records are missing",
             ],
             [
               "Opravená kopie je v seznamu; {0} záznam chybí",
@@ -95,7 +95,7 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
     <Dialog
       title={t("Go back to {0}?", "Vrátit se k {0}?", moment(backup))}
       lead={t(
-        "Everything in the workspace is replaced by what it held then. Today's state is kept as a backup of its own.",
+        "Everything in the workspace is replaced with what it contained then. Its current state is kept as a separate backup.",
         "Vše v pracovním prostoru se nahradí tím, co v něm bylo tehdy. Dnešní stav zůstane jako samostatná záloha.",
       )}
       onClose={onClose}
@@ -103,7 +103,7 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
           {preview.problem !== undefined && (
-            <Button onPress={mend}>{t("Save what can be read", "Zachránit, co jde přečíst")}</Button>
+            <Button onPress={mend}>{t("Rescue what's readable", "Zachránit, co jde přečíst")}</Button>
           )}
           <Button tone="main" disabled={!preview.value} onPress={restore}>
             {t("Restore", "Obnovit")}
@@ -136,7 +136,7 @@ function Automatic({ answer }: { answer: Answer<Automation> }) {
   const { policy, status } = answer.value;
   const times = [
     status.lastAt && t("Last backup: {0}", "Poslední záloha: {0}", formatAgo(status.lastAt)),
-    status.nextAt && policy.enabled && t("Next: {0}", "Další: {0}", formatMoment(status.nextAt)),
+    status.nextAt && policy.enabled && t("Next backup: {0}", "Další záloha: {0}", formatMoment(status.nextAt)),
   ].filter(Boolean);
   const change = async (part: Partial<BackupPolicy>) => {
     const saved = await workspaceCall("saveBackupPolicy", { ...policy, ...part });
@@ -146,13 +146,13 @@ function Automatic({ answer }: { answer: Answer<Automation> }) {
     <Card>
       {status.error !== undefined && <Problem problem={status.error} onRetry={answer.reload} />}
       <Toggle
-        label={t("Back up by itself", "Zálohovat automaticky")}
+        label={t("Back up automatically", "Zálohovat automaticky")}
         hint={times.length > 0 ? times.join(" · ") : undefined}
         checked={policy.enabled}
         onChange={(enabled) => change({ enabled })}
       />
       {policy.enabled && (
-        <Entry title={t("How often and how many", "Jak často a kolik")}>
+        <Entry title={t("How often, and how many to keep", "Jak často a kolik")}>
           <Select
             label={t("Interval", "Interval")}
             value={String(policy.intervalHours)}
@@ -193,14 +193,14 @@ function Copies({ backups }: { backups: Answer<Backup[]> }) {
           {backups.value.map((backup) => (
             <Entry key={backup.filename} title={moment(backup)} detail={formatBytes(backup.bytes)}>
               <Button size="small" onPress={() => setChosen(backup)}>
-                {t("Look into it", "Nahlédnout")}…
+                {t("See what's inside", "Zobrazit obsah")}…
               </Button>
             </Entry>
           ))}
           {backups.value.length === 0 && (
             <Entry
               title={t("No copies yet", "Zatím žádné kopie")}
-              detail={t("Make the first one now; it takes a moment.", "Vytvořte první; chvilku to potrvá.")}
+              detail={t("Create the first one now; it only takes a moment.", "Vytvořte první; chvilku to potrvá.")}
             />
           )}
         </Card>
@@ -233,9 +233,9 @@ function MakePortableCopy({ onClose }: { onClose: () => void }) {
   };
   return (
     <Dialog
-      title={t("Make a copy with a password", "Vytvořit kopii s heslem")}
+      title={t("Create a password-protected copy", "Vytvořit kopii s heslem")}
       lead={t(
-        "Whoever has the file and the password can open everything in it. Without the password nobody can, not even you.",
+        "Anyone with the file and the password can open everything in it. Without the password nobody can, not even you.",
         "Kdo má soubor a heslo, otevře vše, co v něm je. Bez hesla to nedokáže nikdo, ani vy.",
       )}
       onClose={onClose}
@@ -256,8 +256,10 @@ function MakePortableCopy({ onClose }: { onClose: () => void }) {
         onChange={setPassword}
       />
       <TextField
-        label={t("The password again", "Heslo znovu")}
-        problem={again && !password.startsWith(again) ? t("The two differ", "Liší se") : undefined}
+        label={t("Repeat the password", "Heslo znovu")}
+        problem={
+          again && !password.startsWith(again) ? t("The passwords don't match", "Hesla se neshodují") : undefined
+        }
         type="password"
         value={again}
         onChange={setAgain}
@@ -278,15 +280,15 @@ function Elsewhere({ backups }: { backups: Answer<Backup[]> }) {
     <Section
       title={t("For another computer", "Pro jiný počítač")}
       lead={t(
-        "The copies above open only with the key on this computer. Should it ever be lost, only a copy with a password brings your work back: keep one elsewhere.",
+        "The copies above only open with the key on this computer. If it's ever lost, only a password-protected copy can bring your work back: keep one somewhere else.",
         "Kopie výše se otevřou jen klíčem z tohoto počítače. Kdyby se ztratil, vrátí vám práci jedině kopie s heslem: jednu si uložte jinam.",
       )}
     >
       <Card>
-        <Entry title={t("Copy with a password", "Kopie s heslem")}>
+        <Entry title={t("Password-protected copy", "Kopie s heslem")}>
           <Button onPress={() => setOpen("take")}>{t("Open one", "Otevřít")}…</Button>
           <Button tone="main" onPress={() => setOpen("make")}>
-            {t("Make one", "Vytvořit")}…
+            {t("Create one", "Vytvořit")}…
           </Button>
         </Entry>
       </Card>

@@ -42,7 +42,7 @@ const chooseFolder = () => call("choose_file", { purpose: "folder" });
 function Confirm({ preview, onClose }: { preview: Preview; onClose: (changed: boolean) => void }) {
   const apply = async () => {
     await folderAction("apply", { path: preview.path, digest: preview.digest, confirmed: true });
-    notify(t("Agents work there from now on", "Agenti odteď pracují tam"));
+    notify(t("Agents will work there from now on", "Agenti odteď pracují tam"));
     onClose(true);
   };
   return (
@@ -66,7 +66,7 @@ function Confirm({ preview, onClose }: { preview: Preview; onClose: (changed: bo
               "Nová práce půjde tam. Co agenti dosud vytvořili, zůstane, kde je.",
             )
           : t(
-              "The folder will be made. What agents have made so far stays where it is.",
+              "The folder will be created. What agents have made so far stays where it is.",
               "Složka se vytvoří. Co agenti dosud vytvořili, zůstane, kde je.",
             )}
       </p>
@@ -83,7 +83,7 @@ function WorkFolder() {
     if (path) setPreview(await folderAction<Preview>("preview", { path }));
   };
   if (status.problem !== undefined) return <Problem problem={status.problem} onRetry={status.reload} />;
-  if (!status.value) return <Working small label={t("Looking at the folder…", "Zjišťuje se stav složky…")} />;
+  if (!status.value) return <Working small label={t("Checking the folder…", "Zjišťuje se stav složky…")} />;
   const { selected, available } = status.value;
   return (
     <Card>
@@ -91,8 +91,8 @@ function WorkFolder() {
         title={selected?.path ?? t("Tavrel, among your documents", "Tavrel ve vašich dokumentech")}
         detail={
           !selected
-            ? t("It is made when an agent first needs it.", "Vytvoří se, až ji agent poprvé bude potřebovat.")
-            : !available && t("This folder is not there at the moment.", "Tato složka teď není dostupná.")
+            ? t("It's created when an agent first needs it.", "Vytvoří se, až ji agent poprvé bude potřebovat.")
+            : !available && t("This folder isn't available right now.", "Tato složka teď není dostupná.")
         }
       >
         {available && (
@@ -148,7 +148,7 @@ function Allowed({ base }: { base: string }) {
           label={name}
           hint={
             sensitive
-              ? t("Its name sounds private", "Podle názvu je soukromá")
+              ? t("Sounds private", "Podle názvu je soukromá")
               : changed && t("Changed {0}", "Změněno {0}", formatAgo(changed))
           }
           checked={allowed}
@@ -172,9 +172,9 @@ function SourceFolders() {
   };
   return (
     <Section
-      title={t("Folders to look into", "Složky k nahlížení")}
+      title={t("Folders to read", "Složky ke čtení")}
       lead={t(
-        "Agents may read in the folders that you switch on, and never change anything there.",
+        "Agents can read the folders you turn on, but never change anything in them.",
         "Ve složkách, které zapnete, smějí agenti číst. Nikdy v nich nic nezmění.",
       )}
     >
@@ -195,7 +195,7 @@ export default function Folders() {
       <Section
         title={t("Working folder", "Pracovní složka")}
         lead={t(
-          "Here agents keep what they make. Each project gets a folder of its own in it, unless you gave it another one.",
+          "Agents keep their work here. Each project gets its own folder inside it, unless you've given it another one.",
           "Sem agenti ukládají, co vytvoří. Každý projekt v ní má vlastní složku, pokud jste mu nedali jinou.",
         )}
       >

@@ -75,8 +75,8 @@ export default function General() {
           <Entry
             title={t("Language of the window", "Jazyk okna")}
             detail={t(
-              "Agents answer in it too, unless you write to them in another one.",
-              "Odpovídají v něm i agenti, pokud jim nepíšete jiným.",
+              "Agents answer in it too, unless you write to them in another language.",
+              "Odpovídají v něm i agenti, pokud jim nepíšete v jiném jazyce.",
             )}
           >
             <Select
@@ -93,7 +93,7 @@ export default function General() {
           <Toggle
             label={t("Advanced mode", "Pokročilý režim")}
             hint={t(
-              "Shows the pages and details that everyday work does not need.",
+              "Shows pages and details you don't need for everyday work.",
               "Zobrazí stránky a podrobnosti, které každodenní práce nepotřebuje.",
             )}
             checked={advanced}
@@ -101,7 +101,7 @@ export default function General() {
           />
           <Toggle
             label={t("Narrow dock", "Úzký dok")}
-            hint={t("Only the pictures of the pages, without their names.", "Jen ikony stránek, bez jejich názvů.")}
+            hint={t("Only icons, without page names.", "Jen ikony stránek, bez jejich názvů.")}
             checked={compact}
             onChange={setCompactDock}
           />

@@ -15,11 +15,11 @@ const span = (value: number) =>
 const obstacles: Record<string, () => string> = {
   "not-set-up": () =>
     t(
-      "Your user on this computer has no password. Set one first, then switch the lock on.",
+      "Your user account on this computer has no password. Set one first, then turn on the lock.",
       "Váš uživatel na tomto počítači nemá heslo. Nejdřív ho nastavte, pak zámek zapněte.",
     ),
   "no-device": () =>
-    t("This system does not let Tavrel check your password.", "Tento systém nedovolí Tavrelu ověřit vaše heslo."),
+    t("This system doesn't let Tavrel check your password.", "Tento systém nedovolí Tavrelu ověřit vaše heslo."),
 };
 
 export default function Lock() {
@@ -31,7 +31,7 @@ export default function Lock() {
     <Page
       title={t("Lock", "Zámek")}
       lead={t(
-        "Hides your work until you prove who you are, as when you sign in to this computer. Your agents go on working.",
+        "Hides your work until you confirm it's you, just like signing in to this computer. Your agents keep working.",
         "Skryje vaši práci, dokud nepotvrdíte, že jste to vy, stejně jako při přihlášení k počítači. Agenti pracují dál.",
       )}
       actions={isAvailable && enabled && <Button onPress={lock}>{t("Lock now", "Zamknout hned")}</Button>}
@@ -45,9 +45,9 @@ export default function Lock() {
           onChange={(wanted) => changeLock({ enabled: wanted, idleMinutes })}
         />
         {enabled && (
-          <Entry title={t("Lock by itself when you are away for", "Zamknout samo, když nejste u počítače")}>
+          <Entry title={t("Lock automatically after", "Zamknout automaticky po")}>
             <Select
-              label={t("Time", "Čas")}
+              label={t("Lock automatically after", "Zamknout automaticky po")}
               value={String(idleMinutes)}
               options={minutes.map((value) => ({ value: String(value), label: span(value) }))}
               onChange={(value) => changeLock({ enabled, idleMinutes: Number(value) })}

@@ -14,7 +14,7 @@ interface SpaceReport {
 
 const kinds = {
   browserCaches: () => t("Browser caches", "Mezipaměti prohlížeče"),
-  oldBackups: () => t("Backups beyond the two newest", "Zálohy kromě dvou nejnovějších"),
+  oldBackups: () => t("Backups other than the two newest", "Zálohy kromě dvou nejnovějších"),
   oldRestorePoints: () => t("Restore points older than 30 days", "Body obnovy starší než 30 dní"),
 };
 
@@ -33,7 +33,7 @@ function Space() {
       lead={
         report &&
         t(
-          "Your workspace takes {0} on this computer.",
+          "Your workspace takes up {0} on this computer.",
           "Váš pracovní prostor zabírá na tomto počítači {0}.",
           formatBytes(report.total),
         )

@@ -54,7 +54,7 @@ export function AddPlugin({ installed, onAdded, onClose }: Props) {
       <SearchField label={t("Find a plugin", "Najít plugin")} value={search} onChange={setSearch} />
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
       {!value && problem === undefined && (
-        <Working label={t("Asking Claude Code what there is", "Claude Code zjišťuje, co je k mání")} />
+        <Working label={t("Asking Claude Code what's available", "Claude Code zjišťuje, co je k mání")} />
       )}
       {(shown.length > 0 || typed) && (
         <Card>
@@ -65,7 +65,7 @@ export function AddPlugin({ installed, onAdded, onClose }: Props) {
       {value?.length === 0 && !typed && (
         <p>
           {t(
-            "Claude Code knows no plugins yet. Type the name of one to install it.",
+            "Claude Code doesn't know any plugins yet. Type the name of one to install it.",
             "Claude Code zatím žádné pluginy nezná. Napište název toho, který chcete nainstalovat.",
           )}
         </p>

@@ -64,7 +64,7 @@ export function Given({ holders, others, what, inProjects, nobody, onGive }: Pro
               tone="main"
               onPress={async () => {
                 await onGive(agent, project);
-                notify(t("{0} has it from the next task on", "{0} to má od dalšího úkolu", agent.name));
+                notify(t("{0} will have it from the next task", "{0} to má od dalšího úkolu", agent.name));
               }}
             >
               {t("Give", "Dát")}
@@ -86,15 +86,15 @@ export function Given({ holders, others, what, inProjects, nobody, onGive }: Pro
             >
               {renew && (
                 <Button size="small" onPress={renew}>
-                  {t("Give the new one", "Dát nové znění")}
+                  {t("Give the new version", "Dát novou verzi")}
                 </Button>
               )}
               <Button
                 size="small"
-                aria-label={t("Take away from {0}", "Odebrat agentovi {0}", agent.name)}
+                aria-label={t("Remove from {0}", "Odebrat agentovi {0}", agent.name)}
                 onPress={takeAway}
               >
-                {t("Take away", "Odebrat")}
+                {t("Remove", "Odebrat")}
               </Button>
             </Entry>
           ))}

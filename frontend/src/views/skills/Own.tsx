@@ -63,13 +63,13 @@ export function Own({ path }: { path: string }) {
         }
       >
         {t(
-          "What you have set up for these programs can be used once one of them is connected.",
+          "You can use what you've set up for these programs once one of them is connected.",
           "Co jste pro tyto programy nastavili, půjde použít, až bude jeden z nich propojený.",
         )}
       </Empty>
     );
   if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
-  if (!value) return <Working label={t("Reading it", "Načítá se")} />;
+  if (!value) return <Working label={t("Reading it…", "Načítá se…")} />;
 
   const { item, whole, reasons } = value;
   const files = whole?.files.filter(({ path }) => path !== "SKILL.md") ?? [];
@@ -84,8 +84,8 @@ export function Own({ path }: { path: string }) {
       agent,
       detail: isOld
         ? t(
-            "Has it as you read it before. It has changed since.",
-            "Má ho, jak jste ho četli dřív. Od té doby se změnil.",
+            "Has the version you read earlier. It has changed since then.",
+            "Má verzi, kterou jste četli dřív. Od té doby se změnila.",
           )
         : own[0]!.mode === "native-skill"
           ? t("Has it with its files", "Má ho i s jeho soubory")
@@ -111,12 +111,12 @@ export function Own({ path }: { path: string }) {
         what={(agent) =>
           asWhole(agent)
             ? t(
-                "It gets exactly what you see here, with its files. Changes reach it only after you have looked again.",
-                "Dostane přesně to, co tu vidíte, i se soubory. Změny k němu dojdou, až když se znovu podíváte.",
+                "It gets exactly what you see here, including the files. Later changes only reach it once you've reviewed them.",
+                "Dostane přesně to, co tu vidíte, i se soubory. Pozdější změny dostane, až když si je projdete.",
               )
             : t(
-                "It gets exactly this text. Changes reach it only after you have looked again.",
-                "Dostane přesně tento text. Změny k němu dojdou, až když se znovu podíváte.",
+                "It gets exactly this text. Later changes only reach it once you've reviewed them.",
+                "Dostane přesně tento text. Pozdější změny dostane, až když si je projdete.",
               )
         }
         onGive={(agent, projectId) => give({ agent, projectId, item, whole: asWhole(agent) }, accounts)}

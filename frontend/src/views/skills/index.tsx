@@ -51,7 +51,7 @@ function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; 
       place: ["own", path],
       group: yours,
       title: name,
-      detail: t("What you want of every session", "Co chcete v každém sezení"),
+      detail: t("What you want from every session", "Co chcete v každém sezení"),
       icon: FileText,
     })),
     ...own.map((skill) => ofSkill(yours, skill)),
@@ -129,7 +129,7 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
           head={
             <>
               <SearchField label={t("Find a skill", "Najít dovednost")} value={search} onChange={setSearch} />
-              <IconButton icon={RefreshCw} label={t("Look again", "Podívat se znovu")} onPress={reload} />
+              <IconButton icon={RefreshCw} label={t("Check again", "Zkontrolovat znovu")} onPress={reload} />
               <IconButton icon={Plug} label={t("Add a plugin", "Přidat plugin")} onPress={() => setAdding(true)} />
             </>
           }
@@ -166,7 +166,7 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
           )}
           {shown.length === 0 && (
             <Nothing all={t("Show all", "Zobrazit vše")} onAll={() => setSearch("")}>
-              {t("No skill has these words.", "Tato slova nemá žádná dovednost.")}
+              {t("No matching skills.", "Žádná dovednost neodpovídá.")}
             </Nothing>
           )}
         </ListPane>
@@ -195,15 +195,15 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
           title={t("Skills make agents better at one thing", "Dovednosti agenty v něčem zlepší")}
           action={
             <Button tone="main" onPress={() => go("agents", "skills", ...value.found[0]!.place)}>
-              {t("Look at the first one", "Podívat se na první")}
+              {t("View the first one", "Podívat se na první")}
             </Button>
           }
         >
           {counted(
             value.found.length,
             [
-              "{0} skill is here. Read it, then give it to an agent.",
-              "{0} skills are here. Read one, then give it to an agent.",
+              "There is {0} skill. Read it, then give it to an agent.",
+              "There are {0} skills. Read one, then give it to an agent.",
             ],
             [
               "Je tu {0} dovednost. Přečtěte si ji a dejte ji agentovi.",

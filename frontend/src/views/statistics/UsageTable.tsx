@@ -57,12 +57,12 @@ export function UsageTable({ usage: { rows, automatic } }: { usage: Usage }) {
     ...automatic.map(
       ({ kind, runs, totalTokens }) => `${kinds[kind]()}: ${runsInWords(runs)}, ${formatTokens(totalTokens)}`,
     ),
-    ...(unknown ? [t("Told no tokens: {0}", "Tokeny neuvedlo: {0}", runsInWords(unknown))] : []),
+    ...(unknown ? [t("No token count from: {0}", "Tokeny neuvedlo: {0}", runsInWords(unknown))] : []),
   ];
   return (
     <section className={css.panel}>
       <header>
-        <h2>{t("What it took", "Spotřeba")}</h2>
+        <h2>{t("Usage", "Spotřeba")}</h2>
       </header>
       <div className={css.scroll}>
         <table>

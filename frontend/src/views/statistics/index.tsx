@@ -27,7 +27,7 @@ function Change({ now, before }: { now: number; before: number }) {
   if (!before) return null;
   const change = Math.round((100 * (now - before)) / before);
   const percent = `${change > 0 ? "+" : ""}${formatNumber(change)} %`;
-  return <small>{t("{0} against before", "{0} oproti minule", percent)}</small>;
+  return <small>{t("{0} vs. the previous period", "{0} oproti minulému období", percent)}</small>;
 }
 
 function Figure({ label, children, below }: { label: string; children: React.ReactNode; below?: React.ReactNode }) {
@@ -61,7 +61,7 @@ function KeyFigures({ work: { totals, previous, savings } }: { work: Statistics 
       <Figure label={t("Tokens", "Tokeny")} below={<Change now={totals.tokens} before={previous.tokens} />}>
         {formatTokens(totals.tokens)}
       </Figure>
-      <Figure label={t("On average", "V průměru")} below={<small>{t("for a run", "na jeden běh")}</small>}>
+      <Figure label={t("On average", "V průměru")} below={<small>{t("per run", "na jeden běh")}</small>}>
         {formatDuration(totals.avgSeconds)}
       </Figure>
       {savings.tokens > 0 && (
@@ -166,7 +166,7 @@ function Longest({ runs }: { runs: Statistics["longest"] }) {
       <Ranking
         label={t("The longest runs", "Nejdelší běhy")}
         ranks={runs.map(({ seconds, title, agent }) => ({
-          name: title.trim() || t("Without words", "Beze slov"),
+          name: title.trim() || t("No text", "Bez textu"),
           detail: agent,
           value: seconds,
           figure: formatDuration(seconds),
@@ -192,7 +192,7 @@ function Savings({ savings: { models, uncounted } }: { savings: Statistics["savi
       />
       <p className={css.note}>
         {t(
-          "An estimate of what the official programs spare against asking their models directly.",
+          "An estimate of what the official programs save compared with asking their models directly.",
           "Odhad toho, co oficiální programy ušetří oproti přímým dotazům na jejich modely.",
         )}{" "}
         {uncounted > 0 && t("Not counted: {0}.", "Nezapočítáno: {0}.", runsInWords(uncounted))}
@@ -210,10 +210,10 @@ export default function StatisticsPage() {
     <Page
       wide
       title={t("Statistics", "Statistiky")}
-      lead={t("What your agents did, and what it took.", "Co agenti udělali a kolik tokenů na to padlo.")}
+      lead={t("What your agents did, and what it used.", "Co agenti udělali a kolik tokenů na to padlo.")}
       actions={
         <Choices
-          label={t("Time", "Období")}
+          label={t("Period", "Období")}
           value={span}
           options={(Object.keys(spans) as Span[]).map((value) => ({ value, label: spans[value]() }))}
           onChange={setSpan}
@@ -224,15 +224,15 @@ export default function StatisticsPage() {
       {!value && problem === undefined && <Working label={t("Counting…", "Počítá se…")} />}
       {isEmpty && (
         <Empty
-          title={t("Nothing finished in this time", "V tomto období nic nedokončeno")}
+          title={t("Nothing finished in this period", "V tomto období nic nedokončeno")}
           action={
             <Button tone="main" onPress={() => go("reception")}>
-              {t("Hand over a task", "Zadat úkol")}
+              {t("Give an agent a task", "Zadat agentovi úkol")}
             </Button>
           }
         >
           {t(
-            "Once agents have worked, their figures stand here.",
+            "Once agents have done some work, you'll see their figures here.",
             "Jakmile agenti něco udělají, budou tu jejich čísla.",
           )}
         </Empty>

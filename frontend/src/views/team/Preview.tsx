@@ -31,7 +31,7 @@ function Rights({ member, scope }: { member: Member; scope: Scope }) {
             ? rights
             : t("Only reads and writes text; changes no files.", "Jen čte a píše text, soubory nemění.")}{" "}
           {more &&
-            t("When the account is used up, it goes on with {0}.", "Až se účet vyčerpá, pokračuje přes {0}.", more)}
+            t("When the account runs out, it continues with {0}.", "Až se účet vyčerpá, pokračuje přes {0}.", more)}
         </p>
       </div>
     </li>
@@ -56,7 +56,7 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
         {team.changed && (
           <Status className={css.changed}>
             {t(
-              "Something has changed since you looked. Please read it once more.",
+              "Something has changed since you looked. Please read it again.",
               "Od vašeho pohledu se něco změnilo. Přečtěte si to prosím znovu.",
             )}
           </Status>
@@ -69,7 +69,7 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
           </ul>
           <small>
             {t(
-              "All of them get your message, what is known about the project, the attached files and what the others hand in. The latest part of this chat goes to {0} alone.",
+              "Everyone gets your message, what is known about the project, the attached files and the others' results. Only {0} sees the latest part of this chat.",
               "Všichni dostanou vaši zprávu, to, co se ví o projektu, přiložené soubory a výsledky ostatních. Poslední část tohoto chatu uvidí jen {0}.",
               lead.agent.name,
             )}

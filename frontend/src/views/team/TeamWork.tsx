@@ -35,8 +35,8 @@ function useMembersRuns(run: TeamRun): TeamTask[] {
 const whatOf = ({ kind }: Turn) =>
   ({
     plan: () => t("Plan", "Plán"),
-    part: () => t("Own part", "Svoje část"),
-    again: () => t("Own part, sent back once", "Svoje část, jednou vrácená"),
+    part: () => t("Its own part", "Svoje část"),
+    again: () => t("Its own part, sent back once", "Svoje část, jednou vrácená"),
     check: () => t("Check", "Kontrola"),
     last: () => t("Final check", "Závěrečná kontrola"),
     alone: () => t("All of the work", "Celá práce"),
@@ -61,7 +61,7 @@ function Result({ task }: { task: TeamTask }) {
       {task.error && <Problem problem={task.error} />}
       {text && task.teamStage !== "planning" && <Markdown text={text} />}
       <Button size="small" icon={ArrowUpRight} onPress={() => go("work", task.id)}>
-        {t("All about this step", "Vše o tomto kroku")}
+        {t("Everything about this step", "Vše o tomto kroku")}
       </Button>
     </div>
   );
@@ -123,10 +123,10 @@ function TryAgain({ chat, run, first }: { chat: string; run: TeamRun; first: Tea
 }
 
 const endings = {
-  completed: () => t("The team is done", "Tým má hotovo"),
+  completed: () => t("The team has finished", "Tým má hotovo"),
   cancelled: () => t("You stopped the team", "Tým jste zastavili"),
-  blocked: () => t("The team could not go on", "Tým nemohl pokračovat"),
-  interrupted: () => t("The team was cut off", "Práce týmu byla přerušena"),
+  blocked: () => t("The team couldn't continue", "Tým nemohl pokračovat"),
+  interrupted: () => t("The team was interrupted", "Práce týmu byla přerušena"),
 };
 
 function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
@@ -152,7 +152,7 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
               <Avatar key={id} id={id} picture={agentOf(id)?.avatar} size={26} />
             ))}
           </span>
-          <strong>{run.status === "running" ? t("The team is at work", "Tým pracuje") : endings[run.status]()}</strong>
+          <strong>{run.status === "running" ? t("The team is working", "Tým pracuje") : endings[run.status]()}</strong>
           <small>
             {working ? (
               <Elapsed since={run.createdAt} />
@@ -188,7 +188,7 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
               <div className={css.coming}>
                 <Avatar id={id} picture={agentOf(id)?.avatar} size={26} />
                 <strong>{name}</strong>
-                <small>{t("comes next", "je na řadě potom")}</small>
+                <small>{t("up next", "je na řadě")}</small>
               </div>
               <p>{assignments.get(id)}</p>
             </li>

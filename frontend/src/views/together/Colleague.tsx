@@ -38,23 +38,27 @@ function stateOf(task: Task | undefined, name: string): string {
     case undefined:
       return "";
     case "waiting-approval":
-      return t("{0} waits for your word before starting.", "{0} čeká na vaše svolení, než začne.", name);
+      return t("{0} is waiting for your approval to start.", "{0} čeká na vaše schválení, než začne.", name);
     case "completed":
       return t("{0} has answered.", "{0} má hotovo.", name);
     case "rejected":
       return t(
-        "You did not let {0} start, so no answer comes.",
+        "You didn't let {0} start, so there won't be an answer.",
         "{0} nedostal(a) vaše svolení, odpověď tedy nepřijde.",
         name,
       );
     case "cancelled":
-      return t("You stopped {0}, so no answer comes.", "{0}: práci jste zastavili, odpověď tedy nepřijde.", name);
+      return t(
+        "You stopped {0}, so there won't be an answer.",
+        "{0}: práci jste zastavili, odpověď tedy nepřijde.",
+        name,
+      );
     case "failed":
     case "interrupted":
     case "blocked":
-      return t("{0} could not answer.", "{0} nemohl(a) odpovědět.", name);
+      return t("{0} couldn't answer.", "{0} nemohl(a) odpovědět.", name);
     default:
-      return t("Waiting for the answer of {0}…", "Čeká se na odpověď: {0}…", name);
+      return t("Waiting for {0}'s answer…", "Čeká se na odpověď: {0}…", name);
   }
 }
 
@@ -82,7 +86,7 @@ function Question({ asked }: { asked: AskedAgent }) {
           {stateOf(task, name)}{" "}
           {task && (waits || !isOver(task)) && (
             <a href={address("chat", asked.conversationId)}>
-              {waits ? t("Decide", "Rozhodnout") : t("Look", "Podívat se")}
+              {waits ? t("Decide", "Rozhodnout") : t("View", "Zobrazit")}
             </a>
           )}
         </p>

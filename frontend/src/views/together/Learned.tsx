@@ -14,8 +14,8 @@ function Known({ skill }: { skill: SkillProposal }) {
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === skill.agentId));
   const forget = async () => {
     await saveRecord("settings", { ...skill, status: "rejected" });
-    notify(t("“{0}” is gone", "„{0}“ je pryč", skill.name), {
-      label: t("Bring it back", "Vrátit"),
+    notify(t("“{0}” was deleted", "„{0}“ je smazaný", skill.name), {
+      label: t("Restore it", "Vrátit"),
       run: () => saveRecord("settings", skill).catch(report),
     });
   };
@@ -44,9 +44,9 @@ export default function Learned() {
   const known = useSkillProposals("approved");
   if (proposed.length + known.length === 0)
     return (
-      <Empty title={t("Nobody has learned anything yet", "Nikdo se zatím nic nenaučil")}>
+      <Empty title={t("No agent has learned anything yet", "Nikdo se zatím nic nenaučil")}>
         {t(
-          "Tell an agent in a chat to learn how you do something. It writes the steps down and asks you here whether they are right.",
+          "In a chat, tell an agent to learn how you do something. It writes down the steps and asks you here whether they're right.",
           "Řekněte agentovi v chatu, ať se naučí, jak něco děláte. Zapíše si postup a tady se zeptá, jestli je správný.",
         )}
       </Empty>
@@ -54,7 +54,7 @@ export default function Learned() {
   return (
     <Page title={t("Learned skills", "Naučené dovednosti")}>
       {proposed.length > 0 && (
-        <Section title={t("Waits for you", "Čeká na vás")}>
+        <Section title={t("Waiting for you", "Čeká na vás")}>
           {proposed.map((proposal) => (
             <SkillQuestion key={proposal.id} proposal={proposal} />
           ))}

@@ -31,7 +31,7 @@ export function SkillQuestion({ proposal }: { proposal: SkillProposal }) {
     <Asking
       title={t("{0} would like to learn: {1}", "{0} se chce naučit: {1}", proposal.agentName, proposal.name)}
       answers={[
-        { label: t("Learn it", "Naučit"), tone: "agent", onPress: () => decide("approved") },
+        { label: t("Let it learn this", "Naučit"), tone: "agent", onPress: () => decide("approved") },
         { label: t("No", "Ne"), onPress: () => decide("rejected") },
       ]}
     >
@@ -55,7 +55,7 @@ function CardQuestion({ proposal }: { proposal: CardProposal }) {
   };
   return (
     <Asking
-      title={t("{0} proposes a change of the project card", "{0} navrhuje změnu karty projektu", proposal.agentName)}
+      title={t("{0} suggests a change to the project card", "{0} navrhuje změnu karty projektu", proposal.agentName)}
       about={place}
       answers={[
         {

@@ -55,7 +55,7 @@ function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
       <p>{when}</p>
       <PlainText text={proposal.prompt} />
       {(proposal.watchUrls ?? []).length > 0 && <PlainText text={proposal.watchUrls!.join("\n")} />}
-      <Toggle label={t("Starts without asking you", "Začíná bez ptaní")} checked={alone} onChange={setAlone} />
+      <Toggle label={t("Starts without asking", "Spouští se bez ptaní")} checked={alone} onChange={setAlone} />
       <Rights agent={agent} startsAlone={alone} />
       {problem !== undefined && <Problem problem={problem} />}
     </Asking>

@@ -77,7 +77,7 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
         <TextField
           label={t("Command that starts it", "Příkaz, který ho spustí")}
           hint={t(
-            "As its makers write it. Quotes hold words together.",
+            "As given by its makers. Use quotes to keep words together.",
             "Jak ho uvádějí autoři. Uvozovky drží slova pohromadě.",
           )}
           placeholder="npx -y @modelcontextprotocol/server-memory"
@@ -88,7 +88,7 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
         <TextArea
           label={t("Its variables", "Jeho proměnné")}
           hint={t(
-            "One a line, such as TOKEN=… They stay on this computer.",
+            "One per line, such as TOKEN=… They stay on this computer.",
             "Na každém řádku jedna, třeba TOKEN=… Zůstávají v tomto počítači.",
           )}
           spellCheck={false}
@@ -100,8 +100,8 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
           label={t("Who gets its tools", "Kdo dostane jeho nástroje")}
           value={chosen === "all" ? "all" : "some"}
           options={[
-            { value: "all", label: t("All agents that work", "Všichni agenti, kteří pracují") },
-            { value: "some", label: t("Chosen ones", "Vybraní") },
+            { value: "all", label: t("All agents that work with files", "Všichni agenti, kteří pracují se soubory") },
+            { value: "some", label: t("Selected agents", "Vybraní agenti") },
           ]}
           onChange={(value) => setChosen(value === "all" ? "all" : [])}
         />
@@ -113,7 +113,7 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
                 label={agent.name}
                 hint={
                   (agent.permission ?? "read-only") === "read-only"
-                    ? t("Only answers now, and gets no tools.", "Teď jen odpovídá a nástroje nedostává.")
+                    ? t("Only answers at the moment, so it gets no tools.", "Teď jen odpovídá a nástroje nedostává.")
                     : agent.role
                 }
                 checked={named.includes(agent.id)}

@@ -18,7 +18,7 @@ export function Tools({ tested: { tools, server } }: { tested: Tested }) {
         {tools.map(({ name, description }) => (
           <div key={name}>
             <dt>{name}</dt>
-            <dd>{description || t("It does not say what for.", "Neuvádí, k čemu je.")}</dd>
+            <dd>{description || t("No description.", "Bez popisu.")}</dd>
           </div>
         ))}
       </dl>

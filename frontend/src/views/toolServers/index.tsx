@@ -30,8 +30,8 @@ export default function ToolServers() {
   const nameOf = (id: string) => agents.find((agent) => agent.id === id)?.name;
   const whose = ({ agents }: ToolServer) =>
     Array.isArray(agents)
-      ? agents.map(nameOf).filter(Boolean).join(", ") || t("For nobody yet", "Zatím pro nikoho")
-      : t("For all agents that work", "Pro všechny agenty, kteří pracují");
+      ? agents.map(nameOf).filter(Boolean).join(", ") || t("Not used by anyone yet", "Zatím ho nikdo nepoužívá")
+      : t("For all agents that work with files", "Pro všechny agenty, kteří pracují se soubory");
   const others = found.filter((one) => !servers.some((server) => writeCommand(server) === writeCommand(one)));
   const add = (
     <Button icon={Plus} tone="main" onPress={() => setOpen({ server: fresh() })}>
@@ -42,8 +42,8 @@ export default function ToolServers() {
     <Section
       title={t("Found on this computer", "Nalezené v tomto počítači")}
       lead={t(
-        "Claude Code and Codex use these for you. Your agents here get them when you add them.",
-        "Claude Code a Codex je pro vás používají. Vaši agenti je dostanou, když je přidáte.",
+        "Claude Code and Codex use these for you. Add them to make them available to your agents here.",
+        "Claude Code a Codex je pro vás používají. Přidejte je a budou je mít i vaši agenti.",
       )}
     >
       <Card>
@@ -75,7 +75,7 @@ export default function ToolServers() {
       ) : (
         <Page
           title={t("Tool servers", "Servery nástrojů")}
-          lead={t("Programs of others that your agents may use.", "Cizí programy, které smějí vaši agenti používat.")}
+          lead={t("Other programs your agents can use.", "Další programy, které mohou vaši agenti používat.")}
           actions={add}
         >
           {servers.length > 0 && (
@@ -96,7 +96,7 @@ export default function ToolServers() {
                   </Button>
                   <Toggle
                     quiet
-                    label={t("Agents may use {0}", "Agenti smějí používat {0}", server.name)}
+                    label={t("Let agents use {0}", "Agenti smějí používat {0}", server.name)}
                     checked={server.enabled === true}
                     onChange={(enabled) => put({ ...server, enabled }, at)}
                   />

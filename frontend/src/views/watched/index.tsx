@@ -17,8 +17,8 @@ import { type PageChange, readChanges } from "./changes";
 import css from "./watched.module.css";
 
 function noteOf({ note, added, removed }: PageChange) {
-  if (note === "first") return t("Looked at for the first time", "Prohlédnuta poprvé");
-  if (note) return t("Could not be read", "Nešlo přečíst");
+  if (note === "first") return t("Checked for the first time", "Zkontrolováno poprvé");
+  if (note) return t("Couldn't be read", "Nešlo přečíst");
   return added.length + removed.length === 0 ? t("Only the order changed", "Změnilo se jen pořadí") : undefined;
 }
 
@@ -31,7 +31,7 @@ function Watch({ schedule }: { schedule: Schedule }) {
   );
   useMinute();
   const changes = readChanges((task as { pageChanges?: string } | null | undefined)?.pageChanges ?? "");
-  const looked = lastRunAt ? t("Looked {0}", "Prohlédnuto {0}", formatAgo(lastRunAt)) : undefined;
+  const looked = lastRunAt ? t("Checked {0}", "Zkontrolováno {0}", formatAgo(lastRunAt)) : undefined;
   return (
     <Section
       title={name}
@@ -40,7 +40,7 @@ function Watch({ schedule }: { schedule: Schedule }) {
         <>
           <a href={address("catalog", "scheduled", id)}>{t("Edit", "Upravit")}</a>
           <Button size="small" onPress={() => runNow(schedule)}>
-            {t("Look now", "Prohlédnout teď")}
+            {t("Check now", "Zkontrolovat teď")}
           </Button>
         </>
       }
@@ -57,7 +57,7 @@ function Watch({ schedule }: { schedule: Schedule }) {
                 <Badge>
                   {note ??
                     (change && task
-                      ? t("Changed {0}", "Změněna {0}", formatAgo(task.createdAt))
+                      ? t("Changed {0}", "Změněno {0}", formatAgo(task.createdAt))
                       : t("No change yet", "Zatím beze změny"))}
                 </Badge>
                 <IconButton
@@ -89,8 +89,8 @@ export default function WatchedPages() {
     return (
       <Empty title={t("No page is watched yet", "Zatím se nehlídá žádná stránka")} action={add}>
         {t(
-          "Tavrel looks at a page again and again, and an agent tells you when something on it matters to you.",
-          "Tavrel si stránku znovu a znovu prohlíží a agent vám řekne, když se na ní objeví něco pro vás.",
+          "Tavrel keeps checking a page, and an agent tells you when something on it matters to you.",
+          "Tavrel stránku pravidelně kontroluje a agent vám řekne, když se na ní objeví něco pro vás.",
         )}
       </Empty>
     );
@@ -98,7 +98,7 @@ export default function WatchedPages() {
   return (
     <Page
       title={t("Watched pages", "Sledované stránky")}
-      lead={t("What was different when they last changed.", "Co se lišilo, když se naposledy změnily.")}
+      lead={t("What was different the last time they changed.", "Co se lišilo, když se naposledy změnily.")}
       actions={add}
     >
       {schedules.map((schedule) => (

@@ -152,8 +152,8 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
                 <Inbox aria-hidden />
               </span>
             }
-            title={t("Now", "Nyní")}
-            detail={t("What goes on and what waits for you", "Co se děje a co na vás čeká")}
+            title={t("Now", "Teď")}
+            detail={t("What's running and what's waiting for you", "Co se děje a co na vás čeká")}
             trailing={waiting > 0 && <Badge tone="agent">{waiting}</Badge>}
             onPress={() => go("work")}
           />
@@ -166,8 +166,8 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
           onAll={filtered ? () => (setQuery(""), finished.choose(everything)) : undefined}
         >
           {filtered
-            ? t("No finished work fits.", "Žádná hotová práce neodpovídá.")
-            : t("Finished work will stand here.", "Tady bude hotová práce.")}
+            ? t("No matching finished work.", "Žádná hotová práce neodpovídá.")
+            : t("Finished work will appear here.", "Tady bude hotová práce.")}
         </Nothing>
       ) : (
         <VirtualList

@@ -104,7 +104,7 @@ function AtWork({ task }: { task: Task }) {
   const done = plan.filter(({ status }) => status === "completed").length;
   const stop = (
     <Button size="small" icon={Square} onPress={() => stopRun(task.id)}>
-      {task.status === "running" ? t("Stop", "Zastavit") : t("Take back", "Vzít zpět")}
+      {task.status === "running" ? t("Stop", "Zastavit") : t("Withdraw", "Vzít zpět")}
     </Button>
   );
   return (
@@ -139,7 +139,7 @@ function Silence({ anything }: { anything: boolean }) {
       action={
         <>
           <Button tone="main" onPress={() => go("chat", "new")}>
-            {t("Hand over a task", "Zadat úkol")}
+            {t("Give an agent a task", "Zadat agentovi úkol")}
           </Button>
           {anything && (
             <span className={css.onlyNarrow}>
@@ -152,7 +152,7 @@ function Silence({ anything }: { anything: boolean }) {
       }
     >
       {t(
-        "Nobody works at the moment and nothing waits for you. Whatever your agents do will show here.",
+        "Nobody is working right now and nothing is waiting for you. You'll see everything your agents do here.",
         "Nikdo právě nepracuje a nic na vás nečeká. Tady uvidíte vše, co vaši agenti dělají.",
       )}
     </Empty>
@@ -180,7 +180,7 @@ export function Now() {
       }
     >
       {decisions.length + steps.length > 0 && (
-        <Section title={t("Waits for you", "Čeká na vás")}>
+        <Section title={t("Waiting for you", "Čeká na vás")}>
           <ul role="list" className={css.pieces}>
             {decisions.map((task) => (
               <Decision key={task.id} task={task} />
@@ -192,7 +192,7 @@ export function Now() {
         </Section>
       )}
       {working.length > 0 && (
-        <Section title={t("At work", "Pracuje se")}>
+        <Section title={t("Working", "Pracuje se")}>
           <ul role="list" className={css.pieces}>
             {working.map((task: TeamTask) =>
               task.teamRunId ? <TeamAtWork key={task.teamRunId} task={task} /> : <AtWork key={task.id} task={task} />,

@@ -50,9 +50,7 @@ function Head({ task }: { task: TeamTask }) {
           {t("Stop", "Zastavit")}
         </Button>
       )}
-      {over && task.status !== "completed" && (
-        <IconButton icon={EyeOff} label={t("Put away", "Skrýt")} onPress={putAway} />
-      )}
+      {over && task.status !== "completed" && <IconButton icon={EyeOff} label={t("Hide", "Skrýt")} onPress={putAway} />}
       {task.teamRunId ? (
         <IconButton
           icon={Users}
@@ -80,7 +78,7 @@ function Facts({ task }: { task: Task }) {
     [t("Account", "Účet"), account?.alias],
     [t("Model", "Model"), usage?.actualModel || task.model],
     [
-      t("Took", "Trvalo"),
+      t("Duration", "Doba trvání"),
       isOver(task) ? (
         task.finishedAt && formatDuration(task.finishedAt - beginOf(task))
       ) : (
@@ -169,6 +167,6 @@ export function Run({ id }: { id: string }) {
     return true;
   }, [id]);
   if (task) return <Found task={task} />;
-  if (!looked.value && looked.problem === undefined) return <Working label={t("Looking it up…", "Hledá se…")} />;
+  if (!looked.value && looked.problem === undefined) return <Working label={t("Searching…", "Hledá se…")} />;
   return <Gone />;
 }

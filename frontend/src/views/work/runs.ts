@@ -7,7 +7,7 @@ import type { TeamTask } from "../team/team";
 const wordsOf = (task: Task) => (task.askedBy || task.answeredBy ? withoutHeading(askedOf(task)) : askedOf(task));
 
 /** What a run was about, in the words of whoever asked for it. */
-export const aboutOf = (task: Task) => wordsOf(task).trim().split("\n")[0] || t("Without words", "Beze slov");
+export const aboutOf = (task: Task) => wordsOf(task).trim().split("\n")[0] || t("No text", "Bez textu");
 
 /** Where the page shows it: what a member of a team does is part of the team's work. */
 export const placeOfRun = (task: TeamTask) => task.teamRunId || task.id;
@@ -33,24 +33,24 @@ interface State {
 
 /** How a run stands, in a word; a plain success needs none. */
 export function stateOf({ status, pendingMerge, reverted, discarded }: Task): State | undefined {
-  if (pendingMerge) return { label: t("changes wait", "změny čekají"), tone: "agent" };
+  if (pendingMerge) return { label: t("changes to review", "změny k posouzení"), tone: "agent" };
   switch (status) {
     case "completed":
       if (reverted) return { label: t("undone", "vráceno"), tone: "plain" };
-      return discarded ? { label: t("dropped", "zahozeno"), tone: "plain" } : undefined;
+      return discarded ? { label: t("discarded", "zahozeno"), tone: "plain" } : undefined;
     case "waiting-approval":
       return { label: t("asks you", "ptá se"), tone: "agent" };
     case "running":
-      return { label: t("works", "pracuje"), tone: "agent" };
+      return { label: t("working", "pracuje"), tone: "agent" };
     case "queued":
     case "preparing-attachments":
-      return { label: t("waits its turn", "čeká na řadu"), tone: "plain" };
+      return { label: t("queued", "ve frontě"), tone: "plain" };
     case "failed":
       return { label: t("failed", "nepovedlo se"), tone: "bad" };
     case "interrupted":
-      return { label: t("cut off", "přerušeno"), tone: "warn" };
+      return { label: t("interrupted", "přerušeno"), tone: "warn" };
     case "blocked":
-      return { label: t("held up", "zdrženo"), tone: "warn" };
+      return { label: t("blocked", "zablokováno"), tone: "warn" };
     case "rejected":
       return { label: t("not started", "nespuštěno"), tone: "plain" };
     case "cancelled":

@@ -29,7 +29,7 @@ export function Approval({ run }: { run: WorkflowRun }) {
   return (
     <div className={css.approval}>
       <TextArea
-        label={t("A word for the next agent", "Vzkaz pro dalšího agenta")}
+        label={t("A note for the next agent", "Vzkaz pro dalšího agenta")}
         placeholder={t("Keep it short", "Ať je to krátké")}
         rows={2}
         maxLength={2000}
@@ -39,7 +39,7 @@ export function Approval({ run }: { run: WorkflowRun }) {
       <div ref={answers} {...settled}>
         <Button onPress={() => act("stop", { id: run.id })}>{t("Stop here", "Tady skončit")}</Button>
         <Button tone="main" icon={Check} onPress={() => act("approve", { id: run.id, note })}>
-          {t("Go on", "Pokračovat")}
+          {t("Continue", "Pokračovat")}
         </Button>
       </div>
     </div>

@@ -62,11 +62,11 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
         {step.kind === "approve" ? (
           <>
             <strong>
-              <Hand aria-hidden /> {t("It waits for your yes", "Počká na vaše ano")}
+              <Hand aria-hidden /> {t("It waits for your approval", "Počká na vaše schválení")}
             </strong>
             <TextField
               quiet
-              label={t("What you will check", "Co zkontrolujete")}
+              label={t("What you'll check", "Co zkontrolujete")}
               placeholder={t("Does the letter sound right?", "Zní dopis správně?")}
               maxLength={500}
               value={step.text}
@@ -92,7 +92,7 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
               placeholder={
                 index === 0
                   ? t("Write the letter", "Napiš dopis")
-                  : t("Check what the one before wrote", "Zkontroluj, co napsal předchozí")
+                  : t("Check what the previous agent wrote", "Zkontroluj, co napsal předchozí agent")
               }
               rows={2}
               maxLength={8000}
@@ -208,11 +208,11 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
           </Button>
         </div>
       )}
-      <Section title={t("How it starts", "Jak začíná")}>
+      <Section title={t("When it runs", "Kdy se spouští")}>
         <TextField
-          label={t("What it asks you at each start", "Na co se při startu zeptá")}
+          label={t("What it asks you each time", "Na co se pokaždé zeptá")}
           hint={t(
-            "Your answer and files go to the first agent. Leave it empty if it needs nothing.",
+            "Your answer and files go to the first agent. Leave empty if it doesn't need anything.",
             "Vaši odpověď a soubory dostane první agent. Když nic nepotřebuje, nechte prázdné.",
           )}
           placeholder={t("Who is the letter for?", "Komu je dopis určen?")}
@@ -222,7 +222,7 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
         />
         <Card>
           <Toggle
-            label={t("Starts by itself", "Začíná sám")}
+            label={t("Runs automatically", "Spouští se automaticky")}
             hint={t("While Tavrel is open.", "Když je Tavrel otevřený.")}
             checked={schedule.enabled}
             onChange={(enabled) => change({ schedule: { ...schedule, enabled } })}

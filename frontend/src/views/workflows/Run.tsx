@@ -45,7 +45,7 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
   const isNow = index === run.step && isAtWork(run);
   const stopped = index === run.step && run.error;
   const last = run.outputs.findLast(({ kind }) => kind === "agent")?.step === index;
-  const name = step.kind === "approve" ? t("Your yes", "Vaše ano") : (agent?.name ?? t("Agent", "Agent"));
+  const name = step.kind === "approve" ? t("Your approval", "Vaše schválení") : (agent?.name ?? t("Agent", "Agent"));
   return (
     <li data-state={output ? "done" : isNow ? "now" : "later"}>
       {step.kind === "approve" ? (

@@ -12,7 +12,7 @@ export function Track({ steps, run }: { steps: Step[]; run?: WorkflowRun }) {
     <ol className={css.track}>
       {steps.map((step, index) => {
         const agent = step.kind === "agent" ? agents.find(({ id }) => id === step.agentId) : undefined;
-        const name = step.kind === "approve" ? t("You say yes", "Schválíte vy") : (agent?.name ?? "?");
+        const name = step.kind === "approve" ? t("You approve", "Schválíte vy") : (agent?.name ?? "?");
         const state = !run ? undefined : index < run.step ? "done" : index === run.step ? "now" : "later";
         return (
           <li key={index} data-state={state} title={name}>

@@ -103,7 +103,7 @@ function List() {
     return (
       <Empty title={t("No workflow yet", "Zatím žádný postup")} action={add}>
         {t(
-          "Several agents one after the other: each gets the result of the one before, and you say yes where you want to be asked.",
+          "Several agents, one after another: each gets the previous one's result, and you approve wherever you want to be asked.",
           "Několik agentů po sobě: každý dostane výsledek toho předchozího a vy schvalujete tam, kde chcete být dotázáni.",
         )}
       </Empty>
@@ -113,7 +113,7 @@ function List() {
     <Page
       wide
       title={t("Workflows", "Pracovní postupy")}
-      lead={t("Several agents, one after the other.", "Několik agentů, jeden po druhém.")}
+      lead={t("Several agents, one after another.", "Několik agentů, jeden po druhém.")}
       actions={add}
     >
       <ul role="list" className={css.tiles}>
@@ -132,7 +132,7 @@ function List() {
       {leaving && (
         <Remove
           name={leaving.name}
-          lead={t("What its agents wrote stays in their chats.", "Co jeho agenti napsali, zůstane v jejich chatech.")}
+          lead={t("What its agents wrote is kept in their chats.", "Co jeho agenti napsali, zůstane v jejich chatech.")}
           onRemove={() => act("delete", { id: leaving.id })}
           onClose={() => leave(undefined)}
         />

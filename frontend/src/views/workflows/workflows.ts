@@ -70,9 +70,9 @@ export const stateOf = (
 ): { label: string; tone: "plain" | "you" | "agent" | "good" | "warn" | "bad" } =>
   ({
     running: { label: t("Under way", "Probíhá"), tone: "agent" as const },
-    waiting: { label: t("Waits for you", "Čeká na vás"), tone: "you" as const },
+    waiting: { label: t("Waiting for you", "Čeká na vás"), tone: "you" as const },
     completed: { label: t("Finished", "Hotovo"), tone: "good" as const },
     cancelled: { label: t("Stopped", "Zastaveno"), tone: "plain" as const },
-    failed: { label: t("Failed", "Nezdařilo se"), tone: "bad" as const },
-    interrupted: { label: t("Cut off", "Přerušeno"), tone: "warn" as const },
+    failed: { label: t("Failed", "Nepovedlo se"), tone: "bad" as const },
+    interrupted: { label: t("Interrupted", "Přerušeno"), tone: "warn" as const },
   })[run.status];
