@@ -31,10 +31,13 @@ export function useUnsaved<Value extends object>(place: string, record: Value) {
       unsaved.set(place, next);
       setChanges(next);
     },
-    /** It was saved, or the person has given it up. */
-    forget: () => {
-      unsaved.delete(place);
-      setChanges({});
+    /** It was saved, or the person has given it up. What they wrote while `saved` was on its way stays. */
+    forget: (saved?: Partial<Value>) => {
+      const rest = Object.entries(unsaved.get(place) ?? {}).filter(
+        ([name, value]) => saved && value !== saved[name as keyof Value],
+      );
+      unsaved.set(place, Object.fromEntries(rest));
+      setChanges(Object.fromEntries(rest) as Partial<Value>);
     },
   };
 }

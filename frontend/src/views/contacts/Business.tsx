@@ -25,7 +25,7 @@ export default function Business() {
     setProblem(undefined);
     try {
       await saveProfile(changes);
-      forget();
+      forget(changes);
     } catch (failure) {
       setProblem(failure);
     }

@@ -42,7 +42,7 @@ export function Person({ contact, isNew }: { contact: Contact; isNew: boolean })
     try {
       const { tags, ...texts } = changes;
       await saveContact(contact, tags === undefined ? texts : { ...texts, tags: asTags(tags) });
-      forget();
+      forget(changes);
       if (isNew) go("contacts", contact.id);
     } catch (failure) {
       setProblem(failure);

@@ -130,7 +130,7 @@ export default function People({ rest: [id] }: ViewProps) {
               >
                 <IconButton icon={MoreHorizontal} label={t("Import and save", "Import a uložení")} />
               </Menu>
-              <IconButton icon={Plus} label={addLabel} onPress={() => go("contacts", "new")} />
+              <IconButton icon={Plus} label={addLabel} onPress={() => (setWanted(""), go("contacts", "new"))} />
             </>
           }
           above={problem !== undefined && <Problem problem={problem} />}
