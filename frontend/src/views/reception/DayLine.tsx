@@ -109,7 +109,7 @@ export function DayLine() {
   ].filter(Boolean);
 
   const switchPrices = () => {
-    const items = chosenAssets(ticker?.items ?? []);
+    const items = chosenAssets(settings);
     if (hasPrices) return chooseTicker({ kind: "none", items });
     return items.length > 0 ? chooseTicker(tickerOf(items)) : choosing.set("assets");
   };
@@ -146,7 +146,7 @@ export function DayLine() {
         </footer>
       )}
       {choice === "country" && <CountryDialog country={country} onClose={close} />}
-      {choice === "assets" && <AssetsDialog assets={chosenAssets(ticker?.items ?? [])} onClose={close} />}
+      {choice === "assets" && <AssetsDialog assets={chosenAssets(settings)} onClose={close} />}
       {choice === "trading" && <TradingDialog linked={linked} onClose={close} />}
     </>
   );

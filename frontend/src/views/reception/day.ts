@@ -105,6 +105,7 @@ const coins: [name: string, coin: string, exchange: string][] = [
   ["Cardano", "cardano", "ADA-USD"],
   ["Dogecoin", "dogecoin", "DOGE-USD"],
   ["Litecoin", "litecoin", "LTC-USD"],
+  ["TRUMP", "official-trump", "TRUMP35336-USD"],
 ];
 export const usualCoins: Asset[] = coins.map(([symbol, id]) => ({ id, symbol }));
 
@@ -126,10 +127,6 @@ export function tickerOf(assets: readonly Asset[]): { kind: string; items: Asset
   return { kind: "stocks", items: assets.map(atExchange) };
 }
 
-/** As the person chose them: a coin is a coin, wherever its price comes from. */
-export const chosenAssets = (items: readonly Asset[]): Asset[] =>
-  items.map((asset) => ({ ...asset, id: coins.find(([, , exchange]) => exchange === asset.id)?.[1] ?? asset.id }));
-
 /** The exchange's own currency is not always the dollar. */
 export const isInDollars = ({ id }: Asset) => !/[.=^]/.test(id);
 
@@ -146,6 +143,22 @@ export function tickerRow(settings: readonly Setting[]): Ticker | undefined {
 export const tradingRow = "zelmail-link";
 export const isTradingLinked = (settings: readonly Setting[]) => Boolean(row(settings, tradingRow)?.token);
 export const isTradingOff = (settings: readonly Setting[]) => row(settings, tradingRow)?.off === true;
+
+/** What the back end shows to who has linked a robot, until they choose. */
+const firstCoins: Asset[] = [
+  { id: "bitcoin", symbol: "BTC" },
+  { id: "dogecoin", symbol: "DOGE" },
+  { id: "official-trump", symbol: "TRUMP" },
+];
+
+/** As the person chose them: a coin is a coin, wherever its price comes from. */
+export function chosenAssets(settings: readonly Setting[]): Asset[] {
+  const items = tickerRow(settings)?.items ?? (isTradingLinked(settings) ? firstCoins : []);
+  return items.map((asset) => ({
+    ...asset,
+    id: coins.find(([, , exchange]) => exchange === asset.id)?.[1] ?? asset.id,
+  }));
+}
 
 // Asking
 
