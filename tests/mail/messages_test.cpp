@@ -53,6 +53,19 @@ TEST(Messages, AreReadAsTheirSendersMeantThem) {
     EXPECT_FALSE(module().read({"\0\1\2 nothing here", 17}));
 }
 
+TEST(Messages, AreReadInAMomentWhateverTheirSendersWantedToHappen) {
+    std::string words;
+    while (words.size() < 2'000'000)
+        words += "=?a?b?x ";
+    const std::string header = "From: " + words + "<a@b.cz>\nSubject: " + words + "\n";
+    const auto message = module().read(header + "Content-Type: multipart/mixed; boundary=b\n\n" +
+                                       "--b\nContent-Type: message/rfc822\n\n" + header + "\ninner\n" +
+                                       "--b\nContent-Type: text/plain\n\nHi\n--b--\n");
+    ASSERT_TRUE(message);
+    EXPECT_LT(message->subject->size(), 2'000u);
+    EXPECT_EQ(message->text, "Hi");
+}
+
 TEST(Messages, GoToOneRealAddressOnly) {
     for (const char* const good :
          {"petr@example.com", "Petr D <petr@example.com>", "\"Novák, Jan\" <jan@example.cz>",

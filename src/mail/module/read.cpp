@@ -11,19 +11,18 @@ namespace {
 // The library drops what follows an encoded word whose base64 is padded, and breaks letters that were cut
 // over two words. In the other encoding it does neither.
 std::string without_base64_words(std::string_view header) {
+    constexpr const char* ends = "? \r\n";  // none of these stands within a part of such a word
     std::string rewritten;
     for (;;) {
         const std::size_t begin = header.find("=?");
         rewritten += header.substr(0, begin);
         if (begin == std::string_view::npos) return rewritten;
         header.remove_prefix(begin);
-        const std::size_t charset_end = header.find('?', 2);
+        const std::size_t charset_end = std::min(header.find_first_of(ends, 2), header.size());
         const std::size_t text = charset_end + 3;
-        const bool is_base64 = charset_end != std::string_view::npos && text < header.size() &&
-                               base::ascii_lower(header.substr(charset_end, 3)) == "?b?";
-        const std::size_t end = is_base64 ? header.find("?=", text) : std::string_view::npos;
-        if (end == std::string_view::npos ||
-            header.substr(0, end).find_first_of("\r\n ") != std::string_view::npos) {
+        const bool is_base64 = base::ascii_lower(header.substr(charset_end, 3)) == "?b?";
+        const std::size_t end = is_base64 ? header.find_first_of(ends, text) : std::string_view::npos;
+        if (end == std::string_view::npos || header.substr(end, 2) != "?=") {
             rewritten += "=?";
             header.remove_prefix(2);
             continue;
@@ -40,32 +39,56 @@ std::string without_base64_words(std::string_view header) {
     }
 }
 
-std::string prepare(std::string_view source) {
-    const std::size_t end = std::min(source.find("\r\n\r\n"), source.find("\n\n"));
-    std::string prepared = without_base64_words(source.substr(0, end));
-    if (end != std::string_view::npos) prepared += source.substr(end);
-    return prepared;
+// However long the sender made it.
+std::string shown(std::string_view text) {
+    return base::shorten(base::trim(base::valid_utf8(text)), 1'000);
+}
+
+// By their names in small letters. Of several with one name the last one holds.
+using Fields = std::map<std::string, std::string>;
+
+Fields read_fields(std::string_view header) {
+    constexpr std::size_t longest = 16 << 10;  // the library would take minutes for more
+    Fields fields;
+    std::string* current = nullptr;
+    for (std::string_view line : base::lines(header)) {
+        const bool goes_on = line.starts_with(' ') || line.starts_with('\t');
+        if (!goes_on) {
+            const std::size_t colon = line.find(':');
+            current = nullptr;
+            if (colon == std::string_view::npos) continue;
+            current = &fields[base::ascii_lower(base::trim(line.substr(0, colon)))];
+            current->clear();
+            line.remove_prefix(colon + 1);
+        }
+        if (current) *current += line.substr(0, longest - std::min(longest, current->size()));
+    }
+    return fields;
+}
+
+// What the library has to know of a message to take it apart.
+std::string without_envelope(const Fields& fields, std::string_view body) {
+    std::string message = "MIME-Version: 1.0";
+    for (const auto& [name, value] : fields)
+        if (name.starts_with("content-")) message += '\n' + name + ':' + value;
+    return message += body.empty() ? "\n\n" : body;
 }
 
 Held<GMimeMessage> parse(const std::string& source) {
+    // Else it looks for the end of each encoded word in all that follows, and a message within this one can
+    // have a million beginnings.
+    static GMimeParserOptions* const options = [] {
+        GMimeParserOptions* const strict = g_mime_parser_options_new();
+        g_mime_parser_options_set_rfc2047_compliance_mode(strict, GMIME_RFC_COMPLIANCE_STRICT);
+        return strict;
+    }();
     const Held<GMimeStream> stream{g_mime_stream_mem_new_with_buffer(source.data(), source.size())};
     const Held<GMimeParser> parser{g_mime_parser_new_with_stream(stream.get())};
-    return Held<GMimeMessage>{g_mime_parser_construct_message(parser.get(), nullptr)};
+    return Held<GMimeMessage>{g_mime_parser_construct_message(parser.get(), options)};
 }
 
-// Of several headers of that name the last one holds. Null when there is none.
-const char* last_header(GMimeMessage* message, std::string_view name) {
-    GMimeHeaderList* const headers = g_mime_object_get_header_list(GMIME_OBJECT(message));
-    for (int i = g_mime_header_list_get_count(headers); i-- > 0;) {
-        GMimeHeader* const header = g_mime_header_list_get_header_at(headers, i);
-        if (base::ascii_lower(g_mime_header_get_name(header)) == name)
-            return g_mime_header_get_raw_value(header);
-    }
-    return nullptr;
-}
-
-std::string date_text(const char* header) {
-    GDateTime* const date = header ? g_mime_utils_header_decode_date(header) : nullptr;
+std::string date_text(const std::string& header) {
+    GDateTime* const date = g_mime_utils_header_decode_date(header.c_str());
     if (!date) return {};
     const auto minutes = g_date_time_get_utc_offset(date) / 60'000'000;
     std::string text =
@@ -90,23 +113,22 @@ InternetAddress* first_address(InternetAddressList* list) {
     return nullptr;
 }
 
-std::string sender_text(const char* header) {
-    if (!header) return {};
-    const Held<InternetAddressList> list{internet_address_list_parse(nullptr, header)};
+std::string sender_text(const std::string& header) {
+    const Held<InternetAddressList> list{
+        internet_address_list_parse(nullptr, without_base64_words(header).c_str())};
     InternetAddress* const address = first_address(list.get());
     if (!address) return {};
-    return std::string{
-        base::trim(base::valid_utf8(fmt::format("{} <{}>", text_or_empty(internet_address_get_name(address)),
-                                                text_or_empty(INTERNET_ADDRESS_MAILBOX(address)->addr))))};
+    const std::string name = shown(text_or_empty(internet_address_get_name(address)));
+    const std::string own = shown(text_or_empty(INTERNET_ADDRESS_MAILBOX(address)->addr));
+    return (name.empty() ? "" : name + ' ') + '<' + own + '>';
 }
 
-std::optional<std::string> subject_text(const char* header) {
-    if (!header) return std::nullopt;
-    std::string unfolded = header;
-    std::erase_if(unfolded, [](char c) { return c == '\r' || c == '\n'; });
-    const Held<char> text{g_mime_utils_header_decode_text(nullptr, unfolded.c_str())};
-    return std::string{base::trim(base::valid_utf8(text_or_empty(text.get())))};
+std::string subject_text(const std::string& header) {
+    const Held<char> text{g_mime_utils_header_decode_text(nullptr, without_base64_words(header).c_str())};
+    return shown(text_or_empty(text.get()));
 }
+
+constexpr std::size_t most_names = 100;
 
 // What a message is made of, without the containers.
 struct Parts {
@@ -144,18 +166,20 @@ std::string name_of(GMimeObject* part) {
 
 std::optional<Message> read(std::string_view source) {
     begin();
-    const std::string prepared = prepare(source);
-    const Held<GMimeMessage> message = parse(prepared);
+    const std::size_t end = std::min({source.find("\r\n\r\n"), source.find("\n\n"), source.size()});
+    Fields fields = read_fields(source.substr(0, end));
+    if (fields.empty()) return std::nullopt;
+    const std::string entity = without_envelope(fields, source.substr(end));
+    const Held<GMimeMessage> message = parse(entity);
     if (!message) return std::nullopt;
-    Message read{.date = date_text(last_header(message.get(), "date")),
-                 .sender = sender_text(last_header(message.get(), "from")),
-                 .subject = subject_text(last_header(message.get(), "subject"))};
+    Message read{.date = date_text(fields["date"]), .sender = sender_text(fields["from"])};
+    if (fields.contains("subject")) read.subject = subject_text(fields["subject"]);
     Parts parts;
     g_mime_message_foreach(message.get(), collect, &parts);
     GMimeObject* const body = find_body(parts, read.is_html);
     for (GMimeObject* const part : parts.all) {
-        const std::string name = part == body ? "" : base::valid_utf8(name_of(part));
-        if (!name.empty()) read.attachments.push_back(name);
+        const std::string name = part == body ? "" : shown(name_of(part));
+        if (!name.empty() && read.attachments.size() < most_names) read.attachments.push_back(name);
     }
     if (body) {
         const Held<char> text{g_mime_text_part_get_text(GMIME_TEXT_PART(body))};
