@@ -30,7 +30,7 @@ test("the plans of an agent stand above its chat, with what they said before", a
   await page.getByRole("button", { name: "Earlier texts" }).press("Enter");
   await page.getByText("28 March").waitFor();
   await page.getByRole("button", { name: "Restore this text" }).press("Enter");
-  await page.getByLabel("Edit").waitFor();
+  await page.getByRole("dialog").getByLabel("Edit").waitFor();
   await page.getByText("28 March").waitFor();
   expect(faults).toEqual([]);
 });
@@ -44,7 +44,7 @@ test("a chat shows whom its agent asked, whose words an answer is, and what wait
   expect(await answer.getByText("Agent Ben answered").count()).toBe(0);
   const questions = page.getByRole("list", { name: "Questions to other agents" });
   await questions.getByText("Ben has answered.").waitFor();
-  await questions.getByText("Cleo waits for your word").waitFor();
+  await questions.getByText("Cleo is waiting for your approval").waitFor();
   await page.getByRole("button", { name: "Let it learn this" }).press("Enter");
   await page.getByRole("button", { name: "Let it learn this" }).waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Replace it" }).press("Enter");
