@@ -17,7 +17,7 @@ export const automation = () => [
     autoApprove: true,
     lastResult: "reported",
     lastFinishedAt: now - 7200,
-    conversationId: "chat-1",
+    conversationId: "chat-7",
   },
   {
     id: "schedule:jobs",

@@ -49,6 +49,7 @@ function statistics({ days: count }: { days: number }, { tasks, records }: Works
     agents: counts(inTime, ({ agentId }) => named("agents", "name")(agentId)),
     projects: counts(inTime, ({ projectId }) => named("projects", "name")(projectId)),
     models: counts(inTime, ({ model }) => model),
+    actualModels: counts(inTime, ({ model }) => model),
     accounts: counts(inTime, ({ accountId }) => named("accounts", "alias")(accountId)),
     hours: part(24, (date) => date.getHours()),
     weekdays: part(7, (date) => (date.getDay() + 6) % 7),

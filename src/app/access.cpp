@@ -24,6 +24,7 @@ constexpr auto allowed = std::to_array<std::string_view>({
     "cancel_run",
     "check_account",
     "choose_file",
+    "choose_files",
     "choose_import_files",
     "connection_action",
     "contacts_action",

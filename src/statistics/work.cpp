@@ -125,6 +125,7 @@ class Summary {
                      {"agents", most_used(agents_, 10, [&](auto id) { return find(names.agents, id); })},
                      {"projects", write_projects(names)},
                      {"models", most_used(models_, 8, [](auto model) { return model; })},
+                     {"actualModels", most_used(answered_, 8, [](auto model) { return model; })},
                      {"accounts", most_used(accounts_, 8, [&](auto id) { return find(names.accounts, id); })},
                      {"hours", hours_},
                      {"weekdays", weekdays_},
@@ -169,7 +170,7 @@ class Summary {
         Day& of_day = days_[static_cast<std::size_t>((day - first_day_).count())];
         for (Counts* const sum :
              {&all_, &of_day.counts, &agents_[run.agent], &conversations_[run.conversation],
-              &models_[run.share.model], &accounts_[run.share.account]})
+              &models_[run.share.model], &answered_[answered_model(run)], &accounts_[run.share.account]})
             sum->add(counts);
         ++hours_[static_cast<std::size_t>((time - day) / std::chrono::hours{1})];
         ++weekdays_[std::chrono::weekday{day}.iso_encoding() - 1];
@@ -203,9 +204,13 @@ class Summary {
         day.saved += tokens;
     }
 
+    // Which one it was, also where the person left the choice to the account.
+    static std::string_view answered_model(const RunFigures& run) {
+        return run.share.answered_model.empty() ? run.share.model : run.share.answered_model;
+    }
+
     const Saving* saving_of(const RunFigures& run) {
-        const std::string_view model =
-            run.share.answered_model.empty() ? run.share.model : run.share.answered_model;
+        const std::string_view model = answered_model(run);
         const auto [known, is_new] =
             known_savings_.try_emplace(std::pair{run.usage_source.data(), model.data()}, nullptr);
         if (is_new) known->second = find_saving(run.usage_source, model);
@@ -259,7 +264,7 @@ class Summary {
     std::vector<Day> days_;
     local_days today_, first_day_, first_day_before_;
     Counts all_, before_;
-    ByText<Counts> agents_, conversations_, models_, accounts_;
+    ByText<Counts> agents_, conversations_, models_, answered_, accounts_;
     std::array<std::uint64_t, 24> hours_{};
     std::array<std::uint64_t, 7> weekdays_{};
     ByText<std::int64_t> first_runs_;  // of each conversation, when it was asked for

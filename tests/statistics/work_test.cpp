@@ -87,6 +87,14 @@ TEST_F(Statistics, CountAgentsWorkByLocalDays) {
     }
 }
 
+TEST_F(Statistics, TellWhichModelAnsweredAlsoWhereNobodyChoseOne) {
+    Json told_by_program = usage("claude-code", 1000);
+    told_by_program["actualModel"] = "sonnet";
+    add(noon, {{"model", ""}, {"usage", told_by_program}});
+    EXPECT_EQ(summary(1)["models"][0]["name"], "");
+    EXPECT_EQ(summary(1)["actualModels"][0]["name"], "sonnet");
+}
+
 TEST_F(Statistics, AgentsOfOneNameCountTogetherAndDeletedOnesOnlyInTheTotals) {
     add(noon, {{"agentId", "ada-too"}});
     add(noon, {{"agentId", "gone"}});

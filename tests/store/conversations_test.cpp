@@ -183,6 +183,14 @@ TEST_F(Conversations, AreListedAPageAtATime) {
     EXPECT_EQ(page(500)["total"], 150);
 }
 
+TEST_F(Conversations, ThatAreCalledSoComeBeforeThoseThatOnlySaySo) {
+    chat({{"title", "Invoice for the roof"}, {"timestamp", 100}});
+    const std::string letter = chat({{"title", "Letter"}, {"timestamp", 200}});
+    append_message(db, letter, "user", "Is the invoice there?", nullptr);
+    EXPECT_THAT(found({{"query", "invoice"}, {"order", "used"}}), ElementsAre("Letter", "Invoice for the roof"));
+    EXPECT_THAT(found({{"query", "invoice"}, {"order", "title"}}), ElementsAre("Invoice for the roof", "Letter"));
+}
+
 TEST_F(Conversations, StandInTheOrderOfTheirLastUseWhenAsked) {
     const std::string old = chat({{"title", "Old"}, {"timestamp", 100}});
     const std::string newer = chat({{"title", "Newer"}, {"timestamp", 200}});

@@ -37,6 +37,7 @@ export const commands = {
   cancel_run: { id: "text" },
   revert_run: { id: "text", undo: "yes_no?" },
   choose_file: { purpose: "text" },
+  choose_files: { purpose: "text" },
   svg_preview: { path: "text" },
   reveal_file: { path: "text" },
   app_version: {},
@@ -149,6 +150,7 @@ export interface Results {
   startup_database_status: StartupStatus;
   startup_obstacle: StartupObstacle | null;
   choose_file: string | null;
+  choose_files: string[];
 }
 
 /** Why the workspace's lock could not be taken, and where it lies. */

@@ -194,6 +194,8 @@ export interface Task {
   quiet?: boolean;
   memorySummary?: string | null;
   reviewOf?: string | null;
+  /** The team for whose work it is. */
+  teamRunId?: string | null;
   /** What has started it by itself. */
   scheduleId?: string | null;
   workflowRunId?: string | null;

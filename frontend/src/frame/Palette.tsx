@@ -6,7 +6,7 @@ import { Keys } from "../parts/Keys";
 import { t } from "../texts";
 import css from "./Palette.module.css";
 import { type Action, allActions, paletteOpen, runAction } from "./actions";
-import { useFoundTexts, useNamed } from "./things";
+import { useFoundTexts, useLastChats, useNamed } from "./things";
 
 const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
@@ -33,7 +33,8 @@ function Open() {
   const actions = allActions().filter((action) => action.id !== "palette");
   const named = useNamed();
   const texts = useFoundTexts(search);
-  const found = [...find(search.trim() ? [...actions, ...named] : actions, search), ...texts];
+  const last = useLastChats();
+  const found = search.trim() ? [...find([...actions, ...named], search), ...texts] : last ? [...last, ...actions] : [];
   const close = () => paletteOpen.set(false);
   const choose = (action: Action | undefined) => {
     if (!action) return;
@@ -95,7 +96,9 @@ function Open() {
             {action.shortcut && <Keys shortcut={action.shortcut} />}
           </div>
         ))}
-        {found.length === 0 && <p>{t("Nothing found. Try another word.", "Nic se nenašlo. Zkuste jiné slovo.")}</p>}
+        {found.length === 0 && last && (
+          <p>{t("Nothing found. Try another word.", "Nic se nenašlo. Zkuste jiné slovo.")}</p>
+        )}
       </div>
     </dialog>
   );

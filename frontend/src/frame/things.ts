@@ -1,5 +1,7 @@
 import { CircleQuestionMark, FolderKanban, MessagesSquare, UserRound } from "lucide-react";
 import { useEffect, useState } from "react";
+import type { Conversation } from "../bridge/records";
+import { useAnswer } from "../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../bridge/workspace";
 import { currentLanguage, t } from "../texts";
 import type { Action } from "./actions";
@@ -30,15 +32,30 @@ const mostChats = 6;
 const mostTopics = 4;
 const pause = 120;
 
+const wayToChat = (chat: Conversation): Action => ({
+  id: `chat-${chat.id}`,
+  label: () => chat.title || t("New chat", "Nový chat"),
+  detail: chat.found ?? t("Chat", "Chat"),
+  icon: MessagesSquare,
+  run: () => go("chat", chat.id),
+});
+
+/** Those that are called so come first. */
 async function findChats(query: string): Promise<Action[]> {
-  const { items } = await workspaceCall("search", { query, order: "used", lines: true });
-  return items.slice(0, mostChats).map((chat) => ({
-    id: `chat-${chat.id}`,
-    label: () => chat.title || t("New chat", "Nový chat"),
-    detail: chat.found ?? t("Chat", "Chat"),
-    icon: MessagesSquare,
-    run: () => go("chat", chat.id),
-  }));
+  const { items } = await workspaceCall("search", { query, order: "title", lines: true });
+  return items.slice(0, mostChats).map(wayToChat);
+}
+
+/** The chats that the person used last; nothing until they are known. */
+export function useLastChats(): Action[] | undefined {
+  const { value, problem } = useAnswer(() => workspaceCall("search", { order: "used" }), []);
+  const reporting = useWorkspace(({ settings }) => settings.map(({ conversationId }) => conversationId));
+  if (!value) return problem === undefined ? undefined : [];
+  return value.items
+    .filter(({ id }) => !reporting.includes(id))
+    .sort((left, right) => (right.lastUsed ?? 0) - (left.lastUsed ?? 0))
+    .slice(0, mostChats)
+    .map(wayToChat);
 }
 
 async function findTopics(query: string): Promise<Action[]> {

@@ -1,4 +1,4 @@
-import { memo, useMemo, useState } from "react";
+import { type ReactNode, memo, useEffect, useMemo, useState } from "react";
 import { t } from "../texts";
 import { Badge } from "./Badge";
 import { Button } from "./Button";
@@ -21,7 +21,7 @@ const signs: Partial<Record<DiffLine["kind"], { sign: string; spoken: () => stri
   removed: { sign: "−", spoken: () => t("removed", "odebráno") },
 };
 
-function Line({ line: { kind, text, before, after } }: { line: DiffLine }) {
+function Line({ line: { kind, text, before, after }, colour }: { line: DiffLine; colour: Colour }) {
   const { sign, spoken } = signs[kind] ?? {};
   const shown = showUnseen(text);
   return (
@@ -32,9 +32,26 @@ function Line({ line: { kind, text, before, after } }: { line: DiffLine }) {
         <span aria-hidden>{sign}</span>
         {spoken && <span className="only-spoken">{spoken()}</span>}
       </td>
-      <td>{kind === "gap" ? `⋯ ${shown}` : shown || " "}</td>
+      <td>{kind === "gap" ? `⋯ ${shown}` : shown ? colour(shown) : " "}</td>
     </tr>
   );
+}
+
+type Colour = (line: string) => ReactNode;
+
+const plain: Colour = (line) => line;
+
+/** The colours of the file's language, once they are there; each line is read for itself. */
+function useColour(wanted: boolean, path: string): Colour {
+  const [colour, setColour] = useState<Colour>(() => plain);
+  const language = /\.(\w+)$/.exec(path)?.[1]?.toLowerCase();
+  useEffect(() => {
+    if (!wanted || !language) return;
+    let gone = false;
+    void import("./highlight").then(({ colourLine }) => !gone && setColour(() => colourLine(language)));
+    return () => void (gone = true);
+  }, [wanted, language]);
+  return colour;
 }
 
 interface FileProps {
@@ -47,6 +64,7 @@ const FileChanges = memo(function FileChanges({ file, open, whole }: FileProps) 
   const [all, setAll] = useState(whole);
   const lines = all ? file.lines : file.lines.slice(0, firstLines);
   const change = changes[file.change]();
+  const colour = useColour(open, file.path);
   const name = showInLine(file.from ? `${file.from} → ${file.path}` : file.path);
   return (
     <details className={css.file} open={open}>
@@ -71,7 +89,7 @@ const FileChanges = memo(function FileChanges({ file, open, whole }: FileProps) 
         <table>
           <tbody>
             {lines.map((line, index) => (
-              <Line key={index} line={line} />
+              <Line key={index} line={line} colour={colour} />
             ))}
           </tbody>
         </table>

@@ -60,6 +60,7 @@ export function TextField({ label, hint, problem, quiet, onChange, end, type = "
       {(ids) => (
         <div className={css.box}>
           <input
+            dir="auto"
             {...rest}
             {...ids}
             type={secret && shown ? "text" : type}
@@ -94,6 +95,7 @@ export function SearchField({
     <div className={css.box} data-search>
       <Search aria-hidden />
       <input
+        dir="auto"
         {...rest}
         type="search"
         aria-label={label}
@@ -150,6 +152,7 @@ export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3
     <Frame {...{ label, hint, problem, quiet }}>
       {(ids) => (
         <textarea
+          dir="auto"
           {...rest}
           {...ids}
           ref={area}

@@ -42,6 +42,8 @@ export function FileIcon({ name, folder }: { name: string; folder?: boolean }) {
 
 interface Props {
   path: string;
+  /** Shown in place of the icon. */
+  picture?: string;
   size?: number;
   folder?: boolean;
   onOpen?: () => void;
@@ -49,11 +51,11 @@ interface Props {
   onRemove?: () => void;
 }
 
-export function FileChip({ path, size, folder, onOpen, onShow, onRemove }: Props) {
+export function FileChip({ path, picture, size, folder, onOpen, onShow, onRemove }: Props) {
   const name = fileName(path);
   const words = (
     <>
-      <FileIcon name={name} folder={folder} />
+      {picture ? <img src={picture} alt="" /> : <FileIcon name={name} folder={folder} />}
       <span>{name}</span>
       {size !== undefined && <small>{formatBytes(size)}</small>}
     </>

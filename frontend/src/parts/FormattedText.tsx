@@ -121,7 +121,7 @@ function drawTable({ header, rows, align }: Tokens.Table) {
     });
   return (
     <div className={css.table} tabIndex={0}>
-      <table>
+      <table dir="auto">
         <thead>
           <tr>{cells(header, "th")}</tr>
         </thead>
@@ -137,7 +137,7 @@ function drawTable({ header, rows, align }: Tokens.Table) {
 
 function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
   const entries = items.map((item, index) => (
-    <li key={index} data-task={item.task || undefined}>
+    <li key={index} dir="auto" data-task={item.task || undefined}>
       {item.tokens.map((token, at) => (
         <Fragment key={at}>
           {token.type === "checkbox" ? (
@@ -157,14 +157,24 @@ function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
       ))}
     </li>
   ));
-  return ordered ? <ol start={Number(start) || undefined}>{entries}</ol> : <ul>{entries}</ul>;
+  return ordered ? (
+    <ol dir="auto" start={Number(start) || undefined}>
+      {entries}
+    </ol>
+  ) : (
+    <ul dir="auto">{entries}</ul>
+  );
 }
 
 function drawBlock(token: Token, growing: boolean): ReactNode {
   switch (token.type) {
     case "heading":
       // The page's own title and the message's stand above its headings.
-      return createElement(`h${Math.min(6, token.depth + 2)}`, { "data-depth": token.depth }, ...inline(token.tokens));
+      return createElement(
+        `h${Math.min(6, token.depth + 2)}`,
+        { "data-depth": token.depth, dir: "auto" },
+        ...inline(token.tokens),
+      );
     case "code":
       return (
         drawAnswerBlock(token.lang, token.text, growing) ?? (
@@ -173,7 +183,7 @@ function drawBlock(token: Token, growing: boolean): ReactNode {
       );
     case "blockquote":
       return (
-        <blockquote>
+        <blockquote dir="auto">
           {token.tokens?.map((inner, index) => (
             <Fragment key={index}>{drawBlock(inner, growing)}</Fragment>
           ))}
@@ -191,9 +201,9 @@ function drawBlock(token: Token, growing: boolean): ReactNode {
     case "def":
       return null;
     case "html":
-      return <p>{token.text.trim()}</p>;
+      return <p dir="auto">{token.text.trim()}</p>;
     default:
-      return <p>{"tokens" in token && token.tokens ? inline(token.tokens) : decode(token.raw)}</p>;
+      return <p dir="auto">{"tokens" in token && token.tokens ? inline(token.tokens) : decode(token.raw)}</p>;
   }
 }
 

@@ -79,14 +79,23 @@ function Decisions({ task }: { task: Task }) {
       title={
         task.reverted
           ? undefined
-          : t(
-              "Restores the whole folder to how it was before, undoing later changes too. You can bring them back.",
-              "Vrátí celou složku do předchozího stavu, i s pozdějšími změnami. Můžete je zase obnovit.",
-            )
+          : task.teamRunId
+            ? t(
+                "Takes back what the whole team has changed, and what came later. You can bring it back.",
+                "Vezme zpět, co změnil celý tým, i pozdější změny. Můžete je zase obnovit.",
+              )
+            : t(
+                "Restores the whole folder to how it was before, undoing later changes too. You can bring them back.",
+                "Vrátí celou složku do předchozího stavu, i s pozdějšími změnami. Můžete je zase obnovit.",
+              )
       }
       onPress={() => revertRun(task.id, task.reverted === true)}
     >
-      {task.reverted ? t("Bring them back", "Vrátit změny") : t("Undo", "Vrátit zpět")}
+      {task.reverted
+        ? t("Bring them back", "Vrátit změny")
+        : task.teamRunId
+          ? t("Undo the team's changes", "Vrátit zpět změny týmu")
+          : t("Undo", "Vrátit zpět")}
     </Button>
   );
 }

@@ -1,5 +1,6 @@
 import { common, createLowlight } from "lowlight";
 import { type ReactNode, createElement } from "react";
+import css from "./highlight.module.css";
 
 const lowlight = createLowlight(common);
 const longest = 60_000;
@@ -33,9 +34,25 @@ export function highlight(text: string, language: string): ReactNode {
   const key = `${language}\n${text}`;
   let drawn = known.get(key);
   if (!drawn) {
-    drawn = createElement("span", null, ...draw(lowlight.highlight(language, text).children as Node[]));
+    drawn = createElement(
+      "span",
+      { className: css.coloured },
+      ...draw(lowlight.highlight(language, text).children as Node[]),
+    );
     if (known.size >= most) known.delete(known.keys().next().value!);
     known.set(key, drawn);
   }
   return drawn;
 }
+
+/** For lines that come one by one, such as those of a difference. */
+export const colourLine =
+  (language: string) =>
+  (line: string): ReactNode =>
+    line.length > 2000 || !lowlight.registered(language)
+      ? line
+      : createElement(
+          "span",
+          { className: css.coloured },
+          ...draw(lowlight.highlight(language, line).children as Node[]),
+        );

@@ -63,7 +63,7 @@ test("a photo from a phone becomes a picture for the agent, or is told to go alo
   const photos = ["/home/me/beach.avif", "/home/me/hills.heic"];
   const saved: string[] = [];
   await open(sample(3), {
-    choose_file: () => photos.shift(),
+    choose_files: () => photos.splice(0, 1),
     image_to_convert: ({ path }) => (path.endsWith("avif") ? avif : "AAAA"),
     save_pasted_image: ({ mediaType, data }) => {
       saved.push(mediaType, data.slice(0, 4));
@@ -73,7 +73,7 @@ test("a photo from a phone becomes a picture for the agent, or is told to go alo
   await page.evaluate(() => (location.hash = "#/chat/new/ada"));
   const attach = async () => {
     await page.getByRole("button", { name: "Attach" }).press("Enter");
-    await page.getByRole("menuitem", { name: "File" }).press("Enter");
+    await page.getByRole("menuitem", { name: "Files" }).press("Enter");
   };
   await attach();
   await page.getByText("Pasted picture", { exact: true }).waitFor();

@@ -39,13 +39,21 @@ Json choose_file(Session& session, const Arguments& arguments) {
     return chosen.empty() ? Json() : Json(chosen.front().string());
 }
 
-Json choose_import_files(Session& session, const Arguments&) {
+Json choose_several(Session& session, std::string_view purpose) {
+    FileDialog dialog = dialog_for(purpose);
+    dialog.kind = FileDialog::open_files;
     Json paths = Json::array();
-    for (const auto& path : session.desktop.choose({.kind = FileDialog::open_files,
-                            .filter_name = "Conversation exports",
-                            .extensions = export_endings}))
+    for (const auto& path : session.desktop.choose(dialog))
         paths.push_back(path.string());
     return paths;
+}
+
+Json choose_files(Session& session, const Arguments& arguments) {
+    return choose_several(session, arguments.text("purpose"));
+}
+
+Json choose_import_files(Session& session, const Arguments&) {
+    return choose_several(session, "import");
 }
 
 Json open_local(Session& session, const Arguments& arguments) {
@@ -74,6 +82,7 @@ Json with_profile(Services& services, const Json& payload) {
 std::vector<Command> file_commands() {
     return {
         {"choose_file", {{"purpose", Kind::text}}, choose_file},
+        {"choose_files", {{"purpose", Kind::text}}, choose_files},
         {"choose_import_files", {}, choose_import_files},
         {"open_local", {{"path", Kind::text}, {"folder", Kind::optional_yes_no}}, open_local},
         {"reveal_file", {{"path", Kind::text}}, reveal_file},

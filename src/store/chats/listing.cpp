@@ -156,7 +156,8 @@ Search read_search(const Json& filters) {
             .to = text("to"),
             .archived = archived.is_boolean() && archived.get<bool>(),
             .offset = counts ? offset.get<std::uint32_t>() : 0,
-            .by_use = base::is_text(filters, "order", "used"),
+            .by_use = base::is_text(filters, "order", "used") || base::is_text(filters, "order", "title"),
+            .by_title = base::is_text(filters, "order", "title"),
             .lines = base::flag(filters, "lines"),
             .pass_over = base::flag(filters, "passOver")};
 }
@@ -174,6 +175,10 @@ Found find_conversations(Connection& db, const Search& search) {
         found.hits.emplace(std::make_move_iterator(hits->begin()), std::make_move_iterator(hits->end()));
         found.related = related_records(db, *found.hits);
     }
+    if (search.by_title && found.hits) {
+        const auto titled = find_text(db, search.query, "conversation");
+        found.titled.insert(titled->begin(), titled->end());
+    }
     if (search.by_use) found.uses = last_uses(db);
     found.indexing = index_state(db) == IndexState::building;
     found.index_failed = index_state(db) == IndexState::failed;
@@ -188,6 +193,9 @@ Json list_conversations(const Found& found, const Search& search) {
     }
     if (found.uses) put_last_used_first(listed, *found.uses);
     std::ranges::stable_partition(listed, [](const Listed& item) { return item.conversation->is_pinned; });
+    if (!found.titled.empty())
+        std::ranges::stable_partition(
+            listed, [&](const Listed& item) { return found.titled.contains(item.conversation->id); });
 
     Json items = Json::array();
     for (std::size_t i = search.offset; i < listed.size() && items.size() < page_size; ++i) {

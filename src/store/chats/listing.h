@@ -24,6 +24,7 @@ struct Search {
     bool archived = false;
     std::uint32_t offset = 0;
     bool by_use = false;     // what was asked something last comes first
+    bool by_title = false;   // the same, after those that are called so
     bool lines = false;      // the caller adds the lines that were found (found_lines.h)
     bool pass_over = false;  // leaves out what can't be read, and says how much that is
 };
@@ -41,6 +42,7 @@ using LastUses = std::unordered_map<std::string, LastUse>;  // by conversation
 struct Found {
     std::shared_ptr<const RowList<Conversation>> conversations;
     std::optional<std::unordered_set<std::string>> hits;  // of the words that were looked for
+    std::unordered_set<std::string> titled;               // those with the words in their titles
     std::shared_ptr<const LastUses> uses;                 // when they are wanted
     Json related = Json::array();  // tasks, projects, agents and notes with those words
     bool indexing = false;

@@ -197,7 +197,8 @@ void index_record(Connection& db, Table table, const Json& record) {
                searchable_text([&](std::string_view member) { return base::text(record, member); }));
 }
 
-std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query) {
+std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query,
+                                                  std::string_view kind) {
     constexpr std::size_t most = 20'000;
     const std::string expression = match_expression(query);
     if (expression.empty()) return std::nullopt;
@@ -209,8 +210,8 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
         const std::uint32_t entry = known.entry_of_row[static_cast<std::size_t>(rows.integer(0))];
         if (is_found[entry]) continue;
         is_found[entry] = true;
-        Rows id =
-            db.query("SELECT id FROM temp.search_entries WHERE number=?1", static_cast<std::int64_t>(entry));
+        Rows id = db.query("SELECT id FROM temp.search_entries WHERE number=?1 AND (?2='' OR kind=?2)",
+                           static_cast<std::int64_t>(entry), kind);
         if (id.next()) ids.insert(id.text_copy(0));
     }
     return std::vector<std::string>{ids.begin(), ids.end()};

@@ -29,7 +29,8 @@ std::string searchable_text(const std::function<std::string_view(std::string_vie
 
 // The distinct ids, at most 20,000, whose text has a word that begins with each word of the query; nothing
 // for a query of white space. Conversations are found by their messages too.
-std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query);
+std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query,
+                                                  std::string_view kind = {});  // of all kinds
 
 // Messages that hold a word which begins with one of these, the best first, at most 3000. The words hold
 // letters and digits only.

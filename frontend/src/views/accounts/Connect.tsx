@@ -126,6 +126,11 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
     );
     onConnected?.();
   };
+  /** A first sign-in that came to nothing leaves nothing. */
+  const giveUp = ({ id, lastSuccess }: Account) => {
+    finish();
+    if (!lastSuccess) dropAccount(id).catch(report);
+  };
   const connect = async (program: Program) => {
     setProblem(undefined);
     const account = await connectProgram(program);
@@ -184,7 +189,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
           </Button>
         </Entry>
       </Card>
-      {signingIn && <SignIn account={signingIn} onClose={(done) => finish(done ? signingIn : undefined)} />}
+      {signingIn && <SignIn account={signingIn} onClose={(done) => (done ? finish(signingIn) : giveUp(signingIn))} />}
       {withKey && <KeyDialog onClose={finish} />}
       {withProgram && <ProgramDialog onClose={finish} />}
     </div>

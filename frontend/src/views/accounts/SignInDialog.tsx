@@ -12,7 +12,7 @@ import { Working } from "../../parts/Progress";
 import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import css from "./SignInDialog.module.css";
-import { type SignIn, check } from "./connecting";
+import { type SignIn, check, orOffline } from "./connecting";
 
 const pause = 800;
 
@@ -54,8 +54,8 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
     };
   }, [id, turn]);
 
-  const cancel = () => {
-    call("login_action", { action: "cancel", id }).catch(() => undefined);
+  const cancel = async () => {
+    await call("login_action", { action: "cancel", id }).catch(() => undefined); // it has ended already
     onClose(false);
   };
   const waiting = state.status === "waiting" && !problem;
@@ -89,7 +89,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
         )
       }
     >
-      {problem !== undefined && <Problem problem={problem} onRetry={() => setTurn(turn + 1)} />}
+      {problem !== undefined && <Problem problem={orOffline(problem)} onRetry={() => setTurn(turn + 1)} />}
       {waiting && state.error && <Problem problem={state.error} />}
       {!problem && !waiting && (
         <Working

@@ -162,9 +162,22 @@ export const problemOf = ({ status, diagnostics }: Account): unknown =>
     ? undefined
     : (diagnostics ?? t("The service didn't accept the key.", "Služba klíč nepřijala."));
 
+const unreachable = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|ETIMEDOUT|getaddrinfo|fetch failed|resolve host|dns error/i;
+
+/** Programs tell in their own words, if at all, that there is no internet. */
+export const orOffline = (problem: unknown): unknown =>
+  !navigator.onLine || unreachable.test(problem instanceof Error ? problem.message : String(problem))
+    ? t(
+        "The internet can't be reached. Check the connection, then try again.",
+        "Internet není dostupný. Zkontrolujte připojení a zkuste to znovu.",
+      )
+    : problem;
+
 /** Every try of one dialog is the same account: what was mistyped is mended in it. */
 export async function connectService(id: string, provider: string, key: string, endpoint?: string): Promise<Account> {
-  const alias = freshName(services[provider] ?? endpoint!.replace(/^\w+:\/\//, "").split("/")[0]!, id);
+  const host = endpoint?.replace(/^\w+:\/\//, "").split("/")[0] ?? "";
+  const own = provider === "local" ? t("AI on this computer", "AI v tomto počítači") : host;
+  const alias = freshName(services[provider] ?? own, id);
   await saveRecord("accounts", { id, alias, method: "api", provider, endpoint });
   await call("save_api_key", { id, key: key.trim() });
   return check(id);

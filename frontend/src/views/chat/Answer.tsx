@@ -43,6 +43,8 @@ export interface AnswerProps {
   agent: Agent | undefined;
   /** The newest answer keeps its buttons in view. */
   latest: boolean;
+  /** The person has written nothing since. */
+  unanswered: boolean;
   versions?: VersionChoice;
   onRetry: (task: Task) => unknown;
   onContinue: (task: Task) => unknown;
@@ -189,7 +191,7 @@ interface Told {
 }
 
 export const Answer = memo(function Answer(props: AnswerProps) {
-  const { message, agent, latest, versions, onRetry } = props;
+  const { message, agent, latest, unanswered, versions, onRetry } = props;
   const id = useId();
   const run = useWholeRun(props.task ?? nobody, !message);
   const task = props.task && run;
@@ -241,7 +243,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}
       {task && isOver(task) && <RunChanges task={task} />}
-      {task && <Together task={task} name={name} latest={latest} />}
+      {task && <Together task={task} name={name} unanswered={unanswered} />}
       {task && isOver(task) && task.status !== "completed" && !message && (
         <Ending {...props} task={task} started={text !== ""} />
       )}

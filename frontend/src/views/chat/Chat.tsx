@@ -124,6 +124,7 @@ export function Chat({ id }: { id: string }) {
   const chat = useChat(id);
   const { header, organization, entries, tasks } = chat;
   const last = entries.findLastIndex(({ kind }) => kind !== "note");
+  const written = entries.findLastIndex((entry) => entry.kind === "asked" && !entry.from);
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
   const [away, setAway] = useState(false);
   const list = useRef<ListHandle>(null);
@@ -236,6 +237,7 @@ export function Chat({ id }: { id: string }) {
                 message={entry.message}
                 agent={agents.find((one) => one.id === (entry.task?.agentId ?? header.agentId))}
                 latest={index === last}
+                unanswered={index > written}
                 versions={chat.versions.get(entry.message?.id)}
                 onRetry={again}
                 onContinue={goOn}
@@ -275,6 +277,7 @@ export function Chat({ id }: { id: string }) {
         <Write
           place={id}
           agent={agent}
+          account={header.type === "native" ? header.accountId : undefined}
           choice={choice}
           onChoice={(next) => organize(id, { chatChoice: next })}
           placeholder={

@@ -1,11 +1,10 @@
 import { useFreshFigures, useGauges } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
-import type { Account, Agent } from "../../bridge/records";
+import type { Account } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { Status } from "../../parts/Status";
 import { formatComing, t, useMinute } from "../../texts";
 import css from "./chat.module.css";
-import type { ChatChoice } from "./sending";
 
 const worthAWord = 90;
 
@@ -29,12 +28,15 @@ function Hint({ account }: { account: Account }) {
   );
 }
 
-/** A limit that is nearly used up is worth a word before the person writes a long request. */
-export function LimitHint({ choice, agent }: { choice: ChatChoice; agent: Agent | undefined }) {
-  const account = useWorkspace(({ accounts }) => {
-    const chosen = choice.accountId || agent?.accountId;
+/**
+ * A limit that is nearly used up is worth a word before the person writes a long request. While Tavrel may still choose
+ * among the accounts, each of them is.
+ */
+export function LimitHint({ chosen }: { chosen: string | undefined }) {
+  const accounts = useWorkspace(({ accounts }) => {
     const usable = accounts.filter(({ status }) => status === "connected");
-    return chosen ? accounts.find(({ id }) => id === chosen) : usable.length === 1 ? usable[0] : undefined;
+    const one = usable.find(({ id }) => id === chosen);
+    return one ? [one] : usable;
   });
-  return account ? <Hint key={account.id} account={account} /> : null;
+  return accounts.map((account) => <Hint key={account.id} account={account} />);
 }

@@ -6,26 +6,28 @@ import type { Agent } from "../../bridge/records";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { IconButton } from "../../parts/Button";
 import { Composer } from "../../parts/Composer";
-import { FileChip, fileName } from "../../parts/FileChip";
+import { fileName } from "../../parts/FileChip";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { Status } from "../../parts/Status";
-import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Members, TeamButton } from "../team/Members";
 import { Preview } from "../team/Preview";
 import { type Place as TeamPlace, useTeam } from "../team/useTeam";
+import { Attached } from "./Attached";
 import { Choice } from "./Choice";
 import { LimitHint } from "./LimitHint";
 import css from "./chat.module.css";
-import { pastedPictures, useFiles } from "./files";
+import { useFiles } from "./files";
 import type { ChatChoice } from "./sending";
 
 interface Props {
   /** Where the draft belongs: the chat's id. */
   place: string;
   agent: Agent | undefined;
+  /** Which goes on with the chat unless the person or the agent has another one. */
+  account?: string;
   choice: ChatChoice;
   onChoice: (choice: ChatChoice) => unknown;
   placeholder: string;
@@ -36,7 +38,17 @@ interface Props {
 }
 
 /** Where the person writes to an agent. Text and files stay until they have really arrived. */
-export function Write({ place, agent, choice, onChoice, placeholder, onSend, onStop, team: teamPlace }: Props) {
+export function Write({
+  place,
+  agent,
+  account,
+  choice,
+  onChoice,
+  placeholder,
+  onSend,
+  onStop,
+  team: teamPlace,
+}: Props) {
   const [text, write] = useDraft(place);
   const files = useFiles(place);
   const [sending, setSending] = useState(false);
@@ -66,8 +78,8 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
     return false;
   };
   const send = () => deliver(() => (team.on ? askTeam() : onSend(text, files.paths)));
-  const choose = async (purpose: "attachment" | "folder") => {
-    const path = await call("choose_file", { purpose });
+  const chooseFolder = async () => {
+    const path = await call("choose_file", { purpose: "folder" });
     if (path) files.add([path]);
   };
   const wrong = files.paths.map((path) => files.facts.get(path)?.error).find(Boolean);
@@ -93,7 +105,7 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
       ) : (
         team.on && <Members team={team} lead={teamPlace!.lead} />
       )}
-      <LimitHint choice={choice} agent={agent} />
+      <LimitHint chosen={choice.accountId || agent?.accountId || account} />
       <Composer
         label={placeholder}
         placeholder={over ? t("Drop the files here", "Pusťte soubory sem") : placeholder}
@@ -102,30 +114,18 @@ export function Write({ place, agent, choice, onChoice, placeholder, onSend, onS
         onSend={send}
         sending={sending}
         onStop={onStop}
-        onPaste={(event) => {
-          const pictures = pastedPictures(event.clipboardData);
-          if (!pictures) return;
-          event.preventDefault();
-          pictures.then(files.add, report);
-        }}
-        above={
-          files.paths.length > 0 &&
-          files.paths.map((path) => (
-            <FileChip
-              key={path}
-              path={path}
-              size={files.facts.get(path)?.bytes}
-              folder={files.facts.get(path)?.kind === "folder"}
-              onRemove={() => files.remove(path)}
-            />
-          ))
-        }
+        onPaste={files.paste}
+        above={files.paths.length > 0 && <Attached files={files} />}
       >
         <Menu
           placement="top-start"
           items={[
-            { label: t("File", "Soubor"), icon: FileUp, onChoose: () => choose("attachment") },
-            { label: t("Folder", "Složka"), icon: FolderUp, onChoose: () => choose("folder") },
+            {
+              label: t("Files", "Soubory"),
+              icon: FileUp,
+              onChoose: async () => files.add(await call("choose_files", { purpose: "attachment" })),
+            },
+            { label: t("Folder", "Složka"), icon: FolderUp, onChoose: chooseFolder },
           ]}
         >
           <IconButton icon={Paperclip} label={t("Attach", "Přiložit")} />

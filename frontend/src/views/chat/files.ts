@@ -1,8 +1,9 @@
-import { useMemo, useRef, useState } from "react";
+import { type ClipboardEvent, useMemo, useRef, useState } from "react";
 import { call, inWindow } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { changeKept } from "../../bridge/interfaceState";
 import { useAnswer } from "../../bridge/useAnswer";
+import { report } from "../../parts/Toast";
 
 export interface Attachment {
   name: string;
@@ -33,8 +34,10 @@ const read = (text: string): string[] => {
 
 export interface Files {
   paths: string[];
-  add: (paths: string[]) => void;
+  add: (paths: readonly string[]) => void;
   remove: (path: string) => void;
+  /** Takes the pictures out of a paste. */
+  paste: (event: ClipboardEvent) => void;
   /** What the back end says about each; missing while it looks. */
   facts: Map<string, Attachment>;
   /** Photos that this system can't read: agents get them as files, and see nothing. */
@@ -88,24 +91,31 @@ export function useFiles(place: string): Files {
     if (jpeg) save(latest.current.map((one) => (one === path ? jpeg : one)));
     setConverting((all) => all.filter((one) => one !== path));
   };
+  const add = (more: readonly string[]) => {
+    save([...new Set([...latest.current, ...more])]);
+    more.filter((path) => phonePhoto.test(path)).forEach((path) => void convert(path));
+  };
   return {
     paths,
     facts,
     unseen: paths.filter((path) => phonePhoto.test(path) && !converting.includes(path)),
-    add: (more) => {
-      save([...new Set([...latest.current, ...more])]);
-      more.filter((path) => phonePhoto.test(path)).forEach((path) => void convert(path));
-    },
+    add,
     remove: (path) => save(latest.current.filter((one) => one !== path)),
+    paste: (event) => {
+      const pictures = pastedPictures(event.clipboardData);
+      if (!pictures) return;
+      event.preventDefault();
+      pictures.then(add, report);
+    },
   };
 }
 
-/** Lets the next new chat begin with that file. */
-export const attachToNewChat = (path: string) =>
+/** Puts files beside the text that is written there. */
+export const attachTo = (place: string, more: readonly string[]) =>
   changeKept("chatDrafts", (drafts) => {
-    const stored = drafts?.["new/files"];
+    const stored = drafts?.[`${place}/files`];
     const paths = typeof stored === "string" ? read(stored) : [];
-    return { ...drafts, "new/files": JSON.stringify([...new Set([...paths, path])]) };
+    return { ...drafts, [`${place}/files`]: JSON.stringify([...new Set([...paths, ...more])]) };
   });
 
 const toBase64 = (file: Blob) =>
@@ -134,7 +144,7 @@ async function picturesOfClipboard(): Promise<Blob[]> {
 }
 
 /** Stores the pictures of a paste and gives their paths; nothing when it is text. */
-export function pastedPictures(data: DataTransfer): Promise<string[]> | undefined {
+function pastedPictures(data: DataTransfer): Promise<string[]> | undefined {
   const pictures = [...data.files].filter(({ type }) => type.startsWith("image/"));
   if (pictures.length > 0) return storePictures(pictures);
   if (!inWindow() || data.getData("text/plain")) return undefined;

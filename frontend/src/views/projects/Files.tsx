@@ -22,8 +22,8 @@ export function useAdding(project: string, folder: string, onAdded: () => unknow
   };
   const over = useFileDrop((paths) => project && void add(paths));
   const choose = async () => {
-    const path = await call("choose_file", { purpose: "attachment" });
-    if (path) await add([path]);
+    const paths = await call("choose_files", { purpose: "attachment" });
+    if (paths.length > 0) await add(paths);
   };
   return {
     over: over && project !== "",

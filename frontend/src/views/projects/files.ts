@@ -3,7 +3,7 @@ import { go } from "../../frame/place";
 import { fileName } from "../../parts/FileChip";
 import { notify, report } from "../../parts/Toast";
 import { counted, t } from "../../texts";
-import { attachToNewChat } from "../chat/files";
+import { attachTo } from "../chat/files";
 import { isDocument, letAgentsKnow } from "./documents";
 
 /** Where a project's files are: its own folder, the one in which agents work, and what went along with messages. */
@@ -155,6 +155,6 @@ export async function openEntry(path: string): Promise<void> {
 
 /** A new chat of the project that begins with the file. */
 export function askAbout(projectId: string, path: string) {
-  attachToNewChat(path);
+  attachTo("new", [path]);
   go("chat", "new", "", projectId);
 }

@@ -7,6 +7,7 @@ import type { Task } from "../../bridge/records";
 import { askedOf, chatOf, isAskedByPerson, isOver, isShown, stopRun } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
 import { useWholeRun } from "../../bridge/wholeRuns";
+import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
@@ -17,14 +18,16 @@ import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { currentLanguage, t } from "../../texts";
+import { Attached } from "../chat/Attached";
 import { Write } from "../chat/Write";
+import { useFiles } from "../chat/files";
 import { type ChatChoice, send } from "../chat/sending";
 import { aboutOf } from "../work/runs";
 import { DayLine } from "./DayLine";
 import css from "./reception.module.css";
 
 /** Any connected account answers, without an agent and without a choice. */
-async function ask(prompt: string): Promise<Task> {
+async function ask(prompt: string, files: string[]): Promise<Task> {
   const { id } = await workspaceCall("newConversation", { accountId: "auto" });
   const task = await call("create_run", {
     conversationId: id,
@@ -33,7 +36,8 @@ async function ask(prompt: string): Promise<Task> {
     model: "",
     prompt,
     includeContext: true,
-    quick: true,
+    quick: files.length === 0,
+    attachments: files.length > 0 ? files : null,
     language: currentLanguage(),
   });
   await refreshWorkspace();
@@ -163,6 +167,8 @@ function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: 
 
 function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const [text, write] = useDraft("reception");
+  const files = useFiles("reception");
+  const over = useFileDrop(files.add);
   const composer = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<unknown>();
   const [sending, setSending] = useState(false);
@@ -170,8 +176,9 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
     setSending(true);
     setProblem(undefined);
     try {
-      onAsked(await ask(text));
+      onAsked(await ask(text, files.paths));
       write("");
+      files.paths.forEach(files.remove);
     } catch (failure) {
       setProblem(failure);
     }
@@ -188,14 +195,20 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
       <div className={css.composer} ref={composer}>
         <Composer
           label={t("Your question", "Vaše otázka")}
-          placeholder={t(
-            "Ask anything. The right AI answers, no need to choose.",
-            "Zeptejte se na cokoli. Odpoví ta správná AI, vybírat nemusíte.",
-          )}
+          placeholder={
+            over
+              ? t("Drop the files here", "Pusťte soubory sem")
+              : t(
+                  "Ask anything. The right AI answers, no need to choose.",
+                  "Zeptejte se na cokoli. Odpoví ta správná AI, vybírat nemusíte.",
+                )
+          }
           text={text}
           onChange={write}
           onSend={send}
           sending={sending}
+          onPaste={files.paste}
+          above={files.paths.length > 0 && <Attached files={files} />}
         />
         {problem !== undefined && <Problem problem={problem} />}
       </div>

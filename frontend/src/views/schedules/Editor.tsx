@@ -8,7 +8,7 @@ import { Button, IconButton } from "../../parts/Button";
 import { Choices, Toggle } from "../../parts/Choice";
 import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
-import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
+import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
@@ -192,18 +192,26 @@ function End({ schedule, change }: PieceProps) {
     return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
   };
   const label = t("Turns itself off", "Automaticky se vypne");
+  const week = 7 * 86_400;
   return (
-    <Entry title={label} detail={t("Leave empty to keep it running.", "Když zůstane prázdné, poběží dál.")}>
-      <input
-        type="datetime-local"
-        className={css.time}
-        aria-label={label}
-        value={schedule.endAt ? local(schedule.endAt) : ""}
-        onChange={({ target }) =>
-          change({ endAt: target.value ? Math.floor(new Date(target.value).getTime() / 1000) : null })
-        }
+    <>
+      <Toggle
+        label={label}
+        checked={Boolean(schedule.endAt)}
+        onChange={(ends) => change({ endAt: ends ? Math.floor(Date.now() / 1000) + week : null })}
       />
-    </Entry>
+      {schedule.endAt && (
+        <input
+          type="datetime-local"
+          className={css.time}
+          aria-label={label}
+          value={local(schedule.endAt)}
+          onChange={({ target }) =>
+            change({ endAt: target.value ? Math.floor(new Date(target.value).getTime() / 1000) : null })
+          }
+        />
+      )}
+    </>
   );
 }
 

@@ -195,7 +195,6 @@ function List() {
   }
   return (
     <Page
-      wide
       title={t("Scheduled", "Naplánované")}
       lead={t(
         "What your agents do on their own while Tavrel is open.",

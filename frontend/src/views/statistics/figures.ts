@@ -22,7 +22,8 @@ export interface Statistics {
   days: Day[];
   agents: Count[];
   projects: Count[];
-  models: Count[];
+  /** Those that answered, also where the person left the choice to the account. */
+  actualModels: Count[];
   accounts: Count[];
   hours: number[];
   weekdays: number[];

@@ -244,7 +244,7 @@ export default function StatisticsPage() {
           <div className={css.pair}>
             <Most title={t("Agents", "Agenti")} counts={value.work.agents} />
             <Most title={t("Projects", "Projekty")} counts={value.work.projects} />
-            <Most title={t("Models", "Modely")} counts={value.work.models} />
+            <Most title={t("Models", "Modely")} counts={value.work.actualModels} />
             <Most title={t("Accounts", "Účty")} counts={value.work.accounts} />
           </div>
           <When work={value.work} />

@@ -2,7 +2,7 @@ import { ArrowUpRight, ChevronRight, RotateCcw, Square } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText, useSteps } from "../../bridge/live";
-import type { Agent } from "../../bridge/records";
+import type { Agent, Task } from "../../bridge/records";
 import { askedOf, beginOf, isOver } from "../../bridge/runs";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWholeRun } from "../../bridge/wholeRuns";
@@ -16,6 +16,7 @@ import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { Queued } from "../../parts/Queued";
 import { formatDuration, t } from "../../texts";
+import { attachTo } from "../chat/files";
 import { Elapsed } from "../work/Elapsed";
 import { type TeamRun, type TeamTask, stopTeam, useTeamRun } from "./team";
 import css from "./team.module.css";
@@ -54,12 +55,39 @@ function Doing({ task, name }: { task: TeamTask; name: string }) {
   return asks ? <ToolRequests task={task} name={name} /> : <DoingNow entries={activity} name={name} />;
 }
 
+/** The member's advisor has looked at the work; nobody reads that in its own chat. */
+function Reviews({ of }: { of: TeamTask }) {
+  const { reviews, agents } = useWorkspace(({ tasks, agents }) => ({
+    reviews: Object.values(tasks).filter(({ reviewOf }) => reviewOf === of.id),
+    agents,
+  }));
+  return reviews.map((review) => (
+    <Review key={review.id} review={review} name={agents.find(({ id }) => id === review.agentId)?.name} />
+  ));
+}
+
+function Review({ review, name }: { review: Task; name: string | undefined }) {
+  const text = useAnswerText(useWholeRun(review));
+  return (
+    <details className={css.review}>
+      <summary>
+        {isOver(review)
+          ? t("What the advisor says: {0}", "Co říká poradce: {0}", name ?? "")
+          : t("The advisor looks at it: {0}", "Poradce to prohlíží: {0}", name ?? "")}
+      </summary>
+      {review.error && <Problem problem={review.error} />}
+      {text && <Markdown text={text} />}
+    </details>
+  );
+}
+
 function Result({ task }: { task: TeamTask }) {
   const text = withoutNotes(useAnswerText(useWholeRun(task)));
   return (
     <div className={css.result}>
       {task.error && <Problem problem={task.error} />}
       {text && task.teamStage !== "planning" && <Markdown text={text} />}
+      <Reviews of={task} />
       <Button size="small" icon={ArrowUpRight} onPress={() => go("work", task.id)}>
         {t("Everything about this step", "Vše o tomto kroku")}
       </Button>
@@ -106,9 +134,11 @@ const nobody = { id: "", output: "" } as TeamTask;
 function TryAgain({ chat, run, first }: { chat: string; run: TeamRun; first: TeamTask }) {
   const [draft, write] = useDraft(chat);
   const agents = useWorkspace(({ agents }) => agents);
-  const text = askedOf(useWholeRun(first));
+  const whole = useWholeRun(first);
   const again = () => {
-    if (!draft) write(text);
+    if (!draft) write(askedOf(whole));
+    const files = whole.attachments?.flatMap(({ path }) => path || []) ?? [];
+    if (files.length > 0) attachTo(chat, files);
     chooseAgain(
       chat,
       run.workers.map(({ id }) => id).filter((id) => agents.some((agent) => agent.id === id)),
@@ -143,6 +173,8 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
   const notes = useMemo(() => notesOf(check.output), [check.output]);
   // What is done leaves the room to its answer; what was cut off has none.
   const shown = working || open || run.status !== "completed";
+  const turns = turnsOf(tasks);
+  const failed = turns.filter(({ task }) => isOver(task) && task.status !== "completed");
   return (
     <section className={css.team} aria-label={t("The team's work", "Práce týmu")} aria-busy={working}>
       <header>
@@ -159,6 +191,10 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
             ) : (
               run.finishedAt && formatDuration(run.finishedAt - run.createdAt)
             )}
+            {!shown &&
+              failed.map(({ task }) => (
+                <b key={task.id}>{` · ${t("{0} did not finish", "{0}: nedokončeno", nameOf(task.agentId))}`}</b>
+              ))}
           </small>
           {!working && <ChevronRight aria-hidden />}
         </button>
@@ -174,7 +210,7 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
       {!working && run.error && <Problem problem={run.error} />}
       {shown && (
         <ol role="list">
-          {turnsOf(tasks).map((turn) => (
+          {turns.map((turn) => (
             <TurnLine
               key={turn.task.id}
               turn={turn}

@@ -10,16 +10,17 @@ interface Props {
   task: Task;
   /** The agent's. */
   name: string;
-  latest: boolean;
+  /** The person has written nothing since. */
+  unanswered: boolean;
 }
 
 /** What an agent's run means to others, below its answer: questions, notes, and what waits for the person's yes. */
-export function Together({ task, name, latest }: Props) {
+export function Together({ task, name, unanswered }: Props) {
   return (
     <>
       {task.askedAgents && <AskedAgents asked={task.askedAgents} />}
       {isOver(task) && <Kept task={task} />}
-      {task.needsUser && latest && (
+      {task.needsUser && unanswered && (
         <p className={css.need}>{t("{0} needs you: {1}", "{0} vás potřebuje: {1}", name, task.needsUser)}</p>
       )}
       {isOver(task) && <Proposals task={task} />}

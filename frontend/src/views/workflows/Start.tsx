@@ -22,8 +22,8 @@ export function Start({ workflow, onClose, onStarted }: Props) {
   const [files, setFiles] = useState<string[]>([]);
   const [problem, setProblem] = useState<unknown>();
   const attach = async () => {
-    const path = await call("choose_file", { purpose: "attachment" });
-    if (path) setFiles((all) => [...all.filter((one) => one !== path), path]);
+    const paths = await call("choose_files", { purpose: "attachment" });
+    setFiles((all) => [...new Set([...all, ...paths])]);
   };
   const start = async () => {
     setProblem(undefined);
@@ -41,10 +41,15 @@ export function Start({ workflow, onClose, onStarted }: Props) {
       lead={
         workflow.input
           ? undefined
-          : t(
-              "The first agent begins at once. Each step starts without a further question.",
-              "První agent začne hned. Kroky začínají bez dalšího ptaní.",
-            )
+          : workflow.steps.some(({ kind }) => kind === "approve")
+            ? t(
+                "The first agent begins at once. The workflow waits where it needs your yes.",
+                "První agent začne hned. Postup počká tam, kde potřebuje vaše ano.",
+              )
+            : t(
+                "The first agent begins at once. Each step starts without a further question.",
+                "První agent začne hned. Kroky začínají bez dalšího ptaní.",
+              )
       }
       onClose={onClose}
       onSubmit={start}

@@ -111,7 +111,6 @@ function List() {
   }
   return (
     <Page
-      wide
       title={t("Workflows", "Pracovní postupy")}
       lead={t("Several agents, one after another.", "Několik agentů, jeden po druhém.")}
       actions={add}
