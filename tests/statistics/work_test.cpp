@@ -91,7 +91,7 @@ TEST_F(Statistics, TellWhichModelAnsweredAlsoWhereNobodyChoseOne) {
     Json told_by_program = usage("claude-code", 1000);
     told_by_program["actualModel"] = "sonnet";
     add(noon, {{"model", ""}, {"usage", told_by_program}});
-    EXPECT_EQ(summary(1)["models"][0]["name"], "");
+    EXPECT_EQ(summary(1)["models"], Json::array());
     EXPECT_EQ(summary(1)["actualModels"][0]["name"], "sonnet");
 }
 

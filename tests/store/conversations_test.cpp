@@ -184,7 +184,7 @@ TEST_F(Conversations, AreListedAPageAtATime) {
 }
 
 TEST_F(Conversations, ThatAreCalledSoComeBeforeThoseThatOnlySaySo) {
-    chat({{"title", "Invoice for the roof"}, {"timestamp", 100}});
+    patch_organization(db, chat({{"timestamp", 100}}), {{"title", "Invoice for the roof"}});
     const std::string letter = chat({{"title", "Letter"}, {"timestamp", 200}});
     append_message(db, letter, "user", "Is the invoice there?", nullptr);
     EXPECT_THAT(found({{"query", "invoice"}, {"order", "used"}}), ElementsAre("Letter", "Invoice for the roof"));

@@ -90,7 +90,7 @@ walk("a mistyped address is mended, and another host gets its key only from the 
   await page.getByText("lists no models", { exact: true }).waitFor();
   await expect.poll(() => accounts.count(), { timeout: patience }).toBe(before + 1);
 
-  await press(`More for 127.0.0.1:${port} 2`);
+  await press("More for AI on this computer 2");
   await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
   await key.fill("first-key");
   await address.fill(`${host}/v1`);
@@ -99,7 +99,7 @@ walk("a mistyped address is mended, and another host gets its key only from the 
   expect(await page.getByText("lists no models", { exact: true }).count()).toBe(0);
 
   asked = [];
-  await press(`More for 127.0.0.1:${port} 2`);
+  await press("More for AI on this computer 2");
   await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
   await address.fill(`http://localhost:${port}/v1`);
   await page.getByText("The saved key belongs to another address").waitFor();
@@ -112,9 +112,9 @@ walk("the models of all accounts stand in one list, and the button names the cho
   await page.getByRole("button", { name: "Model Automatic" }).press("Enter");
   await page.keyboard.type("large");
   await page.keyboard.press("Enter");
-  await page.getByRole("button", { name: /^Model 127\.0\.0\.1:\d+ · large/ }).waitFor();
+  await page.getByRole("button", { name: /^Model AI on this computer · large/ }).waitFor();
   await page.getByRole("textbox", { name: "Write what you need" }).fill("Who are you?");
   await page.keyboard.press("Enter");
   await page.getByText("Here is the large one").waitFor();
-  await page.getByRole("button", { name: /^Model 127\.0\.0\.1:\d+ · large/ }).waitFor();
+  await page.getByRole("button", { name: /^Model AI on this computer · large/ }).waitFor();
 });

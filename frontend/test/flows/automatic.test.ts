@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page } from "./pages";
+import { connected, faults, open, page } from "./pages";
 
 const button = (name: string | RegExp) => page.getByRole("button", { name });
 
@@ -28,10 +28,33 @@ test("a workflow is put in order by keyboard, and goes on when the person says y
   await page.evaluate(() => (location.hash = "#/catalog/workflows/workflow%3Aletter/edit"));
   await button("Move down").first().press("Enter");
   await button("Save").first().press("Enter");
+  await button("Continue").waitFor();
+  await page.evaluate(() => (location.hash = "#/work"));
+  await page.getByText("Does the letter sound right?").waitFor();
   await page.getByRole("textbox", { name: "A note for the next agent" }).fill("With kind regards");
   await button("Continue").press("Enter");
+  await page.evaluate(() => (location.hash = "#/catalog/workflows/workflow%3Aletter"));
   await page.getByText("With kind regards").waitFor();
   await page.getByText("Finished").waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("where nobody works yet somebody is hired with a press, and begins a task with another", async () => {
+  await open(connected());
+  await page.evaluate(() => (location.hash = "#/catalog/scheduled/new"));
+  await button("Hire Otto").press("Enter");
+  await page.getByRole("textbox", { name: "The task" }).fill("Water the plants");
+  await button("Create the schedule").first().click();
+  await page.getByRole("listitem").filter({ hasText: "Water the plants" }).getByText("Otto").waitFor();
+
+  await page.evaluate(() => (location.hash = "#/plan/tasks"));
+  await page.getByRole("textbox", { name: "What is to be done?" }).fill("Compare three parcel services");
+  await button(/^Who does it/).press("Enter");
+  await page.getByRole("option", { name: "Otto" }).press("Enter");
+  await button("Add").press("Enter");
+  await page.getByRole("radio", { name: /^Agents'/ }).press("Space");
+  await button("Let Otto start").press("Enter");
+  await page.getByText("from our list of tasks: Compare three parcel services").first().waitFor();
   expect(faults).toEqual([]);
 });
 

@@ -182,7 +182,7 @@ export default function Journal({ rest: [day] }: ViewProps) {
   const chosen = day && /^\d{4}-\d\d-\d\d$/.test(day) ? day : dayOf(new Date());
   const days = useAnswer(loadDays, []);
   return (
-    <Page wide title={t("Journal", "Deník")} lead={t("What got done, day by day.", "Co se udělalo, den po dni.")}>
+    <Page title={t("Journal", "Deník")} lead={t("What got done, day by day.", "Co se udělalo, den po dni.")}>
       <div className={css.journal}>
         <Month chosen={chosen} days={days.value ?? []} />
         <Day day={chosen} onSaved={days.reload} />

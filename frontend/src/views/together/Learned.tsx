@@ -52,7 +52,7 @@ export default function Learned() {
       </Empty>
     );
   return (
-    <Page title={t("Learned skills", "Naučené dovednosti")}>
+    <Page wide title={t("Learned skills", "Naučené dovednosti")}>
       {proposed.length > 0 && (
         <Section title={t("Waiting for you", "Čeká na vás")}>
           {proposed.map((proposal) => (
