@@ -187,8 +187,10 @@ TEST_F(Conversations, ThatAreCalledSoComeBeforeThoseThatOnlySaySo) {
     patch_organization(db, chat({{"timestamp", 100}}), {{"title", "Invoice for the roof"}});
     const std::string letter = chat({{"title", "Letter"}, {"timestamp", 200}});
     append_message(db, letter, "user", "Is the invoice there?", nullptr);
-    EXPECT_THAT(found({{"query", "invoice"}, {"order", "used"}}), ElementsAre("Letter", "Invoice for the roof"));
-    EXPECT_THAT(found({{"query", "invoice"}, {"order", "title"}}), ElementsAre("Invoice for the roof", "Letter"));
+    EXPECT_THAT(found({{"query", "invoice"}, {"order", "used"}}),
+                ElementsAre("Letter", "Invoice for the roof"));
+    EXPECT_THAT(found({{"query", "invoice"}, {"order", "title"}}),
+                ElementsAre("Invoice for the roof", "Letter"));
 }
 
 TEST_F(Conversations, StandInTheOrderOfTheirLastUseWhenAsked) {
