@@ -6,6 +6,7 @@ import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Card, Entry, Section } from "../../parts/Page";
 import { t } from "../../texts";
+import { titleOf } from "../skills/titles";
 import { type Binding, isBinding, takeAway, useTexts } from "../skills/setup";
 
 interface Props {
@@ -53,10 +54,10 @@ export function Skills({ agent, onChange }: Props) {
       {names.length + builtIn.length + learned.length > 0 ? (
         <Card>
           {builtIn.map((name) => (
-            <Entry key={name} title={name} detail={t("From Tavrel", "Od Tavrelu")}>
+            <Entry key={name} title={titleOf(name)} detail={t("From Tavrel", "Od Tavrelu")}>
               <Button
                 size="small"
-                aria-label={t("Remove {0}", "Odebrat {0}", name)}
+                aria-label={t("Remove {0}", "Odebrat {0}", titleOf(name))}
                 onPress={() => onChange({ tavrelSkills: builtIn.filter((one) => one !== name) })}
               >
                 {t("Remove", "Odebrat")}

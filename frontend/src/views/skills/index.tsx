@@ -21,6 +21,7 @@ import { BuiltIn } from "./BuiltIn";
 import { Own } from "./Own";
 import { type BuiltInSkill, type Catalog, type Skill, isBinding, takesSkills } from "./setup";
 import css from "./skills.module.css";
+import { byUse, titleOf } from "./titles";
 
 interface Found {
   /** "tavrel/NAME", or "own" and the path of the text. */
@@ -58,10 +59,10 @@ function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; 
     ...catalog.claude.plugins.flatMap(({ name, enabled, skills }) =>
       skills.map((skill) => ofSkill(t("Plugin {0}", "Plugin {0}", name), skill, !enabled)),
     ),
-    ...builtIn.map((skill) => ({
+    ...builtIn.toSorted(byUse).map((skill) => ({
       place: ["tavrel", skill.name],
       group: t("From Tavrel", "Od Tavrelu"),
-      title: skill.name,
+      title: titleOf(skill.name),
       detail: skill.description,
       icon: Sparkles,
       skill,
