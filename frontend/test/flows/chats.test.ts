@@ -79,7 +79,7 @@ test("a photo from a phone becomes a picture for the agent, or is told to go alo
   await page.getByText("Pasted picture", { exact: true }).waitFor();
   expect(saved).toEqual(["image/jpeg", "/9j/"]);
   await attach();
-  await page.getByText("Agents get hills.heic as a file only").waitFor();
+  await page.getByText("Agents only get hills.heic as a file").waitFor();
   expect(faults).toEqual([]);
 });
 

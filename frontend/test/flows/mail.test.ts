@@ -14,7 +14,7 @@ test("a mailbox is given to an agent, taken back and removed, and then nothing s
   await page.getByRole("button", { name: "Give it to an agent" }).press("Enter");
   await page.getByRole("menuitem", { name: /^Ada/ }).press("Enter");
   await page.getByText("Reads it and leaves drafts").waitFor();
-  await page.getByRole("switch", { name: "Agents may use Tea shop" }).press("Space");
+  await page.getByRole("switch", { name: "Let agents use Tea shop" }).press("Space");
   await page.getByText("Reads nothing while the mailbox is off").waitFor();
   await page.getByRole("button", { name: "Take Tea shop back from Ada" }).press("Enter");
   await page.getByText("No agent reads it yet").waitFor();

@@ -46,7 +46,7 @@ walk(
     const field = page.getByRole("textbox", { name: "Write to Ben" });
     await field.fill("Write an offer");
     await field.press("Enter");
-    await page.getByRole("heading", { name: "Ben is ready and waits for your word" }).waitFor();
+    await page.getByRole("heading", { name: "Ben is ready and waiting for your approval" }).waitFor();
     await page.getByRole("link", { name: /^Work.*1/ }).press("Enter");
     await press("Let it start");
     await page.getByText("These changes are in a copy, waiting for your review.").waitFor();

@@ -77,7 +77,7 @@ test("a workspace that does not open is repaired from the first page", async () 
   await page.getByRole("button", { name: "Repair" }).click();
   await page.getByRole("alert").getByText("Some records can't be read.").waitFor();
   await page.getByRole("button", { name: "Rescue everything readable" }).click();
-  await page.getByText("1 record could not be read anywhere").waitFor();
+  await page.getByText("1 record couldn't be read anywhere").waitFor();
   await page.getByRole("button", { name: "Restart with the repaired copy" }).click();
   await expect.poll(() => asked, { timeout: patience }).toEqual(["examine", "repair", "salvage", "restart"]);
   expect(faults).toEqual([]);

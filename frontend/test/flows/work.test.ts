@@ -41,6 +41,6 @@ test("an account shows its limits, and one that is nearly used up is told where 
   const limit = page.getByRole("meter", { name: "5 hours" }).first();
   expect(await limit.getAttribute("aria-valuenow")).toBe("93");
   await page.evaluate(() => (location.hash = "#/chat/chat-0"));
-  await page.getByRole("status").getByText("93 % of what Claude may do is used").waitFor();
+  await page.getByRole("status").getByText("Claude has used 93 % of its limit").waitFor();
   expect(faults).toEqual([]);
 });
