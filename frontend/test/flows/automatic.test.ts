@@ -48,8 +48,8 @@ test("where nobody works yet somebody is hired with a press, and begins a task w
   await page.getByRole("listitem").filter({ hasText: "Water the plants" }).getByText("Otto").waitFor();
 
   await page.evaluate(() => (location.hash = "#/plan/tasks"));
-  await page.getByRole("textbox", { name: "What is to be done?" }).fill("Compare three parcel services");
-  await button(/^Who does it/).press("Enter");
+  await page.getByRole("textbox", { name: "What needs to be done?" }).fill("Compare three parcel services");
+  await button(/^Who will do it/).press("Enter");
   await page.getByRole("option", { name: "Otto" }).press("Enter");
   await button("Add").press("Enter");
   await page.getByRole("radio", { name: /^Agents'/ }).press("Space");
