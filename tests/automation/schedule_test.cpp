@@ -132,7 +132,7 @@ TEST_F(Schedules, TellOnceThatNothingCanBeSaved) {
     save();
     save({{"id", "schedule:2"}, {"agentId", "ben"}});
     const auto refuse_saves = [&](bool refuse) {
-        sqlite3_commit_hook(test.lock()->handle(), refuse ? [](void*) { return 1; } : nullptr, nullptr);
+        sqlite3_commit_hook(test.lock()->handle(), refuse ? +[](void*) { return 1; } : nullptr, nullptr);
     };
     refuse_saves(true);  // as on a full disk
     for (const char* const time : {"07:00", "07:01"})
@@ -299,7 +299,7 @@ TEST_F(Schedules, TellOfIdeasThatOthersShare) {
         {{"id", "zelmail-ideas"}, {"enabled", true}, {"url", "https://mail.example"}, {"token", "12345678"}});
     EXPECT_EQ(prompt(), "Look for jobs\n\nOpen ideas from Zelmail/ZelFlow:\n- Map");
     end_last_task("completed", "Done");
-    service.on("/api/shared-quick-tasks", {{.status = 503}});
+    service.on("/api/shared-quick-tasks", {net::Answer{.status = 503}});
     EXPECT_EQ(prompt(),
               "Look for jobs\n\nOpen ideas could not be loaded: ZelMail shared ideas returned HTTP 503");
 }

@@ -155,7 +155,7 @@ TEST_F(Trading, IsToldByTheLinkedRobot) {
     EXPECT_EQ(service.requests()[0].header("authorization"), "Bearer read-token");
 
     save({{"url", "https://mail.example"}, {"token", ""}});  // asks anew
-    service.on("/api/zelbot", {{.status = 401}});
+    service.on("/api/zelbot", {net::Answer{.status = 401}});
     EXPECT_EQ(feeds::trading_summary(link()), (Json{{"error", "Zelmail answered 401"}}));
     save({{"enabled", false}});
     EXPECT_EQ((*link())["token"], "");
@@ -168,7 +168,7 @@ TEST_F(Trading, KeepsItsTokenOnSealedLinesToThatHost) {
     standins::redirect("http://mail.example", other.address());
     standins::redirect("https://other.example", other.address());
     const auto lead_to = [&](const char* place) {
-        service.on("/api/zelbot", {{.status = 302, .headers = {{"Location", place}}}});
+        service.on("/api/zelbot", {net::Answer{.status = 302, .headers = {{"Location", place}}}});
         save({{"url", "https://mail.example"}, {"token", "read-token"}});
         return feeds::trading_summary(link());
     };
