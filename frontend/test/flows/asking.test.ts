@@ -29,7 +29,7 @@ walk(
     await press("More for Ben");
     await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
     await page.getByText("every file that it writes").waitFor();
-    await press("Take back: every file that it writes");
+    await press("Withdraw: every file that it writes");
     await press("Save");
     await press("New chat");
     await ask("three", "No");
