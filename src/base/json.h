@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/lifetime.h"
+
 // Objects keep their members in byte order; whole numbers and fractions stay apart.
 using Json = nlohmann::json;
 
@@ -21,14 +23,17 @@ std::string write_json(const Json& value);
 bool is_deeper_than(const Json& value, int levels);
 
 // Readers that never fail: a missing member, a wrong kind or a value that is no object gives the fallback.
-const Json& member(const Json& object, std::string_view key);  // JSON null when missing
-std::string_view text(const Json& object, std::string_view key, std::string_view fallback = {});
+const Json& member(const Json& object LIFETIME_BOUND,
+                   std::string_view key);  // JSON null when missing
+std::string_view text(const Json& object LIFETIME_BOUND, std::string_view key,
+                      std::string_view fallback LIFETIME_BOUND = {});
 std::optional<std::string> optional_text(const Json& object, std::string_view key);
 bool flag(const Json& object, std::string_view key, bool fallback = false);
 std::int64_t integer(const Json& object, std::string_view key, std::int64_t fallback = 0);
 double number(const Json& object, std::string_view key, double fallback = 0);
 std::vector<std::string> texts(const Json& object, std::string_view key);  // the members that are texts
-const Json& array(const Json& object, std::string_view key);  // an empty array when there is none
+const Json& array(const Json& object LIFETIME_BOUND,
+                  std::string_view key);  // an empty array when there is none
 bool is_text(const Json& object, std::string_view key, std::string_view expected);
 
 }  // namespace base

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <concepts>
 #include <cstddef>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/lifetime.h"
 
 // Texts are UTF-8. "Characters" are Unicode scalar values, never bytes.
 namespace base {
@@ -43,5 +46,28 @@ std::vector<std::string_view> split(std::string_view text, char separator);
 std::vector<std::string_view> words(std::string_view text);  // separated by white space
 std::string join(const std::vector<std::string>& items, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
+
+// The same of a text that somebody owns: compilers tell when it is gone before the view
+// (scripts/check-views).
+template <std::same_as<std::string> Text>
+std::string_view trim(const Text& text LIFETIME_BOUND) {
+    return trim(std::string_view{text});
+}
+template <std::same_as<std::string> Text>
+std::string_view first_characters(const Text& text LIFETIME_BOUND, std::size_t most) {
+    return first_characters(std::string_view{text}, most);
+}
+template <std::same_as<std::string> Text>
+std::vector<std::string_view> lines(const Text& text LIFETIME_BOUND) {
+    return lines(std::string_view{text});
+}
+template <std::same_as<std::string> Text>
+std::vector<std::string_view> split(const Text& text LIFETIME_BOUND, char separator) {
+    return split(std::string_view{text}, separator);
+}
+template <std::same_as<std::string> Text>
+std::vector<std::string_view> words(const Text& text LIFETIME_BOUND) {
+    return words(std::string_view{text});
+}
 
 }  // namespace base

@@ -194,7 +194,7 @@ Json context_status(Connection& db, std::string_view conversation) {
             ++carried;
         }
     });
-    const Json& written = note ? base::member(*note, "createdAt") : base::member({}, "createdAt");
+    const Json written = note ? base::member(*note, "createdAt") : base::member({}, "createdAt");
     const Record session = store::load_record(db, Table::settings, providers::session_row(conversation));
     const store::Record organization = store::load_organization(db, conversation);
     const std::string notes =

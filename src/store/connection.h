@@ -12,6 +12,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/lifetime.h"
 #include "store/payloads.h"
 
 namespace store {
@@ -32,7 +33,7 @@ class Rows {
     std::int64_t integer(int column) const { return sqlite3_column_int64(statement_, column); }
     double number(int column) const { return sqlite3_column_double(statement_, column); }
     bool is_null(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
-    std::string_view text(int column) const;  // also for blobs
+    std::string_view text(int column) const LIFETIME_BOUND;  // also for blobs
     std::string text_copy(int column) const { return std::string{text(column)}; }
 
   private:
@@ -55,7 +56,7 @@ class Connection {
 
     // One statement with its parameters ?1, ?2 …: texts, whole numbers, fractions, Blob, nullptr.
     template <class... Values>
-    Rows query(std::string_view sql, const Values&... values) {
+    Rows query(std::string_view sql, const Values&... values) LIFETIME_BOUND {
         Rows rows{*this, take(sql)};
         int position = 0;
         (bind(rows.statement_, ++position, values), ...);
@@ -63,7 +64,7 @@ class Connection {
     }
 
     // The same with texts whose number is not known before.
-    Rows query_with(std::string_view sql, const std::vector<std::string_view>& values) {
+    Rows query_with(std::string_view sql, const std::vector<std::string_view>& values) LIFETIME_BOUND {
         Rows rows{*this, take(sql)};
         int position = 0;
         for (const std::string_view value : values)

@@ -83,7 +83,7 @@ void replace_contents(Connection& db, const fs::path& settled) {
 
 void restore_preferences(Connection& db, store::LocalState* state, Json& report) {
     const store::Record row = store::load_record(db, store::Table::settings, "local-preferences");
-    const Json& values = row ? base::member(*row, "values") : base::member({}, "");
+    const Json values = row ? base::member(*row, "values") : base::member({}, "");
     report["preferencesRestored"] = 0;
     report["preferencesFailed"] = Json::array();
     if (!values.is_object() || !state) return;
