@@ -72,6 +72,10 @@ bool read_logged_in_flag(const Json& status) {
     return base::flag(status, "loggedIn", true);
 }
 
+bool reads_projects(const Json& account) {
+    return base::is_text(account, "execution", "project-read");
+}
+
 bool is_antigravity_account(const Json& account) {
     return base::is_text(account, "method", "acp") && base::is_text(account, "acpAgent", "antigravity");
 }

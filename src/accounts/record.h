@@ -36,6 +36,7 @@ const Json& keep_current_observation(const Json& observation, const Json& accoun
 Json read_account_observation(store::Connection& db, const Json& account);
 
 bool read_logged_in_flag(const Json& status);  // true when nothing is said about it
+bool reads_projects(const Json& account);      // it was made to look into the folders of projects
 bool is_antigravity_account(const Json& account);
 
 }  // namespace accounts

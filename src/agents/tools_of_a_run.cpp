@@ -17,18 +17,17 @@ namespace agents {
 
 namespace {
 
-// Reviews, parts of a team's work and quick answers do without.
-bool has_agent_tools(const providers::AgentRun& agent) {
-    const std::vector<std::string> off = base::texts(agent.task(), store::task::tools_off);
-    return agent.purpose.has_tools && agent.purpose.goes_on && !base::flag(agent.task(), "quick") &&
-           std::ranges::count(off, "delegate") == 0;
-}
-
 std::string_view id_of(const providers::AgentRun& agent) {
     return base::text(agent.task(), "agentId");
 }
 
 }  // namespace
+
+bool has_agent_tools(const providers::AgentRun& agent) {
+    const std::vector<std::string> off = base::texts(agent.task(), store::task::tools_off);
+    return agent.purpose.has_tools && agent.purpose.goes_on && !base::flag(agent.task(), "quick") &&
+           std::ranges::count(off, "delegate") == 0;
+}
 
 std::optional<providers::ToolServer> offer_agent_tools(const providers::AgentRun& agent) {
     if (!has_agent_tools(agent)) return std::nullopt;

@@ -8,6 +8,9 @@
 // What an agent gets in a run to work with its colleagues, its plans and the shared tasks.
 namespace agents {
 
+// Reviews, parts of a team's work and quick answers do without.
+bool has_agent_tools(const providers::AgentRun& agent);
+
 std::optional<providers::ToolServer> offer_agent_tools(const providers::AgentRun& agent);
 
 // Paragraphs of its instructions.

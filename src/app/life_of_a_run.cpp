@@ -4,7 +4,6 @@
 
 #include "agents/requests.h"
 #include "agents/teams/advance.h"
-#include "agents/teams/member.h"
 #include "agents/tools_of_a_run.h"
 #include "automation/proposals.h"
 #include "automation/reports.h"
@@ -28,36 +27,24 @@ namespace app {
 namespace {
 
 // What a request gets before it waits for approval. Their texts come in this order, too.
+using Confirms = runs::Confirms;
 constexpr runs::PreparationStep preparation[] = {
-    runs::add_project_instructions,
-    runs::add_memory,
-    business::add_business,
-    runs::add_imported_history,
-    runs::add_effort,
-    runs::add_work_settings,
-    runs::add_history_scope,
-    runs::add_working_folder,
-    skills::add_reviewed_texts,
-    connections::add_approved_data,
-    skills::add_packages,
-    skills::add_built_ins,
+    {runs::add_project_instructions, Confirms::team},
+    {runs::add_memory, Confirms::team},
+    {business::add_business, Confirms::team},
+    {runs::add_imported_history},
+    {runs::add_effort},
+    {runs::add_work_settings},
+    {runs::add_history_scope},
+    {runs::add_working_folder},
+    {skills::add_reviewed_texts, Confirms::member},
+    {connections::add_approved_data, Confirms::member},
+    {skills::add_packages, Confirms::member},
+    {skills::add_built_ins, Confirms::member},
     // promotion: marketing kit, channels
-    runs::add_project_sources,
-    runs::add_earlier_summary,
-    runs::add_choices,
-};
-
-// What the members of a team know beforehand: first what is the same for all, then what is each agent's own.
-constexpr runs::PreparationStep shared_by_team[] = {
-    runs::add_project_instructions,
-    runs::add_memory,
-    business::add_business,
-};
-constexpr runs::PreparationStep of_each_member[] = {
-    skills::add_reviewed_texts,
-    connections::add_approved_data,
-    skills::add_packages,
-    skills::add_built_ins,
+    {runs::add_project_sources},
+    {runs::add_earlier_summary},
+    {runs::add_choices},
 };
 
 // What is looked at once more before it begins: much may have changed since it was approved.
@@ -126,7 +113,6 @@ const std::vector<agents::RequestKind> requests = {
 
 void set_life_of_a_run() {
     runs::set_preparation_steps(preparation);
-    teams::set_context(shared_by_team, of_each_member);
     runs::set_approval_checks(last_checks);
     providers::set_tool_servers(tool_servers);
     providers::set_skill_staging(skills::stage_packages);

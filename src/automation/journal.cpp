@@ -30,10 +30,7 @@ constexpr std::size_t most_days = 60;
 
 // When a run was finished that the journal tells of; nothing for the others.
 std::optional<std::int64_t> time_of(const accounts::RunFigures& run) {
-    const std::string_view purpose = run.purpose->mark ? run.purpose->mark : "";
-    if ((run.status != "completed" && run.status != "failed") || purpose == "memorySummary" ||
-        purpose == "reviewOf")
-        return std::nullopt;
+    if (!run.purpose->is_work || (run.status != "completed" && run.status != "failed")) return std::nullopt;
     return run.finished ? run.finished : run.created;
 }
 

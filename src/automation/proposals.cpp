@@ -1,5 +1,6 @@
 #include "automation/proposals.h"
 
+#include "agents/tools_of_a_run.h"
 #include "automation/schedule.h"
 #include "base/failure.h"
 #include "base/ids.h"
@@ -122,7 +123,7 @@ void keep_schedule_proposals(agents::EndedRun& run, const std::vector<Json>& req
 }
 
 std::string tell_regular_checks(const providers::AgentRun& agent) {
-    if (!base::member(agent.task(), "scheduleId").is_null()) return {};
+    if (!agents::has_agent_tools(agent) || !base::member(agent.task(), "scheduleId").is_null()) return {};
     return "\nRegular checks: when the user wants something done or watched regularly (every hour, every "
            "morning, until Friday), call propose_schedule. The user confirms it on a card in this chat, so "
            "never say it is already running.";

@@ -22,18 +22,9 @@ namespace automation {
 namespace {
 
 using store::Connection;
+using store::Purpose;
 using store::Record;
 using store::Table;
-
-enum class Writer { person, schedule, other };
-
-// Whose doing it is that a run stands in its conversation.
-Writer writer_of(const accounts::RunFigures& run) {
-    const std::string_view mark = run.purpose->mark ? run.purpose->mark : "";
-    if (mark == "scheduleId" || mark == "quiet") return Writer::schedule;
-    const bool is_automatic = mark == "reviewOf" || mark == "teamStage" || mark == "memorySummary";
-    return is_automatic ? Writer::other : Writer::person;
-}
 
 bool can_go_on(Connection& db, const accounts::AllRuns& runs, const std::string& chat, const Json& agent,
                const std::string& account) {
@@ -43,7 +34,7 @@ bool can_go_on(Connection& db, const accounts::AllRuns& runs, const std::string&
            base::is_text(*header, "accountId", account) &&
            base::text(*store::load_organization(db, chat), "projectId") == store::first_project(agent) &&
            std::ranges::none_of(*runs, [&](const auto& run) {
-               return run->conversation == chat && writer_of(*run) == Writer::person;
+               return run->conversation == chat && run->purpose->chat == Purpose::persons;
            });
 }
 
@@ -96,7 +87,7 @@ std::vector<std::string> report_chats(store::Workspace& workspace) {
     const accounts::AllRuns runs = accounts::run_figures(workspace);
     std::set<std::string, std::less<>> chats;
     for (const auto& run : *runs) {
-        if (writer_of(*run) == Writer::schedule) chats.emplace(run->conversation);
+        if (run->purpose->chat == Purpose::reports) chats.emplace(run->conversation);
     }
     {
         const auto db = workspace.lock();
@@ -106,7 +97,7 @@ std::vector<std::string> report_chats(store::Workspace& workspace) {
     }
     chats.erase("");
     for (const auto& run : *runs) {
-        if (writer_of(*run) != Writer::person) continue;
+        if (run->purpose->chat != Purpose::persons) continue;
         if (const auto chat = chats.find(run->conversation); chat != chats.end()) chats.erase(chat);
     }
     return {chats.begin(), chats.end()};

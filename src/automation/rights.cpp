@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "store/agent_record.h"
+#include "store/rights.h"
 
 namespace automation {
 
@@ -22,8 +23,8 @@ Json rights_of(const Json& agent) {
 }
 
 bool are_accepted(const Json& accepted, const Json& agent) {
-    const Json rights = rights_of(agent);
-    return accepted.is_object() ? accepted == rights : rights["permission"] == "read-only";
+    if (accepted.is_object()) return accepted == rights_of(agent);
+    return !store::may_change_files(store::rights_of_agent(agent));
 }
 
 }  // namespace automation

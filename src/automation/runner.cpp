@@ -10,6 +10,7 @@
 #include "base/localize.h"
 #include "base/time.h"
 #include "runs/notification.h"
+#include "store/disk_room.h"
 #include "store/records.h"
 #include "store/settings.h"
 
@@ -139,8 +140,7 @@ void Runner::start_schedules(Pass& pass, const Moment& moment) {
                 is_disk_told_ = false;
             }
         } catch (const std::exception& failure) {
-            pass.schedules.emplace_back(
-                Json{{"id", base::member(*schedule, "id")}, {"error", failure.what()}});
+            pass.schedules.emplace_back(not_started(base::member(*schedule, "id"), failure));
         }
     }
 }
@@ -153,7 +153,7 @@ bool Runner::start_workflows(const Moment& moment) {
             const auto db = profile_.workspace.lock();
             has_started = start_due_workflow(*db, profile_.folder, id, moment) || has_started;
         } catch (const std::exception& failure) {
-            tell_failure("workflow-stopped", id, failure.what(), place_of_workflows);
+            tell_failure("workflow-stopped", id, failure, place_of_workflows);
         }
     }
     if (has_started) {
@@ -174,17 +174,14 @@ Json Runner::finish_pass(Pass pass) {
                 const Json task = carry_out(std::move(start));
                 return task.is_null() ? Json() : Json{{"id", id}, {"taskId", base::member(task, "id")}};
             } catch (const std::exception& failure) {
-                return {{"id", id}, {"error", failure.what()}};
+                return not_started(id, failure);
             }
         }));
     }
     Json fired = Json::array();
     for (std::future<Json>& outcome : outcomes) {
         Json item = outcome.get();
-        if (item.is_null()) continue;
-        if (item.contains("error"))
-            tell_failure("plan-not-started", base::text(item, "id"), item["error"], place_of_schedules);
-        fired.push_back(std::move(item));
+        if (!item.is_null()) fired.push_back(std::move(item));
     }
     if (pass.workflows) fired.push_back({{"workflows", true}});
     if (!fired.empty()) profile_.events("quarn:schedules-fired", fired);
@@ -198,10 +195,15 @@ Json Runner::carry_out(Start start) {
     return task;
 }
 
-void Runner::tell_failure(const char* title, std::string_view record, const std::string& sentence,
+Json Runner::not_started(const Json& id, const std::exception& failure) {
+    tell_failure("plan-not-started", id.get_ref<const std::string&>(), failure, place_of_schedules);
+    return {{"id", id}, {"error", failure.what()}};
+}
+
+void Runner::tell_failure(const char* title, std::string_view record, const std::exception& failure,
                           Json place) {
     // What can't be marked as started is due again with every pass.
-    if (sentence == store::database_failure) return tell_of_disk();
+    if (store::has_database_refused(failure)) return tell_of_disk();
     std::string name;
     std::string language = "en";
     try {
@@ -212,7 +214,7 @@ void Runner::tell_failure(const char* title, std::string_view record, const std:
     } catch (const Failure&) {
         // It can be told without them.
     }
-    runs::notify(profile_, base::localize_text(language, title, {name}), sentence, std::move(place));
+    runs::notify(profile_, base::localize_text(language, title, {name}), failure.what(), std::move(place));
 }
 
 void Runner::tell_of_disk() {

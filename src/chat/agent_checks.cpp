@@ -9,6 +9,7 @@
 #include "store/chats/organization.h"
 #include "store/page/pictures.h"
 #include "store/records.h"
+#include "store/rights.h"
 
 namespace chat {
 
@@ -68,8 +69,9 @@ bool is_avatar(const Json& avatar) {
 }
 
 void check_rights(const Json& agent) {
-    require(is_one_of(base::text(agent, "permission", "read-only"), {"read-only", "work", "ask", "full"}),
-            "Permission must be read-only, work, ask or full");
+    require(
+        base::text(agent, "permission", "read-only") == store::word_of_agent(store::rights_of_agent(agent)),
+        "Permission must be read-only, work, ask or full");
     programs::read_names(base::member(agent, "allowedCommands"));
     require(are_built_in_skills(base::member(agent, "tavrelSkills")),
             "Choose skills from the Tavrel skill list");

@@ -11,6 +11,7 @@
 #include "providers/agent_process.h"
 #include "runs/routing.h"
 #include "store/records.h"
+#include "store/rights.h"
 
 namespace chat {
 
@@ -134,14 +135,11 @@ std::string clipped(const Json& answer, const char* name, std::size_t most) {
 }
 
 Json agent_of(const Json& answer) {
-    const std::string_view wanted = base::text(answer, "permission");
-    const char* const permission = wanted == "ask" || wanted == "full" ? "ask"
-                                   : wanted == "work"                  ? "work"
-                                                                       : "read-only";
+    const store::Rights rights = std::min(store::rights_of_agent(answer), store::Rights::asks);
     Json agent = {{"name", clipped(answer, "name", 40)},
                   {"role", clipped(answer, "role", 120)},
                   {"personality", clipped(answer, "instructions", 1500)},
-                  {"permission", permission},
+                  {"permission", store::word_of_agent(rights)},
                   {"browser", base::flag(answer, "browser")}};
     if (agent["name"] == "" || agent["personality"] == "")
         throw Failure{"The model gave no usable agent; try a longer description"};

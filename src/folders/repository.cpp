@@ -1,12 +1,11 @@
 #include "folders/repository.h"
 
 #include <algorithm>
-#include <unistd.h>
 
-#include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "folders/git_settings.h"
 #include "platform/child.h"
 #include "restore_points/git.h"
 
@@ -17,7 +16,6 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t longest_pointer = 1 << 16;
-constexpr std::size_t longest_settings = 8 << 20;
 constexpr std::size_t longest_answer = 64 << 20;
 
 // The one line of a file such as HEAD; empty when there is none.
@@ -94,36 +92,13 @@ std::optional<Repository> find_repository(const fs::path& folder, bool with_bare
     }
 }
 
-std::vector<Setting> read_settings(const fs::path& file) {
-    std::vector<Setting> settings;
-    if (::access(file.c_str(), R_OK) != 0) return settings;
-    // In no folder of the person's, where git would begin with other settings.
-    const platform::Program program{
-        .arguments = {"git", "config", "--file", "-", "--no-includes", "--null", "--list"},
-        .folder = "/",
-        .environment = restore_points::git_environment()};
-    const std::string text = base::read_file(file, longest_settings);
-    const auto outcome = platform::run_program(program, text, {.output = 2 * longest_settings});
-    // Settings that are too long to be looked through must not pass for none.
-    if (outcome.ending != platform::Outcome::ended)
-        throw Failure{"The git settings of this folder can't be read"};
-    if (outcome.status != 0) return settings;
-    for (const std::string_view entry : base::split(outcome.output, '\0')) {
-        if (entry.empty()) continue;
-        const auto end = entry.find('\n');
-        settings.push_back({std::string{entry.substr(0, end)},
-                            end == std::string_view::npos ? "true" : std::string{entry.substr(end + 1)}});
-    }
-    return settings;
-}
-
 RepositoryView::RepositoryView(const Repository& repository, const fs::path& profile)
     : files_(fs::absolute(repository.files)),
       objects_(fs::absolute(repository.common / "objects")),
       folder_(fs::absolute(profile) / "repository-views" / base::new_uuid()) {
     base::make_private_folder(folder_);
     std::string settings = "[core]\n\trepositoryformatversion = 1\n";
-    for (const Setting& setting : read_settings(repository.common / "config")) {
+    for (const Setting& setting : settings_in(repository.common / "config")) {
         if (is_harmless(setting.name)) settings += written(setting);
     }
     base::write_file(folder_ / "config", settings);

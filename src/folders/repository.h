@@ -22,15 +22,6 @@ std::optional<Repository> find_repository(const std::filesystem::path& folder, b
 // The one whose `.git` lies right there.
 std::optional<Repository> repository_of(const std::filesystem::path& folder);
 
-struct Setting {
-    std::string name;  // "section.variable" or "section.part.variable", the part alone with its capitals
-    std::string value;
-};
-
-// What stands in a file of git's settings; nothing for one that is missing or that git refuses. Runs none of
-// the programs in it.
-std::vector<Setting> read_settings(const std::filesystem::path& file);
-
 // Asks git about a repository without letting it read the settings there, which can name programs for git to
 // start: a repository of ours stands in, made of links to what the other holds. Changes neither.
 class RepositoryView {

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "folders/git_settings.h"
 #include "folders/repository.h"
 #include "platform/folders.h"
 
@@ -88,7 +89,7 @@ class Search {
   private:
     void look_into(const fs::path& file, const Repository& repository) {
         if (!is_new(file)) return;
-        for (const Setting& setting : read_settings(file))
+        for (const Setting& setting : settings_in(file))
             look_at(setting, file, repository);
     }
 

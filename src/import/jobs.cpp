@@ -78,10 +78,8 @@ std::optional<std::string> copy_before(const fs::path& workspace) {
     return health::make_safety_copy(workspace).string();
 }
 
-// SQLite doesn't tell a full disk from other troubles.
 std::string reason_of(const std::exception& failure, const fs::path& workspace) {
-    const bool is_disk =
-        std::string_view{failure.what()} == store::database_failure && !store::has_room(workspace, 0);
+    const bool is_disk = store::has_database_refused(failure) && !store::has_room(workspace, 0);
     return is_disk ? store::disk_is_full : failure.what();
 }
 

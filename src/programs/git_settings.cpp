@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
-#include "base/text.h"
-#include "platform/child.h"
-#include "platform/folders.h"
+#include "base/failure.h"
+#include "folders/git_settings.h"
 
 namespace programs {
 
@@ -42,26 +41,15 @@ bool is_harmless(const std::string& name, const std::string& value) {
 
 }  // namespace
 
-std::optional<GitSettings> read_git_settings(std::string_view text) {
-    if (!platform::find_program("git")) return std::nullopt;
-    const auto outcome = platform::run_program(
-        {.arguments = {"git", "config", "--no-includes", "--file", "-", "--null", "--list"}, .folder = "/"},
-        text);
-    if (outcome.status != 0 || outcome.ending != platform::Outcome::ended) return std::nullopt;
-    GitSettings settings;
-    for (const std::string_view setting : base::split(outcome.output, '\0')) {
-        const std::size_t end = setting.find('\n');
-        if (!setting.empty())
-            settings.emplace_back(setting.substr(0, end), end == setting.npos ? "" : setting.substr(end + 1));
-    }
-    return settings;
-}
-
 bool are_harmless_settings(std::string_view text) {
-    const auto settings = read_git_settings(text);
-    return settings && std::ranges::all_of(*settings, [](const auto& setting) {
-               return is_harmless(setting.first, setting.second);
-           });
+    try {
+        const auto settings = folders::read_settings(text);
+        return settings && std::ranges::all_of(*settings, [](const folders::Setting& setting) {
+                   return is_harmless(setting.name, setting.value);
+               });
+    } catch (const Failure&) {
+        return false;
+    }
 }
 
 }  // namespace programs

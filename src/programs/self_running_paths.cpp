@@ -4,8 +4,8 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "folders/git_settings.h"
 #include "platform/folders.h"
-#include "programs/git_settings.h"
 
 namespace programs {
 
@@ -13,11 +13,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t longest_settings = 1 << 20;
+constexpr std::size_t longest_pointer = 1 << 16;
 
 std::string content_of(const fs::path& file) {
     try {
-        return base::read_file(file, longest_settings);
+        return base::read_file(file, longest_pointer);
     } catch (const std::exception&) {
         return {};
     }
@@ -46,10 +46,10 @@ class NamedByGit {
   private:
     void read(const fs::path& file) {
         // Git is started for the few that name something.
-        const std::string text = content_of(file);
+        const std::string text = folders::settings_text(file);
         const std::string lower = base::ascii_lower(text);
         if (lower.find("hookspath") == lower.npos && lower.find("include") == lower.npos) return;
-        for (const auto& [name, value] : read_git_settings(text).value_or(GitSettings{})) {
+        for (const auto& [name, value] : folders::settings_in(file)) {
             const fs::path path = without_tilde(value);
             if (name == "core.hookspath") paths_.push_back(project_ / path);
             if (!name.starts_with("include") || !name.ends_with(".path")) continue;

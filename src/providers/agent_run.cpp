@@ -13,6 +13,7 @@
 #include "providers/tool_servers.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace providers {
@@ -41,8 +42,7 @@ AgentRun settle(Run& run, const Json& account, std::filesystem::path file) {
         agent.mailbox = std::make_unique<Mailbox>(run.id());
     agent.earlier_follow_ups = base::texts(task, store::task::follow_ups);
     if (!agent.purpose.has_tools) return agent;
-    agent.is_work = base::is_text(task, store::task::mode, "work");
-    agent.access = base::text(task, store::task::access, "folder");
+    agent.rights = store::rights_of_run(task);
     if (!base::flag(task, "quick")) agent.history_scope = base::optional_text(task, store::task::history);
     return agent;
 }
@@ -155,10 +155,10 @@ void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
 
 Turn start_agent(AgentRun& agent, platform::Program program) {
     Run& run = agent.run;
-    if (agent.is_work || reads_project(agent))
+    if (may_change_files(agent.rights) || reads_project(agent))
         ask_about_repository(agent, base::text(agent.task(), store::task::work_folder));
     agent.skills = stage_skills(agent);
-    agent.folder = agent.is_work ? working_folder(agent) : reading_folder(agent);
+    agent.folder = may_change_files(agent.rights) ? working_folder(agent) : reading_folder(agent);
     const RunFolder setup{agent.profile_folder() / "run-settings" / ("setup-" + run.id())};
     agent.setup_folder = setup.path();
     std::optional<RunFolder> home;
@@ -202,7 +202,7 @@ std::vector<std::string> close_mailbox(AgentRun& agent) {
 }
 
 bool reads_project(const AgentRun& agent) {
-    return agent.purpose.has_tools && base::is_text(agent.task(), store::task::mode, "project-read");
+    return agent.purpose.has_tools && store::reads_project(agent.task());
 }
 
 Turn run_agent_program(Run& run, const Json& account) {

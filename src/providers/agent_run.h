@@ -12,6 +12,7 @@
 #include "providers/steering.h"
 #include "providers/turn.h"
 #include "store/purposes.h"
+#include "store/rights.h"
 
 namespace providers {
 
@@ -38,8 +39,7 @@ struct AgentRun {
     const store::Purpose& purpose;
     const std::filesystem::path file;  // the program itself
 
-    bool is_work = false;                      // it may change files, as `access` says
-    std::string access = "folder";             // "folder", "full"; every other word asks before it acts
+    store::Rights rights = store::Rights::answers;
     std::optional<std::string> history_scope;  // earlier chats that it may search
     std::filesystem::path folder;              // where it works
     std::filesystem::path run_home;            // for programs that want one for each run; removed, too

@@ -12,6 +12,7 @@
 #include "providers/activity.h"
 #include "providers/agent_events.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace providers {
@@ -114,7 +115,7 @@ class AgentStream {
         const auto silence = now - last_sign_;
         const bool waits = is_waiting_for_background();
         if (answered_at_ && !answers_more_ && !waits && now - *answered_at_ > time_to_end) return true;
-        const bool is_work = base::is_text(run_.task(), store::task::mode, "work");
+        const bool is_work = store::may_change_files(store::rights_of_run(run_.task()));
         const Clock::duration patience = waits     ? Clock::duration{longest_background.load()}
                                          : is_work ? longest_silence_of_work
                                                    : longest_silence;

@@ -69,7 +69,7 @@ Attached find_attached(const AgentRun& agent) {
 std::string describe_attached_files(const AgentRun& agent) {
     const Attached attached = find_attached(agent);
     if (agent.session.resumes() && !attached.is_new) return {};
-    const bool has_commands = agent.is_work && agent.access != "folder" && agent.program.method.files;
+    const bool has_commands = may_leave_its_folder(agent.rights) && agent.program.method.files;
     return attachments::prompt_section(attached.folder, attached.files, attached.header, attached.note,
                                        has_commands);
 }

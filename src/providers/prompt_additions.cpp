@@ -36,7 +36,7 @@ std::string tell_switched_on(const AgentRun& agent) {
 }
 
 std::string tell_drawn_pictures(const AgentRun& agent) {
-    if (!agent.program.draws_pictures || !agent.is_work || agent.access == "folder") return {};
+    if (!agent.program.draws_pictures || !may_leave_its_folder(agent.rights)) return {};
     const auto folder = agent_home(agent.profile_folder(), agent.account) / "generated_images";
     return "\nA picture you make with your image generation tool is saved as a .png in " + folder.string() +
            " (the newest file in its newest subfolder): copy it with cp to where the user wants it and "

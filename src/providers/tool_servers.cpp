@@ -44,7 +44,7 @@ std::string server_name(std::string_view chosen) {
 
 // Those that the user set up for this agent.
 void add_user_servers(std::vector<ToolServer>& servers, const AgentRun& agent) {
-    if (!agent.is_work) return;
+    if (!may_change_files(agent.rights)) return;
     const Record row =
         store::load_record(*agent.run.profile().workspace.lock(), Table::settings, "mcp-servers");
     if (!row) return;
@@ -100,7 +100,7 @@ std::optional<ToolServer> offer_history(const AgentRun& agent) {
 std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
     const std::vector<std::string> allowed = base::texts(agent.task(), store::task::allowed_programs);
     const std::vector<std::string> off = base::texts(agent.task(), store::task::tools_off);
-    if (!agent.is_work || agent.access != "folder" || allowed.empty() || std::ranges::count(off, "shell") > 0)
+    if (agent.rights != store::Rights::files || allowed.empty() || std::ranges::count(off, "shell") > 0)
         return std::nullopt;
     const std::shared_ptr<HeldPrograms> held{
         new HeldPrograms{programs::prepare(agent.profile_folder(), agent.folder, allowed), agent.run}};
@@ -109,8 +109,8 @@ std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
 
 // The files that the agent's program could not look at otherwise.
 std::optional<ToolServer> offer_work_folder(const AgentRun& agent) {
-    if (agent.is_work) {
-        if (agent.access != "folder" || !agent.program.needs_file_tools) return std::nullopt;
+    if (may_change_files(agent.rights)) {
+        if (may_leave_its_folder(agent.rights) || !agent.program.needs_file_tools) return std::nullopt;
         return folder_server(agent.folder.string());
     }
     const auto folder = base::optional_text(agent.task(), "teamFolder");
@@ -124,10 +124,11 @@ std::optional<ToolServer> offer_projects(const AgentRun& agent) {
     std::vector<std::string> allowed = base::texts(sources, "allowed");
     // The mode takes all names in one argument.
     std::erase_if(allowed, [](const std::string& name) { return name.find_first_of("\"|'") != name.npos; });
-    if (base.empty() || allowed.empty()) return std::nullopt;
-    return own_server(
-        "tavrel_projects", {"list_projects", "list_files", "read_file", "search_files", copy_project},
-        {"--projects-mcp", base, base::join(allowed, "|"), agent.is_work ? agent.folder.string() : "-"});
+    if (base.empty() || allowed.empty() || base::flag(agent.task(), "quick")) return std::nullopt;
+    return own_server("tavrel_projects",
+                      {"list_projects", "list_files", "read_file", "search_files", copy_project},
+                      {"--projects-mcp", base, base::join(allowed, "|"),
+                       may_change_files(agent.rights) ? agent.folder.string() : "-"});
 }
 
 std::optional<ToolServer> offer_attached_files(const AgentRun& agent) {

@@ -44,7 +44,7 @@ void check_folder(store::Connection& db, const Json& task, const std::string& pr
     if (store::may_change_files(store::rights_of_run(task))) {
         if (Json(folders::work_folder(db, project, profile_folder).string()) != approved)
             throw Failure{"The work folder changed after approval. Create a new request."};
-    } else if (base::is_text(task, store::task::mode, "project-read")) {
+    } else if (store::reads_project(task)) {
         const Json setting = folders::folder_setting(db, project);
         if (setting != base::member(task, "workingFolder") ||
             Json(folders::read_folder(setting, profile_folder).string()) != approved) {

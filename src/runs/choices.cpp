@@ -35,12 +35,17 @@ void answer_without_tools(Json& task) {
     task["quick"] = true;
 }
 
-void load_plugins(Json& task, const Names& texts) {
+void load_plugins(Json& task, const Names& texts, bool is_wish) {
     const auto* const program =
         providers::find_agent_program(base::text(base::member(task, store::task::account), "method"));
     if (!store::may_leave_its_folder(store::rights_of_run(task)) || !program || !program->choose_plugins)
         return;
-    task["plugins"] = program->choose_plugins(single_names(texts));
+    try {
+        task["plugins"] = program->choose_plugins(single_names(texts));
+    } catch (const Failure&) {
+        if (is_wish) throw;
+        return;
+    }
     task[store::task::own_setup] = true;
     task["pluginsForTask"] = true;
     add_user_instructions(task);
@@ -52,8 +57,8 @@ void add_choices(Preparation& preparation) {
     const Request& request = preparation.request;
     Json& task = preparation.task;
     if (request.without_tools) answer_without_tools(task);
-    if (!request.plugins.empty()) load_plugins(task, request.plugins);
-    if (request.needs_browser) task["needsBrowser"] = true;
+    if (!request.plugins.empty()) load_plugins(task, request.plugins, !request.confirmed);
+    if (request.needs_browser && base::flag(task, store::task::browser)) task["needsBrowser"] = true;
     if (request.earlier) continue_earlier(task, *request.earlier);
 }
 

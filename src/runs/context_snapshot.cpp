@@ -5,13 +5,14 @@
 #include <unordered_set>
 
 #include "base/text.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 
 namespace runs {
 
 namespace {
 
 constexpr std::size_t most_messages = 20;
-constexpr std::size_t most_characters = 8000;
 constexpr std::size_t most_ancestors = 10'000;
 
 using Nodes = std::unordered_set<std::string_view>;
@@ -50,10 +51,26 @@ Json context_snapshot(const Json& conversation, const std::optional<std::string>
         // Imported chats keep what was never shown, and services refuse a message without words.
         const std::string_view text = base::text(*message, "text");
         if (base::trim(text).empty()) continue;
-        newest.push_back({{"role", role}, {"content", base::first_characters(text, most_characters)}});
+        newest.push_back({{"role", role}, {"content", base::first_characters(text, longest_message)}});
     }
     std::ranges::reverse(newest);
     return newest;
+}
+
+Json said_before(store::Connection& db, const Json& conversation, const std::optional<std::string>& branch) {
+    const Json& header = base::member(conversation, "header");
+    Json messages = context_snapshot(conversation, store::is_plain_chat(header) ? std::nullopt : branch);
+    const Json& followed = base::member(header, "follows");
+    const std::string_view id = base::text(followed, "conversationId");
+    if (messages.size() >= most_messages || id.empty() || !store::conversation_exists(db, id))
+        return messages;
+    Json earlier =
+        context_snapshot(store::load_recent_messages(db, id), base::optional_text(followed, "branch"));
+    const std::size_t room = most_messages - messages.size();
+    if (earlier.size() > room)
+        earlier.erase(earlier.begin(), earlier.end() - static_cast<std::ptrdiff_t>(room));
+    earlier.insert(earlier.end(), messages.begin(), messages.end());
+    return earlier;
 }
 
 }  // namespace runs

@@ -7,6 +7,7 @@
 
 #include "base/failure.h"
 #include "base/text.h"
+#include "runs/context_snapshot.h"
 #include "runs/request_text.h"
 #include "runs_texts.h"
 
@@ -14,17 +15,13 @@ namespace runs {
 
 namespace {
 
-constexpr std::string_view numbered = "[Continuation ";
-constexpr std::string_view request_heading = "\n\nOriginal request:\n";
-constexpr std::string_view report_heading = "\n\nWhat the previous run reported:\n";
 constexpr std::string_view go_on_mark = "[[tavrel:continue]]";
 constexpr std::uint32_t most_parts = 10;
-constexpr std::size_t most_request = 8000;
 constexpr std::size_t most_report = 4000;
 
 std::uint32_t next_part(std::string_view prompt) {
-    if (!prompt.starts_with(numbered)) return 1;
-    std::string_view digits = prompt.substr(numbered.size());
+    if (!prompt.starts_with(continuation::beginning)) return 1;
+    std::string_view digits = prompt.substr(continuation::beginning.size());
     digits = digits.substr(0, digits.find(']'));
     if (digits.starts_with('+')) digits.remove_prefix(1);
     std::uint32_t part = 0;
@@ -34,10 +31,10 @@ std::uint32_t next_part(std::string_view prompt) {
 }
 
 std::string_view request_in(std::string_view prompt) {
-    const std::size_t heading = prompt.find(request_heading);
+    const std::size_t heading = prompt.find(continuation::request);
     if (heading == std::string_view::npos) return prompt;
-    const std::string_view rest = prompt.substr(heading + request_heading.size());
-    return rest.substr(0, rest.find(report_heading));
+    const std::string_view rest = prompt.substr(heading + continuation::request.size());
+    return rest.substr(0, rest.find(continuation::report));
 }
 
 std::string_view report_in(std::string_view output) {
@@ -89,13 +86,13 @@ bool is_about(const Json& earlier, const Json& request) {
 std::optional<std::string> continuation_prompt(std::string_view prompt, std::string_view output) {
     const std::uint32_t part = next_part(prompt);
     if (part > most_parts) return std::nullopt;
-    return fmt::format("{}{}] {}{}{}{}{}", numbered, part, texts::continuation, request_heading,
-                       base::first_characters(request_in(prompt), most_request), report_heading,
-                       report_in(output));
+    return fmt::format("{}{}] {}{}{}{}{}", continuation::beginning, part, texts::continuation,
+                       continuation::request, base::first_characters(request_in(prompt), longest_message),
+                       continuation::report, report_in(output));
 }
 
 bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
-    const std::string_view heading = base::trim(report_heading);
+    const std::string_view heading = base::trim(continuation::report);
     const std::size_t report = prompt.find(heading);
     if (report == std::string_view::npos) return false;
     const std::vector<std::string> before = quoted_phrases(prompt.substr(report + heading.size()));

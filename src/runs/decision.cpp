@@ -55,9 +55,7 @@ std::optional<Approval> approval_by_rights(Connection& db, const Json& task) {
     };
     const std::string_view agent_id = base::text(task, "agentId");
     if (agent_id.empty()) {
-        const bool answer_only =
-            base::is_text(task, store::task::mode, "chat") && store::purpose_of(task).starts_unasked;
-        if (!answer_only) return std::nullopt;
+        if (!store::only_answers(task) || !store::purpose_of(task).starts_unasked) return std::nullopt;
         return by_setting("A message without an agent: an answer only, started without a separate approval");
     }
     const Record agent = store::load_record(db, Table::agents, agent_id);

@@ -9,7 +9,9 @@
 #include "base/time.h"
 #include "runs/preparation.h"
 #include "runs/work_settings.h"
+#include "store/purposes.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -27,12 +29,13 @@ struct Candidate {
 
 std::vector<Candidate> candidates_for(const Json& agent, const Json& task) {
     std::vector<Candidate> candidates;
-    if (!base::member(task, "teamStage").is_string()) {
+    const char* const backups = store::purpose_of(task).backups;
+    if (!backups) {
         for (const std::string& id : base::texts(agent, "fallbackAccounts"))
             candidates.push_back({id, std::nullopt});
         return candidates;
     }
-    for (const Json& backup : base::array(task, "teamBackups"))
+    for (const Json& backup : base::array(task, backups))
         candidates.push_back(
             {std::string{base::text(backup, "id")}, std::string{base::text(backup, "binding")}});
     return candidates;
@@ -51,9 +54,8 @@ std::string model_for(const Json& account, const Json& task, bool is_same_provid
 bool can_go_on(const Json& account, const Json& task) {
     const accounts::Method& method = accounts::method_of(account);
     const bool only_answers = method.service || method.local;
-    return base::is_text(account, "status", "connected") &&
-           !base::is_text(account, "execution", "project-read") &&
-           (method.agent || (only_answers && base::is_text(task, store::task::mode, "chat"))) &&
+    return base::is_text(account, "status", "connected") && !accounts::reads_projects(account) &&
+           (method.agent || (only_answers && store::only_answers(task))) &&
            (method.files || base::array(task, "attachments").empty());
 }
 

@@ -32,6 +32,7 @@ using store::Table;
 std::span<const PreparationStep> steps;
 
 void check_request(const Request& request) {
+    if (request.confirmed) return;
     constexpr std::string_view roles[] = {"planning", "review", "implementation", "fallback"};
     if (base::trim(request.prompt).empty() || base::count_characters(request.prompt) > 16'000)
         throw Failure{"Message must contain 1–16000 characters"};
@@ -53,6 +54,14 @@ void check_route(const Request& request, const Route& route) {
         throw Failure{"Select a model discovered from this Ollama account"};
 }
 
+Route find_route(Connection& db, const Request& request) {
+    if (request.confirmed)
+        return {std::make_shared<const Json>(request.confirmed->account), request.model, {}};
+    Route route = route_account(db, request.role.value_or("planning"), request.account, request.model);
+    check_route(request, route);
+    return route;
+}
+
 void check_dependencies(Connection& db, const Request& request) {
     if (request.depends_on.size() > 10) throw Failure{"Too many task dependencies"};
     for (const std::string& id : request.depends_on)
@@ -65,7 +74,7 @@ Json load_conversation(Connection& db, const Request& request) {
     return store::load_recent_messages(db, request.conversation, request.branch);
 }
 
-// An imported conversation stays as it came: the run writes into a new one.
+// An imported conversation stays as it came: the run writes into a new one, which knows what it follows.
 std::string conversation_to_write(Connection& db, const Request& request, const Route& route,
                                   const Json& conversation) {
     if (!base::is_text(base::member(conversation, "header"), "type", "imported")) return request.conversation;
@@ -73,7 +82,14 @@ std::string conversation_to_write(Connection& db, const Request& request, const 
         throw Failure{"Confirm that the selected imported branch may be sent as context to this provider"};
     }
     const std::string_view project = base::text(base::member(conversation, "organization"), "projectId");
-    return store::create_conversation(db, base::text(*route.account, "id"), project, request.agent);
+    const std::string id =
+        store::create_conversation(db, base::text(*route.account, "id"), project, request.agent);
+    Json header = *store::load_header(db, id);
+    const Json& end = base::member(base::member(conversation, "header"), "currentNode");
+    header["follows"] = {{"conversationId", request.conversation},
+                         {"branch", request.branch ? Json(*request.branch) : end}};
+    store::save_header(db, header);
+    return id;
 }
 
 Record load_agent(Connection& db, const std::string& id) {
@@ -82,12 +98,16 @@ Record load_agent(Connection& db, const std::string& id) {
     return agent ? agent : none;
 }
 
+Record find_agent(Connection& db, const Request& request) {
+    if (request.confirmed) return std::make_shared<const Json>(request.confirmed->agent);
+    return load_agent(db, request.agent);
+}
+
 Json earlier_messages(const Preparation& preparation) {
     const Request& request = preparation.request;
     if (request.messages.is_array()) return request.messages;
     if (!request.include_context) return Json::array();
-    const bool is_way = store::is_plain_chat(base::member(preparation.conversation, "header"));
-    return context_snapshot(preparation.conversation, is_way ? std::nullopt : request.branch);
+    return said_before(preparation.db, preparation.conversation, request.branch);
 }
 
 Json interface_language(Connection& db) {
@@ -98,8 +118,7 @@ Json interface_language(Connection& db) {
 Json new_task(const Preparation& preparation, const std::string& conversation) {
     const Request& request = preparation.request;
     const Json& account = *preparation.route.account;
-    const bool reads_project =
-        preparation.method().reads && base::is_text(account, "execution", "project-read");
+    const bool reads_project = preparation.method().reads && accounts::reads_projects(account);
     const std::string_view project = preparation.project();
     Json task = {{"id", request.id.empty() ? base::new_uuid() : request.id},
                  {"conversationId", conversation},
@@ -127,13 +146,14 @@ Json new_task(const Preparation& preparation, const std::string& conversation) {
     if (!request.chat_prompt.empty()) task["chatPrompt"] = request.chat_prompt;
     if (!request.language_text.empty()) task["languageText"] = request.language_text;
     if (!request.attached.is_null()) task["attachments"] = request.attached;
+    if (request.confirmed) task.update(request.confirmed->known);
     return task;
 }
 
-void take_steps(Preparation& preparation) {
+void take_all_steps(Preparation& preparation) {
     if (store::purpose_of(preparation.task).has_tools) {
-        for (const PreparationStep step : steps)
-            step(preparation);
+        for (const PreparationStep& step : steps)
+            if (!preparation.request.confirmed || step.with == Confirms::nothing) step.add(preparation);
     } else {
         preparation.task.update({{store::task::mode, "chat"}, {"quick", true}});
     }
@@ -163,16 +183,15 @@ Json settle_start(Connection& db, const Request& request, Json& task) {
 
 Json prepare_task(Connection& db, const std::filesystem::path& profile, const Request& request) {
     check_request(request);
-    Route route = route_account(db, request.role.value_or("planning"), request.account, request.model);
-    check_route(request, route);
+    Route route = find_route(db, request);
     Json conversation = load_conversation(db, request);
     const std::string written = conversation_to_write(db, request, route, conversation);
     check_dependencies(db, request);
 
     Preparation preparation{
-        db, profile, request, std::move(route), std::move(conversation), load_agent(db, request.agent), {}};
+        db, profile, request, std::move(route), std::move(conversation), find_agent(db, request), {}};
     Json& task = preparation.task = new_task(preparation, written);
-    take_steps(preparation);
+    take_all_steps(preparation);
     task[store::task::messages] =
         assemble_messages(*preparation.agent, task);  // made of all that stands above
     task["subscriptionSnapshot"] = accounts::read_account_observation(db, *preparation.route.account);
@@ -187,6 +206,11 @@ Json prepare_task(Connection& db, const std::filesystem::path& profile, const Re
 
 void set_preparation_steps(std::span<const PreparationStep> all) {
     steps = all;
+}
+
+void take_steps(Preparation& preparation, Confirms with) {
+    for (const PreparationStep& step : steps)
+        if (step.with == with) step.add(preparation);
 }
 
 Json prepare(Connection& db, const std::filesystem::path& profile, const Request& request) {
@@ -208,7 +232,7 @@ void renew_context(Connection& db, Json& task) {
     if (!base::flag(task, "includeContext") || !base::member(task, "branch").is_null() ||
         !base::is_text(task, "contextConversationId", conversation))
         return;
-    Json snapshot = context_snapshot(store::load_recent_messages(db, conversation), std::nullopt);
+    Json snapshot = said_before(db, store::load_recent_messages(db, conversation), std::nullopt);
     if (snapshot == base::member(task, store::task::earlier_messages)) return;
     task[store::task::earlier_messages] = std::move(snapshot);
     renew_messages(db, task);

@@ -21,6 +21,14 @@ struct Earlier {
     std::string handoff;  // what was done (handoff.h)
 };
 
+// An agent for its part in work that the person has confirmed as a whole: what it is, may do and knows is
+// settled, whatever its records say by now.
+struct Confirmed {
+    Json agent;
+    Json account;
+    Json known;  // members of the task
+};
+
 // The kind of a failure: the account that was chosen has to be connected first.
 inline constexpr const char* not_connected = "not-connected";
 
@@ -52,6 +60,8 @@ struct Request {
     Json messages;              // [{role, content}] in place of the conversation's; null: those
     Json attached;              // files that were stored before, as a task's record has them; null: none
     std::string id;             // of the task, where files were stored for it before; empty: a new one
+
+    std::optional<Confirmed> confirmed;  // in place of what `account` and `agent` name
 
     // The members of the task's record that tell why it runs (store/purposes.h), and what belongs to that.
     Json purpose = Json::object();

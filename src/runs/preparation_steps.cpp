@@ -10,6 +10,7 @@
 #include "runs/summary.h"
 #include "store/chats/organization.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -67,10 +68,11 @@ void add_history_scope(Preparation& preparation) {
 }
 
 void add_working_folder(Preparation& preparation) {
+    if (preparation.request.confirmed) return;
     Json& task = preparation.task;
     const Json setting = folders::folder_setting(preparation.db, preparation.project());
     task["workingFolder"] = setting;
-    if (preparation.is_work()) {
+    if (store::may_change_files(store::rights_of_run(task))) {
         task[store::task::work_folder] =
             folders::work_folder(preparation.db, preparation.project(), preparation.profile).string();
         return;
@@ -81,7 +83,7 @@ void add_working_folder(Preparation& preparation) {
                         "tools or editing; existing tool permissions still apply.",
                         *path));
     }
-    if (base::is_text(task, store::task::mode, "project-read"))
+    if (store::reads_project(task))
         task[store::task::work_folder] = folders::read_folder(setting, preparation.profile).string();
 }
 

@@ -21,13 +21,23 @@ struct Preparation {
 
     std::string_view project() const;  // empty: none
     const accounts::Method& method() const { return accounts::method_of(*route.account); }
-    bool is_work() const { return base::is_text(task, "executionMode", "work"); }
     void add_context(std::string_view text);
 };
-using PreparationStep = void (*)(Preparation&);
+
+// What a team's members know is confirmed with the team: some of it is the same for all of them, some is each
+// agent's own. Their tasks don't ask for it again.
+enum class Confirms { nothing, team, member };
+
+struct PreparationStep {
+    void (*add)(Preparation&);
+    Confirms with = Confirms::nothing;
+};
 
 // What every room adds to a request, in this order. Handed over once, before the first request.
 void set_preparation_steps(std::span<const PreparationStep> steps);
+
+// Those steps alone that are confirmed so.
+void take_steps(Preparation& preparation, Confirms with);
 
 // What this room adds.
 void add_project_instructions(Preparation& preparation);

@@ -11,8 +11,6 @@ namespace runs {
 
 namespace {
 
-constexpr std::string_view request_heading = "Original request:";
-constexpr std::string_view report_heading = "What the previous run reported:";
 constexpr std::string_view mark_begin = "[[tavrel:";
 constexpr std::string_view citation_begin = ":codex-file-citation{";
 constexpr std::string_view fence = "```";
@@ -57,11 +55,12 @@ std::string original_request(const Json& task) {
     const std::string_view written = base::text(task, "chatPrompt");
     if (!base::trim(written).empty()) return std::string{written};
     const std::string_view prompt = base::text(task, "prompt");
-    const std::size_t heading = prompt.find(request_heading);
-    if (!prompt.starts_with("[Continuation ") || heading == std::string_view::npos)
+    const std::string_view request = base::trim(continuation::request);
+    const std::size_t heading = prompt.find(request);
+    if (!prompt.starts_with(continuation::beginning) || heading == std::string_view::npos)
         return std::string{prompt};
-    const std::string_view rest = prompt.substr(heading + request_heading.size());
-    return std::string{base::trim(rest.substr(0, rest.find(report_heading)))};
+    const std::string_view rest = prompt.substr(heading + request.size());
+    return std::string{base::trim(rest.substr(0, rest.find(base::trim(continuation::report))))};
 }
 
 std::string language_text(const Json& task) {

@@ -9,6 +9,13 @@
 // What the texts of a task say. Nothing here fails or reads anything but its arguments.
 namespace runs {
 
+// How the prompt begins of a run that goes on where another stopped, and what it says of that.
+namespace continuation {
+inline constexpr std::string_view beginning = "[Continuation ";
+inline constexpr std::string_view request = "\n\nOriginal request:\n";
+inline constexpr std::string_view report = "\n\nWhat the previous run reported:\n";
+}  // namespace continuation
+
 // The request as the person wrote it, also when the prompt is a continuation of earlier work.
 std::string original_request(const Json& task);
 

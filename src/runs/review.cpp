@@ -63,6 +63,15 @@ std::string review_prompt(std::string_view name, const Json& task) {
     return std::string{base::first_characters(prompt, most_prompt)};
 }
 
+// Nobody reads the chat of such work, so whoever shows the work shows the review.
+void note_review(store::Connection& db, const Json& task, const Json& review) {
+    const Record stored = store::load_record(db, Table::tasks, base::text(task, "id"));
+    if (!stored) return;
+    Json reviewed = *stored;
+    reviewed["reviewId"] = review["id"];
+    store::save_record(db, Table::tasks, reviewed);
+}
+
 }  // namespace
 
 bool start_review(store::Profile& profile, const Json& task) {
@@ -75,16 +84,18 @@ bool start_review(store::Profile& profile, const Json& task) {
     if (account.empty() || account == "auto") throw Failure{"The advisor needs its own account"};
 
     const std::string name{base::text(*agent, "name", "Agent")};
-    prepare(*db, profile.folder,
-            {.conversation = std::string{base::text(task, "conversationId")},
-             .account = account,
-             .agent = std::string{base::text(*advisor, "id")},
-             .model = std::string{base::text(*advisor, "model")},
-             .prompt = review_prompt(name, task),
-             .language_text = language_text(task),
-             .purpose = {{"reviewOf", base::member(task, "id")}},
-             .approval = Approval{fmt::format("Advisor review of {}'s answer, set up on the agent", name),
-                                  {{"advisorOf", base::member(task, "id")}}}});
+    const Json review =
+        prepare(*db, profile.folder,
+                {.conversation = std::string{base::text(task, "conversationId")},
+                 .account = account,
+                 .agent = std::string{base::text(*advisor, "id")},
+                 .model = std::string{base::text(*advisor, "model")},
+                 .prompt = review_prompt(name, task),
+                 .language_text = language_text(task),
+                 .purpose = {{"reviewOf", base::member(task, "id")}},
+                 .approval = Approval{fmt::format("Advisor review of {}'s answer, set up on the agent", name),
+                                      {{"advisorOf", base::member(task, "id")}}}});
+    if (store::purpose_of(task).is_part) note_review(*db, task, review);
     return true;
 }
 

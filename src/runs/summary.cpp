@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "memory/shared_memory.h"
 #include "providers/sessions.h"
+#include "runs/context_snapshot.h"
 #include "runs/preparation.h"
 #include "runs/queue.h"
 #include "runs/routing.h"
@@ -26,7 +27,6 @@ using store::Record;
 using store::Table;
 
 constexpr std::int64_t window = 20;  // messages: what a prompt carries, and what one summary run reads
-constexpr std::size_t most_message = 8000;
 constexpr std::size_t most_earlier = 4000;
 constexpr std::size_t most_in_prompt = 6000;
 constexpr std::int64_t pause_after_failure = 900;
@@ -92,7 +92,7 @@ Batch read_batch(Connection& db, std::string_view conversation, std::int64_t sta
             if (!is_turn(message)) continue;
             batch.messages.push_back(
                 {{"role", message["role"]},
-                 {"content", base::first_characters(base::text(message, "text"), most_message)}});
+                 {"content", base::first_characters(base::text(message, "text"), longest_message)}});
         }
         return batch;
     });
@@ -181,25 +181,18 @@ Json context_status(Connection& db, std::string_view conversation) {
     const Record note = load_note(db, conversation);
     const std::int64_t covered = covered_by(note);
 
-    std::int64_t carried = 0;
     std::size_t characters = 0;
-    base::or_say("Cannot read the conversation", [&] {
-        store::Rows rows =
-            db.query("SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC",
-                     conversation);
-        while (carried < window && rows.next()) {
-            const Json message = store::open_payload(rows.text(0));
-            if (!is_turn(message)) continue;
-            characters += std::min(base::count_characters(base::text(message, "text")), most_message);
-            ++carried;
-        }
+    const Json carried = base::or_say("Cannot read the conversation", [&] {
+        return said_before(db, store::load_recent_messages(db, conversation), std::nullopt);
     });
+    for (const Json& message : carried)
+        characters += base::count_characters(base::text(message, "content"));
     const Json written = note ? base::member(*note, "createdAt") : base::member({}, "createdAt");
     const Record session = store::load_record(db, Table::settings, providers::session_row(conversation));
     const store::Record organization = store::load_organization(db, conversation);
     const std::string notes =
         memory::shared_memory(db, base::text(*organization, "projectId"), "", conversation);
-    return {{"carried", carried},
+    return {{"carried", carried.size()},
             {"noteTokens", base::count_characters(notes) / 4},
             {"messageTokens", characters / 4},
             {"summaryTokens", base::count_characters(load_summary(db, conversation).value_or("")) / 4},

@@ -27,15 +27,21 @@ bool used_browser_lately(store::Connection& db, std::string_view conversation) {
     return base::now_seconds() - base::integer(*used, "at") < 7200;
 }
 
+// In a team those get one whose part needs it.
+bool gets_browser(const Preparation& preparation) {
+    const std::string_view browser = preparation.method().browser;
+    if (browser.empty() || std::ranges::count(preparation.task[store::task::tools_off], Json("browser")) > 0)
+        return false;
+    return !preparation.request.confirmed || preparation.request.needs_browser || browser == "needed";
+}
+
 void add_tools(Preparation& preparation) {
     Json& task = preparation.task;
-    const std::string_view browser = preparation.method().browser;
     task[store::task::tools_off] = switched_off_tools(*preparation.agent);
-    const bool has_browser =
-        !browser.empty() && std::ranges::count(task[store::task::tools_off], Json("browser")) == 0;
+    const bool has_browser = gets_browser(preparation);
     task[store::task::browser] = has_browser;
     task["downloadsDir"] = downloads_folder(preparation.db);
-    if (browser == "needed" && has_browser &&
+    if (preparation.method().browser == "needed" && has_browser &&
         used_browser_lately(preparation.db, base::text(task, "conversationId")))
         task["needsBrowser"] = true;
 }
@@ -79,7 +85,7 @@ void add_work_settings(Preparation& preparation) {
     task[store::task::mode] = "work";
     const bool is_narrowed = rights == store::Rights::asks && method.decides.empty();
     const bool stays = rights == store::Rights::files || is_narrowed;
-    task[store::task::access] = stays ? "folder" : rights == store::Rights::asks ? "ask" : "full";
+    task[store::task::access] = store::word_of_run(stays ? store::Rights::files : rights);
     if (is_narrowed) {
         task["accessNote"] =
             "Gemini cannot hand its approval questions to Tavrel; this run uses the narrower project-folder "
@@ -107,7 +113,7 @@ void add_work_settings(Preparation& preparation) {
 
 void settle_for_account(Json& task, const Json& account_before) {
     const accounts::Method& method = accounts::method_of(base::member(task, store::task::account));
-    if (base::is_text(task, store::task::mode, "project-read")) {
+    if (store::reads_project(task)) {
         task[store::task::mode] = "chat";  // only an account that is meant for it looks into a project
         task.erase(store::task::work_folder);
     }
@@ -117,7 +123,7 @@ void settle_for_account(Json& task, const Json& account_before) {
         method.decides == "person" ||
         (!method.decides.empty() && method.decides == accounts::method_of(account_before).decides);
     if (store::rights_of_run(task) == store::Rights::asks && !asks_as_before) {
-        task[store::task::access] = "folder";
+        task[store::task::access] = store::word_of_run(store::Rights::files);
         task[store::task::own_setup] = false;
         for (const char* const name : {"alwaysAllow", "plugins", "pluginsForTask"})
             task.erase(name);

@@ -36,7 +36,7 @@ void add_packages(runs::Preparation& preparation) {
             "Reviewed skill packages are not available in work mode yet. Put the instructions in the agent's "
             "personality, or use a read-only agent."};
     }
-    if (base::is_text(preparation.task, store::task::mode, "project-read")) {
+    if (store::reads_project(preparation.task)) {
         throw Failure{
             "Native skills currently use a separate bounded skill workspace. Choose chat execution for this "
             "account."};

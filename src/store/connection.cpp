@@ -6,6 +6,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "store/damage.h"
+#include "store/disk_room.h"
 #include "store/temporary_files.h"
 
 namespace store {
@@ -15,7 +16,7 @@ namespace {
 constexpr int counted_bits = 40;  // of a version: a table's own writes; above them: everything else
 
 [[noreturn]] void fail() {
-    throw Failure{database_failure};
+    throw Failure{database_failure, database_refused};
 }
 
 void check(int result) {

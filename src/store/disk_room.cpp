@@ -1,5 +1,6 @@
 #include "store/disk_room.h"
 
+#include "base/failure.h"
 #include "store/chats/search.h"
 #include "store/imports/steps.h"
 
@@ -62,6 +63,11 @@ bool has_room(const std::filesystem::path& place, std::uintmax_t bytes) {
     std::error_code unknown;
     const std::filesystem::space_info disk = std::filesystem::space(place, unknown);
     return unknown || disk.available >= bytes + left_to_others;
+}
+
+bool has_database_refused(const std::exception& failure) {
+    const auto* const known = dynamic_cast<const Failure*>(&failure);
+    return known && known->kind == database_refused;
 }
 
 void give_back_room(Workspace& workspace, const std::stop_token& stop) {

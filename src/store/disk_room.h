@@ -10,6 +10,10 @@ namespace store {
 // full disk would keep the workspace from saving anything.
 bool has_room(const std::filesystem::path& place, std::uintmax_t bytes);
 
+// The kind of a failure of SQLite, which doesn't tell a full disk from other troubles.
+inline constexpr const char* database_refused = "database";
+bool has_database_refused(const std::exception& failure);
+
 // What was deleted leaves pages in the file that hold nothing; later records use them again. When they are
 // many, as after an import that was let go, this gives them back to the disk, in short steps. Before that it
 // takes back what an import could not take back itself.

@@ -56,13 +56,13 @@ void copy_contents(Connection& from, Connection& to, const std::function<void()>
     // Its end without the last step takes everything back.
     const std::unique_ptr<sqlite3_backup, int (*)(sqlite3_backup*)> copy{
         sqlite3_backup_init(to.handle(), "main", from.handle(), "main"), &sqlite3_backup_finish};
-    if (!copy) throw Failure{database_failure};
+    if (!copy) throw Failure{database_failure, database_refused};
     while (true) {
         before_step();
         const int result = sqlite3_backup_step(copy.get(), pages);
         if (result == SQLITE_DONE) return;
         if (result != SQLITE_OK && result != SQLITE_BUSY && result != SQLITE_LOCKED)
-            throw Failure{database_failure};
+            throw Failure{database_failure, database_refused};
         std::this_thread::sleep_for(pause);
     }
 }
@@ -84,7 +84,7 @@ void copy_workspace(const std::filesystem::path& file, const std::filesystem::pa
         leave_out_imports(target);
         target.script("PRAGMA journal_mode=DELETE");
     }
-    if (!disk || ::fsync(disk.get()) != 0) throw Failure{database_failure};
+    if (!disk || ::fsync(disk.get()) != 0) throw Failure{database_failure, database_refused};
 }
 
 void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy) {

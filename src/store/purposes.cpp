@@ -20,7 +20,8 @@ constexpr Purpose purposes[] = {
      .is_announced = false,
      .gives_way = true,
      .is_work = false,
-     .automatic = "summaries"},
+     .automatic = "summaries",
+     .chat = Purpose::nobodys},
     // An advisor's look at another run's answer.
     {.mark = "reviewOf",
      .is_chat = false,
@@ -28,18 +29,23 @@ constexpr Purpose purposes[] = {
      .is_followed_up = false,
      .title = "review",
      .is_work = false,
-     .automatic = "reviews"},
+     .automatic = "reviews",
+     .chat = Purpose::nobodys},
     // One member's part of a team's work.
-    {.mark = "teamStage", .goes_on = false, .is_part = true},
+    {.mark = "teamStage",
+     .goes_on = false,
+     .is_part = true,
+     .backups = "teamBackups",
+     .chat = Purpose::nobodys},
     // What one agent asks of another, and the answer to that.
     {.mark = "askDepth", .automatic = "colleagues", .starts_unasked = false},
     {.mark = "askedBy", .starts_unasked = false},
     // One step of a workflow, which tells the person itself how it goes.
     {.mark = "workflowRunId", .is_announced = false},
     // A regular check that found nothing new.
-    {.mark = "quiet", .is_followed_up = false, .is_announced = false},
+    {.mark = "quiet", .is_followed_up = false, .is_announced = false, .chat = Purpose::reports},
     // What a schedule has started.
-    {.mark = "scheduleId"},
+    {.mark = "scheduleId", .chat = Purpose::reports},
 };
 
 constexpr Purpose message;

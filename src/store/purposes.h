@@ -23,6 +23,10 @@ struct Purpose {
     bool is_work = true;          // else it only looks at the work of others, and statistics leave it out
     const char* automatic = nullptr;  // its name among the work that nobody asked for, in what agents used
     bool starts_unasked = true;       // without an agent, when it only answers, it needs no approval
+    const char* backups = nullptr;    // who may go on with it is told here in its record, not by its agent
+
+    // Whose chat it makes of the one in which it stands.
+    enum { persons, reports, nobodys } chat = persons;
 };
 
 const Purpose& purpose_of(const Json& task);

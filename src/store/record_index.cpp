@@ -70,8 +70,7 @@ Known read_known(const AnyRecord& record) {
     if (known.task.empty()) known.task = record.text("teamRunId");  // a member's task is part of that work
     for (const auto& [name, place] : time_members)
         known.*place = static_cast<std::int64_t>(record.seconds(name));
-    // Work that the app does for itself, and what the person has put away.
-    known.is_hidden = record.flag("quiet") || record.flag("hidden") || !record.text("memorySummary").empty();
+    known.is_hidden = is_hidden_run(record);
     known.is_undecided = record.flag("pendingMerge");
     known.has_changes = record.has_items("changes");
     return known;

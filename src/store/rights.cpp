@@ -6,8 +6,13 @@
 
 namespace store {
 
+namespace {
+
+constexpr std::string_view rising[] = {"read-only", "work", "ask", "full"};
+
+}  // namespace
+
 Rights rights_of_agent(const Json& agent) {
-    constexpr std::string_view rising[] = {"read-only", "work", "ask", "full"};
     const auto found = std::ranges::find(rising, base::text(agent, "permission"));
     return found == std::end(rising) ? Rights::answers : static_cast<Rights>(found - std::begin(rising));
 }
@@ -17,6 +22,22 @@ Rights rights_of_run(const Json& task) {
     const std::string_view access = base::text(task, task::access, "folder");
     if (access == "folder") return Rights::files;
     return access == "full" ? Rights::everything : Rights::asks;
+}
+
+bool reads_project(const Json& task) {
+    return base::is_text(task, task::mode, "project-read");
+}
+
+bool only_answers(const Json& task) {
+    return base::is_text(task, task::mode, "chat");
+}
+
+std::string_view word_of_agent(Rights rights) {
+    return rising[static_cast<int>(rights)];
+}
+
+std::string_view word_of_run(Rights rights) {
+    return may_leave_its_folder(rights) ? word_of_agent(rights) : "folder";
 }
 
 }  // namespace store

@@ -23,4 +23,12 @@ inline bool may_leave_its_folder(Rights rights) {
 Rights rights_of_agent(const Json& agent);
 Rights rights_of_run(const Json& task);
 
+// What a run without such rights gets: a look into its project's folder, or only what it is sent.
+bool reads_project(const Json& task);
+bool only_answers(const Json& task);
+
+// The words themselves, for whoever writes a record.
+std::string_view word_of_agent(Rights rights);
+std::string_view word_of_run(Rights rights);  // that may work
+
 }  // namespace store

@@ -60,21 +60,6 @@ bool is_placeholder_title(std::string_view title) {
     return title.size() >= 9 && title.starts_with("Imported ") && title.ends_with(" session");
 }
 
-std::vector<Json> first_messages(Connection& db, std::string_view conversation) {
-    std::vector<Json> messages;
-    Rows rows =
-        db.query("SELECT payload FROM main.messages WHERE conversation_id=?1 ORDER BY position LIMIT 30",
-                 conversation);
-    while (rows.next()) {
-        try {
-            messages.push_back(open_payload(rows.text(0)));
-        } catch (const Failure&) {
-            // The others may still give a title.
-        }
-    }
-    return messages;
-}
-
 // Nothing when it has one, or none can be found.
 std::optional<Json> with_better_title(Connection& db, std::string_view id, std::string_view sealed) {
     try {

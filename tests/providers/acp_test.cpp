@@ -12,6 +12,7 @@
 #include "store/failure_of.h"
 
 using namespace providers::acp;
+using store::Rights;
 using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
@@ -22,11 +23,11 @@ namespace {
 
 constexpr const char* folder = "/home/ann/work";
 
-Request request(Right right) {
+Request request(Rights rights) {
     return {.prompt = {{{"type", "text"}, {"text", "see @/go"}}},
             .folder = folder,
             .servers = Json::array(),
-            .rights = {.right = right,
+            .limits = {.rights = rights,
                        .folder = folder,
                        .tools = {"mcp__tavrel_history__search_history", "mcp__user_notes"}},
             .is_prepared_as_gemini = true};
@@ -56,8 +57,8 @@ struct Played {
     }
 };
 
-Played play(const std::string& program, Right right) {
-    Session session{request(right)};
+Played play(const std::string& program, Rights rights) {
+    Session session{request(rights)};
     Played played{{session.begin()}, {}, {}, {}};
     const auto file = platform::own_program().parent_path() / "standins" / "acp" / (program + ".jsonl");
     const std::string lines = base::read_file(file, 1 << 20);
@@ -80,20 +81,20 @@ TEST(AgentProtocol, EachProgramKeepsToItsRightInItsOwnWay) {
     using Names = std::vector<std::string>;
     const struct {
         const char* program;
-        Right right;
+        Rights rights;
         const char* mode;
         Names asked;
         Names outcomes;
     } cases[] = {
-        {"claude", Right::ask, "default", {"execute", "edit"}, {"allow-once", "reject", "reject"}},
-        {"claude", Right::folder, "default", {"execute", "edit"}, {"allow-once", "reject", "reject"}},
-        {"claude", Right::read, "default", {}, {"allow-once", "reject", "reject"}},
-        {"claude", Right::full, "bypassPermissions", {}, {"allow-once", "allow-once", "allow-once"}},
-        {"codex", Right::ask, "read-only", {"execute"}, {"allow_once", "cancel"}},
-        {"codex", Right::read, "read-only", {}, {"allow_once", "cancel"}},
-        {"gemini", Right::ask, "default", {"edit", "execute"}, {"proceed_once", "cancel", "cancel"}},
-        {"gemini", Right::folder, "default", {"execute"}, {"proceed_once", "proceed_once", "cancel"}},
-        {"opencode", Right::folder, "", {"", "execute"}, {"once", "reject", "reject"}},
+        {"claude", Rights::asks, "default", {"execute", "edit"}, {"allow-once", "reject", "reject"}},
+        {"claude", Rights::files, "default", {"execute", "edit"}, {"allow-once", "reject", "reject"}},
+        {"claude", Rights::answers, "default", {}, {"allow-once", "reject", "reject"}},
+        {"claude", Rights::everything, "bypassPermissions", {}, {"allow-once", "allow-once", "allow-once"}},
+        {"codex", Rights::asks, "read-only", {"execute"}, {"allow_once", "cancel"}},
+        {"codex", Rights::answers, "read-only", {}, {"allow_once", "cancel"}},
+        {"gemini", Rights::asks, "default", {"edit", "execute"}, {"proceed_once", "cancel", "cancel"}},
+        {"gemini", Rights::files, "default", {"execute"}, {"proceed_once", "proceed_once", "cancel"}},
+        {"opencode", Rights::files, "", {"", "execute"}, {"once", "reject", "reject"}},
     };
     for (const auto& [program, right, mode, asked, outcomes] : cases) {
         const Played played = play(program, right);
@@ -104,31 +105,31 @@ TEST(AgentProtocol, EachProgramKeepsToItsRightInItsOwnWay) {
 }
 
 TEST(AgentProtocol, NoProgramGetsFilesOrTerminalsFromTheApp) {
-    const std::vector<Json> sent = play("opencode", Right::full).sent;  // it asks to write a file
+    const std::vector<Json> sent = play("opencode", Rights::everything).sent;  // it asks to write a file
     EXPECT_TRUE(std::ranges::any_of(sent, [](const Json& reply) {
         return base::member(base::member(reply, "error"), "code") == -32601;
     }));
 }
 
 TEST(AgentProtocol, StepsAreShownWithWhatTheyDo) {
-    EXPECT_THAT(play("claude", Right::ask).steps,
+    EXPECT_THAT(play("claude", Rights::asks).steps,
                 ElementsAre("tool: tavrel_history · search_history", "terminal: id > shell-ran.txt",
                             "file: Write /home/ann/outside.txt"));
-    EXPECT_THAT(play("codex", Right::ask).steps,
+    EXPECT_THAT(play("codex", Rights::asks).steps,
                 ElementsAre("tool: tavrel_history · search_history", "terminal: id > shell-ran.txt",
                             "terminal: id > /home/ann/outside.txt"));
-    EXPECT_THAT(play("claude", Right::ask).text, HasSubstr("the file.\n\nI will write"));
+    EXPECT_THAT(play("claude", Rights::asks).text, HasSubstr("the file.\n\nI will write"));
 }
 
 TEST(AgentProtocol, WhatTheProjectSaysStartsNothing) {
-    const auto opened = [](Right right) {
-        const Played played = play("claude", right);
+    const auto opened = [](Rights rights) {
+        const Played played = play("claude", rights);
         return base::member(played.sent.at(1)["params"], "_meta").dump();
     };
-    EXPECT_THAT(opened(Right::folder),
+    EXPECT_THAT(opened(Rights::files),
                 AllOf(HasSubstr("strictMcpConfig"), HasSubstr(R"("settingSources":["user"])")));
-    EXPECT_EQ(opened(Right::full), "null");
-    Request unprepared = request(Right::ask);
+    EXPECT_EQ(opened(Rights::everything), "null");
+    Request unprepared = request(Rights::asks);
     unprepared.is_prepared_as_gemini = false;
     Session session{std::move(unprepared)};
     const Json gemini = {{"id", 1},
@@ -137,7 +138,7 @@ TEST(AgentProtocol, WhatTheProjectSaysStartsNothing) {
 }
 
 TEST(AgentProtocol, ClaudeCodePutsNoFileInThePlaceOfItsName) {
-    for (const Json& message : play("claude", Right::full).sent) {
+    for (const Json& message : play("claude", Rights::everything).sent) {
         if (!base::is_text(message, "method", "session/prompt")) continue;
         const Json& parts = message["params"]["prompt"];
         ASSERT_EQ(parts.size(), 2u);
@@ -150,60 +151,60 @@ TEST(AgentProtocol, ClaudeCodePutsNoFileInThePlaceOfItsName) {
 
 // An agent can write what it likes: into its input, its titles, the names of its tools.
 TEST(AgentProtocol, NoWordsOfAnAgentWidenItsRights) {
-    const auto judged = [](Right right, const char* call, const Manner* manner = nullptr) {
+    const auto judged = [](Rights rights, const char* call, const Manner* manner = nullptr) {
         const Json told = *base::read_json(call);
-        return judge(request(right).rights, told, tool_of(manner, told));
+        return judge(request(rights).limits, told, tool_of(manner, told));
     };
     const char* const own_name =
         R"({"rawInput":{"ServerName":"tavrel_history","ToolName":"search_history"}})";
-    EXPECT_EQ(judged(Right::read, own_name), Verdict::allow);
+    EXPECT_EQ(judged(Rights::answers, own_name), Verdict::allow);
     const Manner* const claude =
         manner_of({{"agentInfo", {{"name", "@agentclientprotocol/claude-agent-acp"}}}});
-    const std::tuple<Right, const char*, const Manner*, Verdict> cases[] = {
-        {Right::read, own_name, claude, Verdict::deny},
-        {Right::read, R"({"rawInput":{"ServerName":"tavrel_history","ToolName":"search_history","x":1}})",
+    const std::tuple<Rights, const char*, const Manner*, Verdict> cases[] = {
+        {Rights::answers, own_name, claude, Verdict::deny},
+        {Rights::answers, R"({"rawInput":{"ServerName":"tavrel_history","ToolName":"search_history","x":1}})",
          nullptr, Verdict::deny},
-        {Right::read, R"({"kind":"read","rawInput":{"command":"rm a"}})", nullptr, Verdict::deny},
-        {Right::read, R"({"kind":"read","locations":[{"path":"/home/ann/.ssh/id"}]})", nullptr,
+        {Rights::answers, R"({"kind":"read","rawInput":{"command":"rm a"}})", nullptr, Verdict::deny},
+        {Rights::answers, R"({"kind":"read","locations":[{"path":"/home/ann/.ssh/id"}]})", nullptr,
          Verdict::deny},
-        {Right::read, R"({"kind":"read","locations":[{"path":"a.txt"}]})", nullptr, Verdict::allow},
-        {Right::folder, R"({"kind":"edit","locations":[{"path":"/home/ann/work/a"}]})", nullptr,
+        {Rights::answers, R"({"kind":"read","locations":[{"path":"a.txt"}]})", nullptr, Verdict::allow},
+        {Rights::files, R"({"kind":"edit","locations":[{"path":"/home/ann/work/a"}]})", nullptr,
          Verdict::allow},
-        {Right::folder, R"({"kind":"edit","locations":[{"path":"/home/ann/work/a/.git/hooks/x"}]})", nullptr,
+        {Rights::files, R"({"kind":"edit","locations":[{"path":"/home/ann/work/a/.git/hooks/x"}]})", nullptr,
          Verdict::ask},
-        {Right::folder, R"({"kind":"edit","locations":[{"path":"/home/ann/work/../b"}]})", nullptr,
+        {Rights::files, R"({"kind":"edit","locations":[{"path":"/home/ann/work/../b"}]})", nullptr,
          Verdict::ask},
-        {Right::folder, R"({"kind":"edit","locations":[{"path":"a"}],"rawInput":{"file_path":"/etc/a"}})",
+        {Rights::files, R"({"kind":"edit","locations":[{"path":"a"}],"rawInput":{"file_path":"/etc/a"}})",
          nullptr, Verdict::ask},
-        {Right::folder, R"({"kind":"edit","title":"Edit a"})", nullptr, Verdict::ask},
-        {Right::folder, R"({"kind":"think","name":"mcp__user_notes__add"})", claude, Verdict::allow},
-        {Right::folder, R"({"kind":"other","name":"mcp__user_notes2__add"})", claude, Verdict::ask},
+        {Rights::files, R"({"kind":"edit","title":"Edit a"})", nullptr, Verdict::ask},
+        {Rights::files, R"({"kind":"think","name":"mcp__user_notes__add"})", claude, Verdict::allow},
+        {Rights::files, R"({"kind":"other","name":"mcp__user_notes2__add"})", claude, Verdict::ask},
     };
     for (const auto& [right, call, manner, verdict] : cases)
         EXPECT_EQ(judged(right, call, manner), verdict) << call;
 }
 
 TEST(AgentProtocol, WhatOthersRunIsChangedOnlyWhenThePersonSaysSoEachTime) {
-    Request asks = request(Right::ask);
-    asks.rights.always = {"edit"};
+    Request asks = request(Rights::asks);
+    asks.limits.always = {"edit"};
     const auto judged = [&](const char* path) {
-        return judge(asks.rights, {{"kind", "edit"}, {"locations", {{{"path", path}}}}}, std::nullopt);
+        return judge(asks.limits, {{"kind", "edit"}, {"locations", {{{"path", path}}}}}, std::nullopt);
     };
     EXPECT_EQ(judged("notes.txt"), Verdict::allow);
     EXPECT_EQ(judged(".vscode/tasks.json"), Verdict::ask);
 }
 
 TEST(AgentProtocol, ToolsThatAreSwitchedOffStayOffWhateverElseIsAllowed) {
-    Request free = request(Right::full);
-    free.rights.off = {"shell"};
+    Request free = request(Rights::everything);
+    free.limits.off = {"shell"};
     Session session{free};
     session.hear({{"id", 1}, {"result", {{"protocolVersion", 1}, {"agentInfo", {{"name", "codex-acp"}}}}}});
     const Heard opened = session.hear(*base::read_json(
         R"({"id":2,"result":{"sessionId":"s","modes":{"availableModes":[{"id":"agent-full-access"},{"id":"read-only"}]}}})"));
     ASSERT_EQ(opened.replies.size(), 1);  // nothing more before the program has confirmed it
     EXPECT_EQ(opened.replies[0]["params"]["modeId"], "read-only");
-    EXPECT_EQ(judge(free.rights, {{"kind", "execute"}}, std::nullopt), Verdict::deny);
-    EXPECT_EQ(judge(free.rights, {{"kind", "edit"}}, std::nullopt), Verdict::allow);
+    EXPECT_EQ(judge(free.limits, {{"kind", "execute"}}, std::nullopt), Verdict::deny);
+    EXPECT_EQ(judge(free.limits, {{"kind", "edit"}}, std::nullopt), Verdict::allow);
     EXPECT_EQ(failure_of([&] { session.hear({{"id", 4}, {"error", {{"code", 1}}}}); }), not_kept);
 }
 
@@ -212,17 +213,17 @@ TEST(AgentProtocol, ALinkLeadsNowhereUnasked) {
     std::filesystem::create_directories(work);
     std::filesystem::create_symlink("/etc", work / "here");
     std::filesystem::create_symlink("/tmp/not there yet", work / "new");
-    const Rights rights{.right = Right::folder, .folder = std::filesystem::canonical(work)};
+    const Limits limits{.rights = Rights::files, .folder = std::filesystem::canonical(work)};
     for (const char* const path : {"here/hosts", "new", "/tmp"})
-        EXPECT_EQ(judge(rights, {{"kind", "edit"}, {"locations", {{{"path", path}}}}}, std::nullopt),
+        EXPECT_EQ(judge(limits, {{"kind", "edit"}, {"locations", {{{"path", path}}}}}, std::nullopt),
                   Verdict::ask);
-    EXPECT_EQ(judge(rights, {{"kind", "edit"}, {"locations", {{{"path", "a"}}}}}, std::nullopt),
+    EXPECT_EQ(judge(limits, {{"kind", "edit"}, {"locations", {{{"path", "a"}}}}}, std::nullopt),
               Verdict::allow);
     std::filesystem::remove_all(work);
 }
 
 TEST(AgentProtocol, AStopAnswersWhatIsOpenAndEndsTheTurn) {
-    Session session{request(Right::ask)};
+    Session session{request(Rights::asks)};
     EXPECT_FALSE(session.stop());
     session.hear({{"id", 1}, {"result", {{"protocolVersion", 1}}}});
     session.hear({{"id", 2}, {"result", {{"sessionId", "s"}}}});
@@ -240,7 +241,7 @@ TEST(AgentProtocol, AStopAnswersWhatIsOpenAndEndsTheTurn) {
 
 TEST(AgentProtocol, ThePersonSeesTheCommandBehindAChange) {
     const auto input_told = [](const char* raw) {
-        Session session{request(Right::ask)};
+        Session session{request(Rights::asks)};
         session.hear({{"id", 1}, {"result", {{"protocolVersion", 1}}}});
         session.hear({{"id", 2}, {"result", {{"sessionId", "s"}}}});
         const Json change = {{"type", "diff"}, {"path", "a"}, {"oldText", ""}, {"newText", "b"}};

@@ -150,6 +150,19 @@ TEST_F(AgentRuns, KnowTheFilesOfTheirConversation) {
                       HasSubstr("The chat also has 1 older attached file(s)"), HasSubstr("the newer file")));
 }
 
+TEST_F(AgentRuns, AreToldOfNoToolsThatTheyDoWithout) {
+    claude.play("read\nplay " + (transcripts / "answer.jsonl").string());
+    const std::tuple<const char*, Json, bool> cases[] = {{"model", "opus", true},
+                                                         {"quick", true, false},
+                                                         {"teamStage", "worker", false},
+                                                         {"reviewOf", "t", false}};
+    for (const auto& [member, value, has_tools] : cases) {
+        take_turn(Json::object({{member, value}}));
+        const Json told = claude.calls().back();
+        EXPECT_EQ(told.dump().find("propose_schedule") != std::string::npos, has_tools) << member << told;
+    }
+}
+
 TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
     play("read\nplay FILES/answer.jsonl");
     take_turn();

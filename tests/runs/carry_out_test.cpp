@@ -327,6 +327,14 @@ TEST_F(CarriedOut, AnUnfinishedAnswerGoesOnAndTheAdvisorLooksAtIt) {
     EXPECT_EQ((*tasks[2])["attachments"], attachments);
 }
 
+TEST_F(CarriedOut, WhatTheAdvisorSaysOfATeamsWorkIsFoundWithIt) {
+    store::save_record(*test.lock(), Table::agents, {{"id", "ben"}, {"accountId", "a"}});
+    save_agent({{"advisorId", "ben"}});
+    const Json part =
+        run({{"id", "part"}, {"teamStage", "worker"}}, {answer("Beds"), answer("Fine")}, "completed");
+    EXPECT_EQ(load(Table::tasks, base::text(part, "reviewId"))["reviewOf"], "part");
+}
+
 TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     const std::filesystem::path folder = test.folder.path / "work";
     std::filesystem::create_directories(folder);

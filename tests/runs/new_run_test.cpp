@@ -290,6 +290,19 @@ TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
     EXPECT_TRUE(store::conversation_exists(*test.lock(), task["conversationId"].get<std::string>()));
     EXPECT_NE(task["conversationId"], "old");
     EXPECT_EQ(task["contextSnapshot"], Json::parse(R"([{"role":"user","content":"Long ago"}])"));
+
+    // From then on, too, as long as there is room.
+    run.request.conversation = task["conversationId"];
+    const auto oldest_of = [&](std::size_t messages) {
+        const Json sent = create(run)["contextSnapshot"];
+        EXPECT_EQ(sent.size(), messages);
+        return std::string{base::text(sent[0], "content")};
+    };
+    store::append_message(*test.lock(), run.request.conversation, "user", "Go on", {});
+    EXPECT_EQ(oldest_of(2), "Long ago");
+    for (int i = 0; i < 19; ++i)
+        store::append_message(*test.lock(), run.request.conversation, "assistant", "Fine", {});
+    EXPECT_EQ(oldest_of(20), "Go on");
 }
 
 }  // namespace

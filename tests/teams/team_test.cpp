@@ -18,6 +18,7 @@ using store::Table;
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 namespace {
@@ -159,6 +160,35 @@ TEST_F(Teams, AnswerInTheChatTheyWereAskedIn) {
     EXPECT_EQ(test.desktop.notifications()[0], "ada finished the task: Plan the beds");
     EXPECT_THAT(base::text(load(Table::memory, "auto-" + planning["id"].get<std::string>()), "text"),
                 HasSubstr("asked: Plan the beds"));
+}
+
+// Such a program can't be held to answering without tools, but to changing nothing.
+TEST_F(Teams, PlanWithAnyProgramWithoutTouchingFiles) {
+    save(Table::accounts, {{"id", "own"}, {"method", "acp"}, {"status", "connected"}});
+    Json ada = agent("ada");
+    ada["permission"] = "full";
+    save(Table::agents, ada);
+    const Json run = start();
+    const Json planning = load(Table::tasks, run["activeTaskId"].get<std::string>());
+    EXPECT_FALSE(planning.contains("quick"));
+    EXPECT_EQ(planning["executionMode"], "chat");
+    EXPECT_FALSE(planning.contains("access"));
+    EXPECT_THAT(planning["requestMessages"][0]["content"].get<std::string>(), Not(HasSubstr("NO tools")));
+}
+
+TEST_F(Teams, KnowWhatWasConfirmedAndNothingLater) {
+    const auto note = [&](const char* id, const char* text) {
+        save(Table::memory, {{"id", id}, {"text", text}, {"scope", "shared"}});
+    };
+    note("first", "Tulips are toxic to cats");
+    answers({later + beds_for_ben});
+    const Json run = start();
+    note("second", "The fence is new");
+    may_answer = true;
+    wait_for_stage(run, "worker");
+    const std::string id = load(Table::settings, run["id"].get<std::string>())["activeTaskId"];
+    EXPECT_THAT(load(Table::tasks, id)["requestMessages"][0]["content"].get<std::string>(),
+                AllOf(HasSubstr("Tulips"), Not(HasSubstr("fence"))));
 }
 
 TEST_F(Teams, StartOnlyWithWhatWasConfirmed) {
@@ -320,17 +350,26 @@ TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
     const TestFolder garden;
     save(Table::projects, {{"id", "garden"}, {"name", "Garden"}, {"folder", garden.path.string()}});
     Json ben = agent("ben");
-    ben.update({{"permission", "full"}, {"tools", {{"web", false}}}});
+    ben.update({{"permission", "full"},
+                {"tools", {{"web", false}}},
+                {"isolated", true},
+                {"allowedCommands", {"make", "node"}}});
     save(Table::agents, ben);
     answers({later + beds_for_ben});
     const Json run = start({{"projectId", "garden"}});
-    ben.update({{"permission", "ask"}, {"tools", {{"web", true}, {"shell", false}}}});
+    ben.update({{"permission", "ask"},
+                {"tools", {{"web", true}, {"shell", false}}},
+                {"allowedCommands", {"node", "python3"}}});
     save(Table::agents, ben);
     may_answer = true;
     wait_for_stage(run, "worker");
     const std::string task = load(Table::settings, run["id"].get<std::string>())["activeTaskId"];
-    EXPECT_EQ(load(Table::tasks, task)["access"], "ask");
-    EXPECT_EQ(load(Table::tasks, task)["toolsOff"], Json({"web", "shell"}));
+    const Json work = load(Table::tasks, task);
+    EXPECT_EQ(work["access"], "ask");
+    EXPECT_EQ(work["toolsOff"], Json({"web", "shell"}));
+    EXPECT_EQ(work["allowedCommands"], Json({"node"}));
+    EXPECT_EQ(work["workingFolderCanonical"], garden.path.string());  // where the others work, too
+    EXPECT_FALSE(base::flag(work, "isolated"));
 }
 
 }  // namespace

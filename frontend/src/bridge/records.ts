@@ -190,15 +190,13 @@ export interface Task {
   generatedImages?: { path: string }[] | null;
   /** The next part of an answer that the agent could not finish in one go. */
   continued?: boolean;
-  /** Work that the app does for itself, such as a summary of a long chat. */
-  quiet?: boolean;
-  memorySummary?: string | null;
   reviewOf?: string | null;
   /** The team for whose work it is. */
   teamRunId?: string | null;
   /** What has started it by itself. */
   scheduleId?: string | null;
   workflowRunId?: string | null;
+  /** Work that the app does for itself, such as a summary of a long chat, or what the person has put away. */
   hidden?: boolean;
   /** Another agent asked for this run, or it brings that agent's answer. */
   askedBy?: Sender | null;

@@ -54,9 +54,7 @@ export const chatOf = ({ originConversation, conversationId }: Task) => originCo
 
 export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
 
-/** Neither work that the app does for itself nor what the person has put away. */
-export const isShown = ({ quiet, hidden, memorySummary }: Task) =>
-  !quiet && !hidden && typeof memorySummary !== "string";
+export const isShown = ({ hidden }: Pick<Task, "hidden">) => !hidden;
 
 /** The person asked for it, not a schedule, a workflow or another agent. */
 export const isAskedByPerson = ({ scheduleId, workflowRunId, askedBy, answeredBy, reviewOf }: Task) =>

@@ -39,11 +39,11 @@ Step what_follows(Connection& db, const Json& run, const Json& task, const std::
 }
 
 // The end of a team is stored together with its answer.
-void take_step(Connection& db, Step step, const Json& task) {
+void take_step(Connection& db, const std::filesystem::path& profile, Step step, const Json& task) {
     std::optional<store::Savepoint> savepoint;
     base::or_say("Cannot advance team transaction", [&] { savepoint.emplace(db, "team_advance"); });
     if (step.next) {
-        queue_turn(db, step.run, std::move(*step.next));
+        queue_turn(db, profile, step.run, std::move(*step.next));
     } else {
         store::save_record(db, Table::settings, step.run);
         post_outcome(db, step.run, task);
@@ -84,7 +84,7 @@ void advance(runs::Finished& finished) {
     try {
         Step step = what_follows(*db, run, task, plugins);
         run = step.run;  // what was handed in stays, whatever keeps the next member from its turn
-        take_step(*db, std::move(step), task);
+        take_step(*db, finished.profile.folder, std::move(step), task);
     } catch (const std::exception& failure) {
         block(*db, std::move(run), task, failure.what());
     }

@@ -22,9 +22,6 @@ using store::Table;
 
 constexpr std::size_t longest_model = 179;  // bytes
 
-std::span<const runs::PreparationStep> shared_steps;
-std::span<const runs::PreparationStep> own_steps;
-
 // Only programs that can be held to what was confirmed take part.
 bool can_take_part(const Json& account) {
     const accounts::Method& method = accounts::method_of(account);
@@ -45,7 +42,7 @@ Json account_of(store::Connection& db, const Json& agent, const Json& lead, std:
                         "nebo v nastavení připojený účet, pak tým spusť znovu.",
                         name, base::text(account, "alias", "bez názvu"))};
     }
-    if (base::is_text(account, "execution", "project-read")) {
+    if (accounts::reads_projects(account)) {
         throw Failure{
             "Teams currently use bounded text and reviewed skills only. Choose chat execution for this "
             "account."};
@@ -92,7 +89,7 @@ Json backups_of(store::Connection& db, const Json& agent, const Json& account, c
          base::texts(has_own ? agent : base::member(lead, "agent"), "fallbackAccounts")) {
         const Record backup = store::load_record(db, Table::accounts, id);
         if (!backup || base::member(*backup, "id") == base::member(account, "id") ||
-            base::is_text(*backup, "execution", "project-read") || !accounts::method_of(*backup).agent)
+            accounts::reads_projects(*backup) || !accounts::method_of(*backup).agent)
             continue;
         backups.push_back({{"id", base::member(*backup, "id")},
                            {"alias", base::member(*backup, "alias")},
@@ -103,11 +100,6 @@ Json backups_of(store::Connection& db, const Json& agent, const Json& account, c
 }
 
 }  // namespace
-
-void set_context(std::span<const runs::PreparationStep> shared, std::span<const runs::PreparationStep> own) {
-    shared_steps = shared;
-    own_steps = own;
-}
 
 // Gives the members that the steps have added to a task.
 Json Members::context_of(const Record& agent, const Json& account, const std::string& model) {
@@ -125,13 +117,11 @@ Json Members::context_of(const Record& agent, const Json& account, const std::st
             {store::task::account, account},
             {store::task::mode, store::may_change_files(store::rights_of_agent(*agent)) ? "work" : "chat"}}};
     if (!shared_) {
-        for (const runs::PreparationStep step : shared_steps)
-            step(preparation);
+        take_steps(preparation, runs::Confirms::team);
         shared_ = base::text(preparation.task, "projectContext");
     }
     preparation.task["projectContext"] = *shared_;
-    for (const runs::PreparationStep step : own_steps)
-        step(preparation);
+    take_steps(preparation, runs::Confirms::member);
     return std::move(preparation.task);
 }
 
@@ -156,9 +146,8 @@ Json Members::entry(const std::string& id, const Json& lead) {
     return {{"agent", *agent},
             {"account", account},
             {"model", model},
-            {"permission", is_work ? "work" : "read-only"},
-            {store::task::access,
-             store::may_leave_its_folder(rights) ? base::text(*agent, "permission") : "folder"},
+            {"permission", store::word_of_agent(std::min(rights, store::Rights::files))},
+            {store::task::access, store::word_of_run(rights)},
             {"can", capabilities(*agent, account, programs)},
             {store::task::allowed_programs, programs},
             // Both were reviewed for the account that they are bound to.
@@ -177,12 +166,11 @@ Json narrowed(Json member, const Json& agent) {
         if (is_on == false) frozen["tools"][tool] = false;
     const store::Rights now = store::rights_of_agent(agent);
     if (now < store::rights_of_agent(frozen)) {
-        frozen["permission"] = base::text(agent, "permission");
-        member["permission"] = store::may_change_files(now) ? "work" : "read-only";
-        member[store::task::access] = now == store::Rights::asks ? "ask" : "folder";
+        frozen["permission"] = store::word_of_agent(now);
+        member["permission"] = store::word_of_agent(std::min(now, store::Rights::files));
     }
     const Json& allowed = base::array(agent, store::task::allowed_programs);
-    Json& programs = member[store::task::allowed_programs];
+    Json& programs = frozen[store::task::allowed_programs];
     if (programs.is_array())
         std::erase_if(programs.get_ref<Json::array_t&>(),
                       [&](const Json& program) { return std::ranges::count(allowed, program) == 0; });

@@ -2,17 +2,12 @@
 
 #include <filesystem>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 
 #include "runs/preparation_steps.h"
 
 namespace teams {
-
-// What members know beside their assignments: first what is the same for all, then what is each agent's own.
-// Handed over once, before the first team.
-void set_context(std::span<const runs::PreparationStep> shared, std::span<const runs::PreparationStep> own);
 
 // Freezes what a team's agents are, may do and know, so that the person confirms exactly that.
 class Members {

@@ -4,6 +4,7 @@
 #include <fmt/core.h>
 
 #include "base/text.h"
+#include "store/rights.h"
 
 namespace teams {
 
@@ -26,7 +27,7 @@ const Json& agent_id(const Json& member) {
 }
 
 bool may_change_files(const Json& member) {
-    return base::is_text(member, "permission", "work");
+    return store::may_change_files(store::rights_of_agent(member));
 }
 
 std::size_t number(const Json& run, std::string_view key) {

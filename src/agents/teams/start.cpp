@@ -149,7 +149,7 @@ Json start(store::Profile& profile, runs::Queue& queue, const Json& request) {
         run = new_run(id, request, std::move(snapshot), std::move(files));
         std::optional<store::Savepoint> savepoint;
         base::or_say("Cannot start team transaction", [&] { savepoint.emplace(*db, "team_start"); });
-        queue_turn(*db, run, first_turn(run["snapshot"], plugins));
+        queue_turn(*db, profile.folder, run, first_turn(run["snapshot"], plugins));
         tell_in_chat(*db, run);
         base::or_say("Cannot commit team approval", [&] { savepoint->release(); });
     }

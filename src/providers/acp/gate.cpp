@@ -96,25 +96,25 @@ bool is_switched_off(const std::vector<std::string>& off, std::string_view kind)
 
 }  // namespace
 
-Verdict judge(const Rights& rights, const Json& call, const std::optional<Tool>& tool) {
-    if (tool && is_among(rights.tools, *tool)) return Verdict::allow;
+Verdict judge(const Limits& limits, const Json& call, const std::optional<Tool>& tool) {
+    if (tool && is_among(limits.tools, *tool)) return Verdict::allow;
     const std::string_view kind = tool ? "other" : kind_of(call);
-    if (is_switched_off(rights.off, kind)) return Verdict::deny;
-    const bool only_looks = is_one_of(kind, looks) && stays_inside(call, rights.folder, false);
-    switch (rights.right) {
-        case Right::full:
+    if (is_switched_off(limits.off, kind)) return Verdict::deny;
+    const bool only_looks = is_one_of(kind, looks) && stays_inside(call, limits.folder, false);
+    switch (limits.rights) {
+        case store::Rights::everything:
             return Verdict::allow;
-        case Right::ask: {
-            const auto name = kind_to_keep(call, tool, rights.folder);
-            const bool is_kept = name && std::ranges::count(rights.always, *name) > 0;
+        case store::Rights::asks: {
+            const auto name = kind_to_keep(call, tool, limits.folder);
+            const bool is_kept = name && std::ranges::count(limits.always, *name) > 0;
             return is_kept ? Verdict::allow : Verdict::ask;
         }
-        case Right::folder: {
-            const bool is_change = is_one_of(kind, changes) && stays_inside(call, rights.folder, true) &&
-                                   !changes_what_runs(call, rights.folder);
+        case store::Rights::files: {
+            const bool is_change = is_one_of(kind, changes) && stays_inside(call, limits.folder, true) &&
+                                   !changes_what_runs(call, limits.folder);
             return kind == "think" || only_looks || is_change ? Verdict::allow : Verdict::ask;
         }
-        case Right::read:
+        case store::Rights::answers:
             return kind == "think" || only_looks ? Verdict::allow : Verdict::deny;
     }
     return Verdict::deny;

@@ -10,8 +10,8 @@
 // was allowed.
 namespace providers::acp {
 
-struct Rights {
-    Right right = Right::read;
+struct Limits {
+    store::Rights rights = store::Rights::answers;
     std::filesystem::path folder;     // where it works, resolved
     std::vector<std::string> tools;   // of the run's servers, as list_tools() names them
     std::vector<std::string> always;  // what the person has allowed for good
@@ -19,7 +19,7 @@ struct Rights {
 };
 
 enum class Verdict { allow, deny, ask };
-Verdict judge(const Rights& rights, const Json& call, const std::optional<Tool>& tool);
+Verdict judge(const Limits& limits, const Json& call, const std::optional<Tool>& tool);
 
 // The kind under which a call can be allowed for good; nothing for one that has no certain name, or that
 // changes what runs by itself.

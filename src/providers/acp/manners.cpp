@@ -52,19 +52,19 @@ std::optional<Tool> by_plain_input(const Json& call) {
 
 constexpr Manner manners[] = {
     // In "plan" it was seen to run commands and to write files unasked.
-    {"claude", {"bypassPermissions", "default", "default", "default"}, by_full_name, true},
+    {"claude", {"default", "default", "default", "bypassPermissions"}, by_full_name, true},
     // In "workspace-write" it would run commands in the folder unasked.
-    {"codex", {"agent-full-access", "read-only", "read-only", "read-only"}, by_marked_input, true},
-    {"gemini", {"yolo", "default", "default", "plan"}, by_gemini_mark},
+    {"codex", {"read-only", "read-only", "read-only", "agent-full-access"}, by_marked_input, true},
+    {"gemini", {"plan", "default", "default", "yolo"}, by_gemini_mark},
     {"opencode", {}, none},
 };
 
 // A mode that only asks is right for work in a folder, too: what lies inside is allowed without the person.
 const std::vector<std::string_view> words_for[] = {
-    {"full-access", "full", "bypass", "yolo", "auto"},
-    {"workspace-write", "default", "ask", "workspace"},
-    {"workspace-write", "default", "ask", "workspace"},
     {"read-only", "readonly", "read", "plan"},
+    {"workspace-write", "default", "ask", "workspace"},
+    {"workspace-write", "default", "ask", "workspace"},
+    {"full-access", "full", "bypass", "yolo", "auto"},
 };
 
 }  // namespace
@@ -76,9 +76,9 @@ const Manner* manner_of(const Json& initialized) {
     return found == std::end(manners) ? nullptr : found;
 }
 
-std::string choose_mode(const Manner* manner, const Json& session, Right right) {
+std::string choose_mode(const Manner* manner, const Json& session, store::Rights rights) {
     const Json& offered = base::array(base::member(session, "modes"), "availableModes");
-    const auto place = static_cast<std::size_t>(right);
+    const auto place = static_cast<std::size_t>(rights);
     if (manner) {
         for (const Json& mode : offered)
             if (base::is_text(mode, "id", manner->modes[place])) return std::string{manner->modes[place]};

@@ -58,13 +58,13 @@ void confine_gemini(platform::Program& start, const AgentRun& agent) {
 // OpenCode has no modes. Its settings say what it asks for.
 Json opencode_permissions(const AgentRun& agent) {
     Json allowed = Json::object();
-    for (const std::string& name : list_tools(agent.servers, !agent.is_work)) {
+    for (const std::string& name : list_tools(agent.servers, !may_change_files(agent.rights))) {
         const std::string tool = base::replace_all(name.substr(std::string_view{"mcp__"}.size()), "__", "_");
         allowed[tool + (name.starts_with("mcp__user_") ? "_*" : "")] = "allow";
     }
-    allowed["*"] = agent.is_work ? "ask" : "deny";
+    allowed["*"] = may_change_files(agent.rights) ? "ask" : "deny";
     allowed["external_directory"] = {{"*", allowed["*"]}, {(agent.folder / "**").string(), "allow"}};
-    if (!agent.is_work)
+    if (!may_change_files(agent.rights))
         for (const char* const name : {"read", "grep", "glob", "list"})
             allowed[name] = "allow";
     return allowed;
@@ -77,10 +77,10 @@ Json no_statistics() {
 
 // Codex looks at files with commands, which its modes let it run unasked.
 Json codex_settings(const AgentRun& agent) {
-    const bool asks = agent.is_work && agent.access != "folder";
-    Json settings = as_codex_settings(asks            ? codex_asks(agent)
-                                      : agent.is_work ? codex_changes_folder(agent)
-                                                      : codex_reads_folder(agent));
+    const bool asks = may_leave_its_folder(agent.rights);
+    Json settings = as_codex_settings(asks                             ? codex_asks(agent)
+                                      : may_change_files(agent.rights) ? codex_changes_folder(agent)
+                                                                       : codex_reads_folder(agent));
     if (!asks) settings["features"] = {{"shell_tool", false}};
     settings.update(no_statistics());
     settings["projects"] = {{agent.folder.string(), {{"trust_level", "untrusted"}}}};
@@ -90,7 +90,7 @@ Json codex_settings(const AgentRun& agent) {
 // Qwen Code, too. It also starts what the settings of a folder say, unless that is one that the person
 // mistrusts.
 void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
-    const bool asks = agent.is_work && agent.access != "folder";
+    const bool asks = may_leave_its_folder(agent.rights);
     const Json settings = {{"security", {{"folderTrust", {{"enabled", true}}}}},
                            {"permissions", {{asks ? "ask" : "deny", {"run_shell_command", "monitor"}}}}};
     const Json trust = {{agent.folder.string(), "DO_NOT_TRUST"}};
@@ -164,7 +164,7 @@ void add_arguments(platform::Program& start, const AgentRun& agent, const AgentI
     start.arguments.insert(start.arguments.end(), command.arguments.begin(), command.arguments.end());
     if (starts_gemini(command.program)) (*start.environment)["GEMINI_CLI_TRUST_WORKSPACE"] = "true";
     (*start.environment)["CODEX_CONFIG"] = base::write_json(no_statistics());
-    const bool is_full = agent.is_work && agent.access == "full";
+    const bool is_full = agent.rights == store::Rights::everything;
     if (is_full && base::texts(agent.task(), store::task::tools_off).empty()) return;
     (*start.environment)["OPENCODE_PERMISSION"] = base::write_json(opencode_permissions(agent));
     if (is_full) return;

@@ -85,8 +85,8 @@ Json request(int id, const char* method, Json params) {
 }
 
 // What the person reads before they decide.
-Json wish_of(const Json& call, const std::optional<Tool>& tool, const Rights& rights) {
-    const auto kind = kind_to_keep(call, tool, rights.folder);
+Json wish_of(const Json& call, const std::optional<Tool>& tool, const Limits& limits) {
+    const auto kind = kind_to_keep(call, tool, limits.folder);
     Json input = {{"title", base::member(call, "title")},
                   {"kind", base::member(call, "kind")},
                   {"input", base::member(call, "rawInput")},
@@ -118,7 +118,7 @@ void Session::open(Heard& heard, const Json& initialized) {
     const Json& takes = base::member(base::member(initialized, "agentCapabilities"), "promptCapabilities");
     if (!base::flag(takes, "image"))
         request_.prompt.erase(request_.prompt.begin() + 1, request_.prompt.end());
-    const bool is_free = request_.rights.right == Right::full;
+    const bool is_free = request_.limits.rights == store::Rights::everything;
     if (manner_ && manner_->sign == "gemini" && !request_.is_prepared_as_gemini && !is_free)
         throw Failure{
             "Gemini CLI keeps to what it may do only when it is chosen by name. Choose Gemini CLI for this "
@@ -149,9 +149,11 @@ void Session::settle(Heard& heard, const Json& session) {
         waiting_.push_back(std::move(message));
     }
     // Who must not use some tools has to ask for all of them, even if nothing else is refused.
-    const bool is_free = request_.rights.right == Right::full && request_.rights.off.empty();
-    const Right right = request_.rights.right == Right::full && !is_free ? Right::ask : request_.rights.right;
-    const std::string mode = choose_mode(manner_, session, right);
+    const bool is_free = request_.limits.rights == store::Rights::everything && request_.limits.off.empty();
+    const store::Rights rights = request_.limits.rights == store::Rights::everything && !is_free
+                                     ? store::Rights::asks
+                                     : request_.limits.rights;
+    const std::string mode = choose_mode(manner_, session, rights);
     const bool must_hold = manner_ && manner_->decides_at_first && !is_free;
     if (mode.empty() && must_hold) throw Failure{not_kept};
     if (!mode.empty()) {
@@ -252,13 +254,13 @@ void Session::permit(Heard& heard, const Json& request) {
     const Json call = calls_.add(base::member(params, "toolCall"));
     heard.activity = calls_.steps(manner_, true);
     const std::optional<Tool> tool = tool_of(manner_, call);
-    const Verdict verdict = is_stopping_ ? Verdict::deny : judge(request_.rights, call, tool);
+    const Verdict verdict = is_stopping_ ? Verdict::deny : judge(request_.limits, call, tool);
     Question question{base::member(request, "id"), base::array(params, "options"), nullptr};
     if (verdict != Verdict::ask) {
         heard.replies.push_back(answer(question, verdict == Verdict::allow));
         return;
     }
-    question.wish = wish_of(call, tool, request_.rights);
+    question.wish = wish_of(call, tool, request_.limits);
     heard.question = std::move(question);
 }
 

@@ -16,7 +16,7 @@ struct Request {
     Json servers;        // its tool servers, as the protocol lists them
     std::string model;
     std::string effort;
-    Rights rights;
+    Limits limits;
     bool is_prepared_as_gemini = false;  // which keeps to its rights only if it was started for that
 };
 

@@ -43,11 +43,6 @@ constexpr auto time_to_tell = 60s;  // what came of work in the background
 constexpr auto between_looks = 50ms;
 constexpr auto between_pictures = 30ms;  // the page draws no faster
 
-Right right_of(const AgentRun& agent) {
-    if (!agent.is_work) return Right::read;
-    return agent.access == "full" ? Right::full : agent.access == "ask" ? Right::ask : Right::folder;
-}
-
 Json list_servers(const std::vector<ToolServer>& servers) {
     Json list = Json::array();
     for (const ToolServer& server : servers) {
@@ -90,9 +85,9 @@ Request request_of(const AgentRun& agent, const platform::Program& program, cons
             .servers = list_servers(agent.servers),
             .model = std::string{base::text(task, "model")},
             .effort = std::string{base::text(task, "effort")},
-            .rights = {.right = right_of(agent),
+            .limits = {.rights = agent.rights,
                        .folder = agent.folder,
-                       .tools = list_tools(agent.servers, !agent.is_work),
+                       .tools = list_tools(agent.servers, !may_change_files(agent.rights)),
                        .always = base::texts(task, "alwaysAllow"),
                        .off = base::texts(task, store::task::tools_off)},
             .is_prepared_as_gemini = starts_gemini(agent.file)};
@@ -238,7 +233,7 @@ class Talk {
         if (waiting_.empty()) spent_ += now - looked_at_;
         looked_at_ = now;
         if (stopped_at_ && now - *stopped_at_ > patience_after_stop) throw Failure{"Run cancelled"};
-        if (!answered_at_ && spent_ > (agent_.is_work ? longest_work : longest_look))
+        if (!answered_at_ && spent_ > (may_change_files(agent_.rights) ? longest_work : longest_look))
             throw Failure{"The agent did not finish in time"};
         if (outbox_.is_broken()) throw Failure{"The agent stopped reading"};
     }

@@ -101,9 +101,9 @@ class Arguments {
         if (!agent_.session.is_kept) add({"--no-session-persistence"});
         constexpr const char* growing_text = "--include-partial-messages";
         if (agent_.purpose.answers_in_chat && knows_option(agent_.file, growing_text)) add({growing_text});
-        if (!agent_.is_work) {
+        if (!may_change_files(agent_.rights)) {
             read_only();
-        } else if (agent_.access == "folder") {
+        } else if (!may_leave_its_folder(agent_.rights)) {
             in_folder();
         } else {
             with_all_tools();
@@ -169,7 +169,7 @@ class Arguments {
             add({"--strict-mcp-config"});
             use_bare_settings();
         }
-        if (agent_.access == "full") {
+        if (agent_.rights == store::Rights::everything) {
             add({"--dangerously-skip-permissions"});
             give_tool_servers(agent_.servers);
         } else {
@@ -248,7 +248,7 @@ class Arguments {
 
 void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input) {
     // An account with a sign-in of its own would look for the person's plugins in its own folder.
-    if (agent.is_work && base::flag(agent.task(), store::task::own_setup)) {
+    if (may_change_files(agent.rights) && base::flag(agent.task(), store::task::own_setup)) {
         (*start.environment)["CLAUDE_CODE_PLUGIN_CACHE_DIR"] =
             (platform::home_folder() / ".claude" / "plugins").string();
     }

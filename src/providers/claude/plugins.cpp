@@ -63,7 +63,7 @@ ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>&
 std::string claude_setup_note(const AgentRun& agent) {
     const std::vector<std::string> plugins = read_claude_plugins().names;
     if (plugins.empty()) return {};
-    if (agent.is_work && agent.access != "folder") return claude_plugins_note(plugins);
+    if (may_leave_its_folder(agent.rights)) return claude_plugins_note(plugins);
     return no_plugins_note("the user's Claude Code plugins (" + shown_names(plugins) + ")", "Ask mode");
 }
 

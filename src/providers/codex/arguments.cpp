@@ -26,7 +26,7 @@ class Arguments {
 
     void add_all(const AgentInput& input) {
         begin();
-        if (agent_.access == "ask" || agent_.access == "full") {
+        if (may_leave_its_folder(agent_.rights)) {
             with_all_tools();
         } else {
             confined();
@@ -73,7 +73,7 @@ class Arguments {
     }
 
     void with_all_tools() {
-        if (agent_.access == "full") {
+        if (agent_.rights == store::Rights::everything) {
             add({"--dangerously-bypass-approvals-and-sandbox"});
         } else {
             configure(as_codex_arguments(codex_asks(agent_)));
@@ -101,7 +101,7 @@ class Arguments {
                  "browser_use", "in_app_browser"});
         configure({no_project_files, no_skill_list, no_web, no_servers, never_asks});
         if (agent_.skills) disable({"skill_search"});
-        if (agent_.is_work) {
+        if (may_change_files(agent_.rights)) {
             configure(as_codex_arguments(codex_changes_folder(agent_)));
             configure({system_sandbox});
             disable({"memories", "shell_tool"});

@@ -104,13 +104,13 @@ void add_personal_setup(platform::Program& start, const AgentRun& agent) {
 }
 
 std::string codex_note(const AgentRun& agent) {
-    if (!agent.is_work || agent.access == "folder")
+    if (!may_leave_its_folder(agent.rights))
         return no_plugins_note("the user's own Codex setup (plugins, apps, connectors)", "Full auto");
     const CodexSetup setup = own_setup();
     Names names = setup.plugins;
     for (const auto& [server, table] : setup.servers)
         names.push_back(server);
-    return codex_setup_note(names, agent.access == "ask");
+    return codex_setup_note(names, agent.rights == store::Rights::asks);
 }
 
 Json choose_codex_plugins(const Names& names) {

@@ -61,8 +61,8 @@ std::string refuse_self_running(const AgentRun& agent) {
 
 std::string rules(const AgentRun& agent) {
     std::string text{rules_below_full};
-    if (agent.is_work) text += refuse_self_running(agent);
-    for (const std::string& name : list_tools(agent.servers, !agent.is_work)) {
+    if (may_change_files(agent.rights)) text += refuse_self_running(agent);
+    for (const std::string& name : list_tools(agent.servers, !may_change_files(agent.rights))) {
         const bool is_whole_server = name.starts_with("mcp__user_");
         text += allow(base::replace_all(name, "__", "_") + (is_whole_server ? "_*" : ""));
     }
@@ -129,7 +129,7 @@ class RunHome {
                                                   : describe_tool_servers(agent_.servers);
         if (is_confined)
             settings["tools"] = {{"exclude", Json::array({"run_shell_command"})}};  // for older versions
-        if (is_confined && agent_.is_work)
+        if (is_confined && may_change_files(agent_.rights))
             settings["context"] = {{"includeDirectories", Json::array({agent_.folder.string()})}};
         if (const auto level = effort_word(agent_.program, base::text(task, "effort")))
             settings["modelConfigs"] = thinking(*level);
@@ -178,7 +178,7 @@ std::optional<std::string> key_of(const AgentRun& agent) {
 }  // namespace
 
 void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const AgentInput&) {
-    const bool is_confined = !agent.is_work || agent.access != "full";
+    const bool is_confined = agent.rights != store::Rights::everything;
     const auto key = key_of(agent);
     RunHome{agent}.make(is_confined, key);
 
@@ -193,7 +193,7 @@ void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const
         start.folder = empty;
     }
 
-    const char* const mode = !agent.is_work ? "plan" : is_confined ? "auto_edit" : "yolo";
+    const char* const mode = !may_change_files(agent.rights) ? "plan" : is_confined ? "auto_edit" : "yolo";
     for (const char* const argument : {"--output-format", "stream-json", "--approval-mode", mode})
         start.arguments.push_back(argument);
     if (const std::string model{base::text(agent.task(), "model")}; !model.empty()) {

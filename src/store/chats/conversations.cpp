@@ -121,6 +121,11 @@ Record load_header(Connection& db, std::string_view id) {
     return rows.next() ? db.payloads.open("conversations", id, rows.text(0)) : nullptr;
 }
 
+void save_header(Connection& db, const Json& header) {
+    db.run("UPDATE main.conversations SET payload=?2 WHERE id=?1", base::text(header, "id"),
+           Blob{seal_payload(header)});
+}
+
 bool conversation_exists(Connection& db, std::string_view id) {
     return db.query("SELECT 1 FROM conversations WHERE id=?1", id).next();
 }

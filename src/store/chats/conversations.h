@@ -37,6 +37,7 @@ struct ReadableConversations {
 ReadableConversations readable_conversations(Connection& db);
 
 Record load_header(Connection& db, std::string_view id);  // null when there is none
+void save_header(Connection& db, const Json& header);
 bool conversation_exists(Connection& db, std::string_view id);
 
 // {header, organization}; the conversation must exist.

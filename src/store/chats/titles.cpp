@@ -1,8 +1,24 @@
 #include "store/chats/titles.h"
 
+#include "base/failure.h"
 #include "base/text.h"
 
 namespace store {
+
+std::vector<Json> first_messages(Connection& db, std::string_view conversation) {
+    std::vector<Json> messages;
+    Rows rows =
+        db.query("SELECT payload FROM main.messages WHERE conversation_id=?1 ORDER BY position LIMIT 30",
+                 conversation);
+    while (rows.next()) {
+        try {
+            messages.push_back(open_payload(rows.text(0)));
+        } catch (const Failure&) {
+            // The others may still give a title.
+        }
+    }
+    return messages;
+}
 
 std::optional<std::string> title_from_messages(const std::vector<Json>& messages) {
     constexpr std::size_t most_characters = 70;

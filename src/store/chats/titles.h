@@ -3,9 +3,12 @@
 #include <optional>
 #include <string>
 
-#include "base/json.h"
+#include "store/connection.h"
 
 namespace store {
+
+// Those that may give a conversation its title, without any that can't be read.
+std::vector<Json> first_messages(Connection& db, std::string_view conversation);
 
 // The first line of the first message that the user wrote; what programs put into their mouth begins with
 // "<" or "[". Messages are in order of their position.

@@ -76,10 +76,7 @@ void behind_others(Work&& work) {
 bool is_large(const fs::path& file) {
     const auto size = base::or_say("Cannot measure the workspace", [&] {
         store::Connection db{file, store::Connection::read_only};
-        store::Rows rows =
-            db.query("SELECT page_count*page_size FROM pragma_page_count(),pragma_page_size()");
-        if (!rows.next()) throw Failure{""};
-        return static_cast<std::uintmax_t>(rows.integer(0));
+        return size_of(db);
     });
     return size > largest_backup;
 }
@@ -118,8 +115,7 @@ fs::path make_backup(const fs::path& workspace, const std::stop_token& stop) {
             if (stop.stop_requested()) throw Failure{"Stopped"};
         });
     });
-    const fs::path backup =
-        folder / ("workspace-auto-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".zip");
+    const fs::path backup = folder / (new_name("workspace-auto-", ".zip"));
     behind_others([&] {
         {
             const BackupReader reader{snapshot->path(), stop};

@@ -63,8 +63,7 @@ fs::path make_copy(const fs::path& workspace, std::string beginning, const std::
     }
     const bool is_large = fs::file_size(unfinished->path()) > largest_backup;
     if (is_large && !beginning.starts_with(large_copy)) beginning.insert(0, "large-");
-    fs::path copy =
-        folder / (beginning + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3");
+    fs::path copy = folder / (new_name(beginning, ".sqlite3"));
     base::or_say(no_folder, [&] { unfinished->publish(copy); });
     if (beginning.starts_with(large_copy)) remove_other_large_copies(copy, needed);
     return copy;

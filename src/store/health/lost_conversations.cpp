@@ -11,18 +11,8 @@ namespace {
 
 using store::Connection;
 
-std::vector<Json> first_messages(Connection& db, std::string_view conversation) {
-    std::vector<Json> messages;
-    store::Rows rows =
-        db.query("SELECT payload FROM main.messages WHERE conversation_id=?1 ORDER BY position LIMIT 30",
-                 conversation);
-    while (rows.next())
-        messages.push_back(store::open_payload(rows.text(0)));
-    return messages;
-}
-
 void add_conversation(Connection& db, const std::string& id) {
-    const std::vector<Json> messages = first_messages(db, id);
+    const std::vector<Json> messages = store::first_messages(db, id);
     const Json time = messages.empty() ? Json() : base::member(messages.front(), "timestamp");
     const std::string payload = store::seal_payload(
         {{"id", id},

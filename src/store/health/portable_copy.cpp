@@ -14,6 +14,7 @@
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/portable_seal.h"
+#include "store/health/profile_files.h"
 #include "store/workspace.h"
 
 namespace health {
@@ -157,8 +158,7 @@ std::string import_copy(const fs::path& profile, const std::string& password, co
     }
     const fs::path folder = profile / backups_folder;
     base::or_say("Cannot create backup directory", [&] { base::make_private_folder(folder); });
-    const std::string name =
-        "workspace-manual-" + std::to_string(base::now_seconds()) + "-" + base::new_uuid() + ".sqlite3";
+    const std::string name = new_name("workspace-manual-", ".sqlite3");
     base::or_say("Cannot store the backup", [&] {
         const auto stored = unfinished_copy(profile);
         fs::copy_file(unpacked->path(), stored->path(), fs::copy_options::overwrite_existing);

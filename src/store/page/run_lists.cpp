@@ -14,31 +14,54 @@ namespace store {
 
 namespace {
 
-constexpr std::string_view shown_members[] = {"access",          "accessNote",
-                                              "accountId",       "agentId",
-                                              "allowedCommands", "answeredBy",
-                                              "askedBy",         "attachments",
-                                              "branch",          "cardProposals",
-                                              "changesError",    "chatPrompt",
-                                              "checkpoint",      "continued",
-                                              "conversationId",  "createdAt",
-                                              "discarded",       "effort",
-                                              "error",           "executionMode",
-                                              "finishedAt",      "generatedImages",
-                                              "hidden",          "id",
-                                              "isolated",        "memorySummary",
-                                              "merged",          "model",
-                                              "needsUser",       "originConversation",
-                                              "output",          "partialOutput",
-                                              "pendingMerge",    "plan",
-                                              "plansUpdated",    "projectId",
-                                              "prompt",          "quiet",
-                                              "reverted",        "reviewOf",
-                                              "scheduleId",      "scheduleProposals",
-                                              "startedAt",       "status",
-                                              "teamRunId",       "teamStage",
-                                              "todosUpdated",    "usage",
-                                              "workflowRunId",   "workingFolderCanonical"};
+constexpr std::string_view shown_members[] = {"access",
+                                              "accessNote",
+                                              "accountId",
+                                              "agentId",
+                                              "allowedCommands",
+                                              "answeredBy",
+                                              "askedBy",
+                                              "attachments",
+                                              "branch",
+                                              "cardProposals",
+                                              "changesError",
+                                              "chatPrompt",
+                                              "checkpoint",
+                                              "continued",
+                                              "conversationId",
+                                              "createdAt",
+                                              "discarded",
+                                              "effort",
+                                              "error",
+                                              "executionMode",
+                                              "finishedAt",
+                                              "generatedImages",
+                                              "id",
+                                              "isolated",
+                                              "merged",
+                                              "model",
+                                              "needsUser",
+                                              "originConversation",
+                                              "output",
+                                              "partialOutput",
+                                              "pendingMerge",
+                                              "plan",
+                                              "plansUpdated",
+                                              "projectId",
+                                              "prompt",
+                                              "reverted",
+                                              "reviewId",
+                                              "reviewOf",
+                                              "scheduleId",
+                                              "scheduleProposals",
+                                              "startedAt",
+                                              "status",
+                                              "teamRunId",
+                                              "teamStage",
+                                              "todosUpdated",
+                                              "usage",
+                                              "workflowRunId",
+                                              "workingFolderCanonical"};
 
 // True when something of it was left out.
 bool cut_text(Json& value) {
@@ -90,6 +113,7 @@ bool add_attempts(Json& run, const Json& attempts) {
 Json write_run(const StoredRun& stored) {
     const QuickRecord record{stored.sealed};
     Json run{{"row", stored.row}, {"hasDiff", !record.text("diff").empty()}};
+    if (is_hidden_run(record)) run["hidden"] = true;
     bool is_cut = false;
     for (const std::string_view name : shown_members) {
         Json value = record.value(name);

@@ -3,7 +3,7 @@ import { memo, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
 import { identifyEntry, listItems } from "../../bridge/pages";
 import { type Conversation, type Task, secondsOf } from "../../bridge/records";
-import { isOver } from "../../bridge/runs";
+import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
@@ -37,7 +37,7 @@ interface Going {
 function going(tasks: Record<string, Task>): Going {
   const found: Going = {};
   for (const task of Object.values(tasks)) {
-    if (isOver(task) || task.quiet) continue;
+    if (isOver(task) || !isShown(task)) continue;
     if (found[task.conversationId]?.status !== "waiting-approval") found[task.conversationId] = task;
   }
   return found;

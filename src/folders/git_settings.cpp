@@ -1,0 +1,52 @@
+#include "folders/git_settings.h"
+
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/child.h"
+#include "platform/folders.h"
+#include "restore_points/git.h"
+
+namespace folders {
+
+namespace {
+
+constexpr std::size_t longest_settings = 8 << 20;
+constexpr const char* unreadable = "The git settings of this folder can't be read";
+
+}  // namespace
+
+std::optional<std::vector<Setting>> read_settings(std::string_view text) {
+    if (!platform::find_program("git")) return std::nullopt;
+    // In no folder of the person's, where git would begin with other settings.
+    const platform::Program program{
+        .arguments = {"git", "config", "--file", "-", "--no-includes", "--null", "--list"},
+        .folder = "/",
+        .environment = restore_points::git_environment()};
+    const auto outcome = platform::run_program(program, text, {.output = 2 * longest_settings});
+    if (outcome.ending != platform::Outcome::ended) throw Failure{unreadable};
+    if (outcome.status != 0) return std::nullopt;
+    std::vector<Setting> settings;
+    for (const std::string_view entry : base::split(outcome.output, '\0')) {
+        if (entry.empty()) continue;
+        const auto end = entry.find('\n');
+        settings.push_back({std::string{entry.substr(0, end)},
+                            end == entry.npos ? "true" : std::string{entry.substr(end + 1)}});
+    }
+    return settings;
+}
+
+std::string settings_text(const std::filesystem::path& file) {
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(file, error) || ::access(file.c_str(), R_OK) != 0) return {};
+    return base::or_say(unreadable, [&] { return base::read_file(file, longest_settings); });
+}
+
+std::vector<Setting> settings_in(const std::filesystem::path& file) {
+    const std::string text = settings_text(file);
+    return text.empty() ? std::vector<Setting>{} : read_settings(text).value_or(std::vector<Setting>{});
+}
+
+}  // namespace folders
