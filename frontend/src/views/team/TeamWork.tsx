@@ -61,6 +61,10 @@ function Reviews({ of }: { of: TeamTask }) {
     reviews: Object.values(tasks).filter(({ reviewOf }) => reviewOf === of.id),
     agents,
   }));
+  const missing = reviews.length === 0 ? of.reviewId : undefined;
+  useEffect(() => {
+    if (missing) loadRun(missing).catch(() => undefined); // it was deleted
+  }, [missing]);
   return reviews.map((review) => (
     <Review key={review.id} review={review} name={agents.find(({ id }) => id === review.agentId)?.name} />
   ));

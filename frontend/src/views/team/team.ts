@@ -61,6 +61,7 @@ export interface TeamRun extends Setting {
 export interface TeamTask extends Task {
   teamRunId?: string | null;
   teamStage?: "planning" | "worker" | "review" | null;
+  reviewId?: string | null;
 }
 
 export const previewTeam = async (wish: Wish) =>
