@@ -262,7 +262,8 @@ export interface Conversation {
   originalTitle?: string | null;
   accountId: string;
   provider: string | null;
-  agentId: string;
+  /** Missing in imported chats. */
+  agentId?: string;
   timestamp: number | string;
   type: string;
   organization: Organization;

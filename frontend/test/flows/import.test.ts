@@ -1,29 +1,43 @@
 import { resolve } from "node:path";
 import { expect } from "vitest";
-import { choose, open, page, patience, press, walk } from "./program";
+import { answer, choose, open, page, patience, press, walk } from "./program";
 
-walk("earlier conversations come along with their pictures, and choosing them again adds nothing", async () => {
-  const bringIn = async (found: RegExp) => {
-    await open("settings/import");
-    choose(resolve("../tests/imports/files/chatgpt-2026.zip"));
-    await press("Choose files…");
-    await page.getByText("5 chats · 23 messages").waitFor();
-    await press("Import this");
-    await page.getByText(found).first().waitFor();
-  };
-  await bringIn(/5 new chats · 23 new messages · 5 pictures and files/);
-  await press("Go to chats");
-  const chats = page.getByRole("list", { name: "Chats" });
-  await chats.getByRole("button", { name: /^Poster for the roses/ }).press("Enter");
-  await page.getByText("Here is your poster.").waitFor();
-  const pictures = page.getByRole("article").getByRole("img");
-  await expect.poll(() => pictures.count(), { timeout: patience }).toBe(2);
+walk(
+  "earlier conversations come along with their pictures and go on, and choosing them again adds nothing",
+  async () => {
+    const bringIn = async (found: RegExp) => {
+      await open("settings/import");
+      choose(resolve("../tests/imports/files/chatgpt-2026.zip"));
+      await press("Choose files…");
+      await page.getByText("5 chats · 23 messages").waitFor();
+      await press("Import this");
+      await page.getByText(found).first().waitFor();
+    };
+    await bringIn(/5 new chats · 23 new messages · 5 pictures and files/);
+    await press("Go to chats");
+    const chats = page.getByRole("list", { name: "Chats" });
+    await chats.getByRole("button", { name: /^Poster for the roses/ }).press("Enter");
+    await page.getByText("Here is your poster.").waitFor();
+    const pictures = page.getByRole("article").getByRole("img");
+    await expect.poll(() => pictures.count(), { timeout: patience }).toBe(2);
 
-  await bringIn(/You already have everything in it/);
-  await page.getByText("Poster for the roses").waitFor();
-  await press("Name it…");
-  await page.getByRole("textbox", { name: "Name" }).fill("Flower shop");
-  await page.keyboard.press("Enter");
-  await press("Go to project");
-  await page.getByRole("heading", { name: "Flower shop" }).waitFor();
-});
+    await open("reception");
+    await press("Connect Claude");
+    await page.getByRole("textbox", { name: "Your question" }).waitFor();
+    await open("chat");
+    await chats.getByRole("button", { name: /^Poster for the roses/ }).press("Enter");
+    for (const [count, message] of ["Make it red", "And larger"].entries()) {
+      await page.getByRole("textbox", { name: /^Write/ }).fill(message);
+      await page.keyboard.press("Enter");
+      await page.getByRole("article").getByText(answer).nth(count).waitFor();
+    }
+
+    await bringIn(/You already have everything in it/);
+    await page.getByText("Poster for the roses").waitFor();
+    await press("Name it…");
+    await page.getByRole("textbox", { name: "Name" }).fill("Flower shop");
+    await page.keyboard.press("Enter");
+    await press("Go to project");
+    await page.getByRole("heading", { name: "Flower shop" }).waitFor();
+  },
+);

@@ -9,7 +9,7 @@ import { type Schedule, isSchedule, whenInWords } from "../schedules/schedules";
 import css from "./chat.module.css";
 
 /** What this agent does by itself: its reports have chats of their own, and the way there is here. */
-export function Reports({ agentId }: { agentId: string }) {
+export function Reports({ agentId }: { agentId?: string }) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const schedules: Schedule[] = useWorkspace(({ settings }) =>
     settings.filter(isSchedule).filter((schedule) => schedule.agentId === agentId && schedule.conversationId),

@@ -35,7 +35,7 @@ export interface Message {
   text: string;
   files?: string[];
   choice: ChatChoice;
-  agentId: string;
+  agentId?: string;
   /** The end of the chosen way through an imported chat. */
   branch?: string;
   /** Goes on with what this run has left unfinished. */
@@ -46,7 +46,7 @@ export interface Message {
 
 /** Sends a message. The answer is the run that took it, which may be one that was already working. */
 export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">, message: Message) {
-  const { text, files, choice, agentId, branch, continueFrom, again } = message;
+  const { text, files, choice, agentId = "", branch, continueFrom, again } = message;
   const { agents, accounts } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
   const route = routeOf(choice, agent, chat, accounts);
