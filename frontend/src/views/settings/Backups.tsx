@@ -129,13 +129,14 @@ const numbers = (offered: number[], used: number, label: (value: number) => stri
     .sort((left, right) => left - right)
     .map((value) => ({ value: String(value), label: label(value) }));
 
-function Automatic({ answer }: { answer: Answer<Automation> }) {
+function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Backup }) {
   if (answer.problem !== undefined && !answer.value)
     return <Problem problem={answer.problem} onRetry={answer.reload} />;
   if (!answer.value) return null;
   const { policy, status } = answer.value;
+  const lastAt = newest?.createdAt ?? status.lastAt;
   const times = [
-    status.lastAt && t("Last backup: {0}", "Poslední záloha: {0}", formatAgo(status.lastAt)),
+    lastAt && t("Last backup: {0}", "Poslední záloha: {0}", formatAgo(lastAt)),
     status.nextAt && policy.enabled && t("Next backup: {0}", "Další záloha: {0}", formatMoment(status.nextAt)),
   ].filter(Boolean);
   const change = async (part: Partial<BackupPolicy>) => {
@@ -311,7 +312,7 @@ export default function Backups() {
           "Kopie celého pracovního prostoru, uložené na tomto počítači.",
         )}
       >
-        <Automatic answer={automation} />
+        <Automatic answer={automation} newest={backups.value?.[0]} />
       </Section>
       <Copies backups={backups} />
       <Elsewhere backups={backups} />
