@@ -25,7 +25,7 @@ walk(
     writeFileSync(program, `#!/bin/sh\ncase "$6" in\n${answers.join("\n")}\n*) exit 1 ;;\nesac\n`);
     chmodSync(program, 0o700);
 
-    await press("Connect");
+    await press("Connect Claude");
     await page.getByRole("textbox", { name: "Your question" }).waitFor();
     await open("agents/gallery");
     await press("Hire Felix");
