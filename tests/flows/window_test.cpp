@@ -45,7 +45,8 @@ TEST_F(Story, TheFirstAnswerComesInTheWindow) {
     EXPECT_EQ(page.run(R"(
         document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "k", ctrlKey: true, bubbles: true }));
         let list;
-        while (!(list = document.querySelector("dialog [role=listbox]"))) await new Promise(requestAnimationFrame);
+        while (!(list = document.querySelector("dialog [role=listbox]"))?.firstElementChild)
+            await new Promise(requestAnimationFrame);
         return list.clientHeight > 3 * list.firstElementChild.clientHeight;)"),
               true);
 }
