@@ -18,8 +18,8 @@ test("who goes by ear and keyboard hears what happens, and begins where the page
       .toContain(text);
 
   await page.locator('nav a[href="#/projects"]').press("Enter");
+  await expect.poll(() => page.title(), { timeout: patience }).toBe("Projects – Tavrel");
   await expect.poll(heading, { timeout: patience }).toBeTruthy();
-  expect(await page.title()).toBe("Projects – Tavrel");
 
   await page.locator('nav a[href="#/chat"]').press("Enter");
   await page.getByRole("searchbox", { name: "Search chats" }).fill("landlord");
