@@ -3,12 +3,12 @@
 #include <cstdio>
 #include <fmt/core.h>
 
-#include "attachments/picture.h"
 #include "attachments/text.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "measure.h"
+#include "pictures/convert.h"
 #include "platform/child.h"
 #include "platform/folders.h"
 
@@ -51,7 +51,7 @@ int main(int count, char** arguments) {
     for (const auto& file : base::entries_of(folder)) {
         const std::string name = file.filename();
         if (name.starts_with("photo"))
-            read(name.c_str(), [&] { return attachments::convert_to_jpeg(file).has_value(); });
+            read(name.c_str(), [&] { return pictures::convert_to_jpeg(file).has_value(); });
         if (name.starts_with("sheet"))
             read(name.c_str(), [&] { return !attachments::extract_text(file).empty(); });
     }

@@ -13,6 +13,26 @@ function(tavrel_library name)
     endif()
 endfunction()
 
+# tavrel-NAME.so beside the program, which opens it at its first use (platform/module.h): what is slow to load is
+# never linked into the program. The library OWNER, NAME unless it is told, opens it.
+function(tavrel_module name)
+    cmake_parse_arguments(ARG "" "OWNER" "FOLDERS;SOURCES;LINK;PACKAGES" ${ARGN})
+    list(TRANSFORM ARG_FOLDERS APPEND "/*.cpp")
+    if(ARG_FOLDERS)
+        file(GLOB found CONFIGURE_DEPENDS ${ARG_FOLDERS})
+    endif()
+    add_library(tavrel-${name} MODULE ${ARG_SOURCES} ${found})
+    set_target_properties(tavrel-${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+    target_link_libraries(tavrel-${name} PRIVATE base ${ARG_LINK})
+    target_link_options(tavrel-${name} PRIVATE -Wl,--no-undefined)
+    target_precompile_headers(tavrel-${name} REUSE_FROM base)
+    tavrel_packages(tavrel-${name} ${ARG_PACKAGES})
+    if(NOT ARG_OWNER)
+        set(ARG_OWNER ${name})
+    endif()
+    add_dependencies(${ARG_OWNER} tavrel-${name})
+endfunction()
+
 # Libraries of the system, by their pkg-config names.
 function(tavrel_packages target)
     foreach(package ${ARGN})

@@ -5,12 +5,12 @@
 
 #include "attachments/folder_scan.h"
 #include "attachments/kinds.h"
-#include "attachments/picture.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "pictures/convert.h"
 
 namespace attachments {
 
@@ -84,14 +84,14 @@ Json svg_preview(const fs::path& path) {
 }
 
 Json picture_preview(const fs::path& path) {
-    const auto jpeg = convert_to_jpeg(path);
+    const auto jpeg = pictures::convert_to_jpeg(path);
     return jpeg ? Json(base::base64(*jpeg)) : Json();
 }
 
 Json picture_to_convert(const fs::path& path) {
     constexpr std::string_view others[] = {"avif", "heic", "heif"};
     const bool converts = is_picture(path) || std::ranges::count(others, extension_of(path)) > 0;
-    if (!converts || convert_to_jpeg(path)) return nullptr;
+    if (!converts || pictures::convert_to_jpeg(path)) return nullptr;
     const auto size = base::or_say("An attached image no longer exists", [&] { return fs::file_size(path); });
     if (size > largest_to_convert) throw Failure{"This image is too large to convert (at most 50 MB)"};
     return base::or_say("Cannot read an attached image",

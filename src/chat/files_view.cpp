@@ -5,7 +5,6 @@
 #include <set>
 
 #include "attachments/folder_scan.h"
-#include "attachments/picture.h"
 #include "attachments/store.h"
 #include "base/failure.h"
 #include "base/files.h"
@@ -14,6 +13,7 @@
 #include "chat/folder_items.h"
 #include "chat/open_files.h"
 #include "chat/project_folders.h"
+#include "pictures/convert.h"
 #include "store/chats/conversations.h"
 #include "store/project_slug.h"
 #include "store/records.h"
@@ -379,7 +379,7 @@ Json show_file(const store::Profile& profile, const Json& payload) {
 
 Json preview_file(const store::Profile& profile, const Json& payload) {
     constexpr int longest_side = 400;
-    const auto jpeg = attachments::convert_to_jpeg(own_file(profile, payload), longest_side);
+    const auto jpeg = pictures::convert_to_jpeg(own_file(profile, payload), longest_side);
     return jpeg ? Json(base::base64(*jpeg)) : Json();
 }
 

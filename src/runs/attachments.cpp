@@ -1,11 +1,11 @@
 #include "runs/attachments.h"
 
 #include "attachments/kinds.h"
-#include "attachments/picture.h"
 #include "attachments/store.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/time.h"
+#include "pictures/convert.h"
 #include "runs/new_status.h"
 #include "store/records.h"
 
@@ -24,7 +24,7 @@ constexpr const char* cannot_read = "Cannot read an attached image";
 fs::path store_picture(const fs::path& source, const fs::path& folder, std::size_t number) {
     if (base::or_say(cannot_read, [&] { return fs::file_size(source); }) > largest_picture)
         throw Failure{"Each image must be 100 MB or smaller"};
-    const auto jpeg = attachments::convert_to_jpeg(source);
+    const auto jpeg = pictures::convert_to_jpeg(source);
     const fs::path copy =
         folder / (std::to_string(number) + "." + (jpeg ? "jpg" : attachments::extension_of(source)));
     base::or_say("Cannot copy an attached image", [&] {

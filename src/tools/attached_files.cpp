@@ -9,7 +9,6 @@
 #include "attachments/folder_scan.h"
 #include "attachments/kinds.h"
 #include "attachments/names.h"
-#include "attachments/picture.h"
 #include "attachments/text.h"
 #include "base/failure.h"
 #include "base/files.h"
@@ -18,6 +17,7 @@
 #include "base/open_files.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "pictures/convert.h"
 #include "tools/server.h"
 
 namespace tools {
@@ -127,7 +127,7 @@ class Reader {
 };
 
 Json show_picture(const fs::path& path) {
-    const auto jpeg = attachments::convert_to_jpeg(path);
+    const auto jpeg = pictures::convert_to_jpeg(path);
     if (!jpeg) throw Failure{"This image cannot be opened"};
     const Json image = {{"type", "image"}, {"data", base::base64(*jpeg)}, {"mimeType", "image/jpeg"}};
     return {{"content", Json::array({image})}, {"isError", false}};

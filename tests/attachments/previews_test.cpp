@@ -60,7 +60,7 @@ TEST_F(Previews, ShowPicturesAndDrawings) {
     fs::resize_file(large, (8 << 20) + 1);
     EXPECT_EQ(svg_preview(large), nullptr);
 
-    const fs::path photo = fs::path{TEST_FILES} / "plain.jpg";
+    const fs::path photo = fs::path{TEST_FILES} / "../../pictures/files/plain.jpg";
     EXPECT_TRUE(picture_preview(photo).is_string());
     EXPECT_EQ(picture_preview(given("text.png")), nullptr);
     // What the program reads itself, the page need not convert.

@@ -1,9 +1,9 @@
-#include "attachments/pictures/shrink.h"
+#include "pictures/module/shrink.h"
 
 #include <algorithm>
 #include <cmath>
 
-namespace attachments {
+namespace pictures {
 
 namespace {
 
@@ -114,4 +114,4 @@ Picture upright(Picture picture, int orientation) {
     return result;
 }
 
-}  // namespace attachments
+}  // namespace pictures

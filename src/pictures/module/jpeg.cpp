@@ -1,11 +1,11 @@
-#include "attachments/pictures/jpeg.h"
+#include "pictures/module/jpeg.h"
 
 #include <algorithm>
 
-#include "attachments/pictures/source.h"
 #include "base/failure.h"
+#include "pictures/module/source.h"
 
-namespace attachments {
+namespace pictures {
 
 namespace {
 
@@ -90,4 +90,4 @@ std::unique_ptr<Source> open_jpeg(std::string_view file, int longest_side) {
     return std::make_unique<JpegSource>(file, longest_side);
 }
 
-}  // namespace attachments
+}  // namespace pictures

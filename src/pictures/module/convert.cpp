@@ -1,10 +1,10 @@
-#include "attachments/pictures/jpeg.h"
-#include "attachments/pictures/pictures.h"
-#include "attachments/pictures/shrink.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "pictures/module/jpeg.h"
+#include "pictures/module/module.h"
+#include "pictures/module/shrink.h"
 
-namespace attachments {
+namespace pictures {
 
 namespace {
 
@@ -58,6 +58,6 @@ std::optional<std::string> convert(const std::filesystem::path& path, int longes
 
 }  // namespace
 
-}  // namespace attachments
+}  // namespace pictures
 
-extern "C" const attachments::ConvertPicture tavrel_convert_picture = attachments::convert;
+extern "C" const pictures::ConvertPicture tavrel_convert_picture = pictures::convert;

@@ -2,9 +2,9 @@
 
 #include <vector>
 
-#include "attachments/pictures/source.h"
+#include "pictures/module/source.h"
 
-namespace attachments {
+namespace pictures {
 
 struct Picture {
     int width = 0;
@@ -17,4 +17,4 @@ Picture shrink(Source& source, int longest_side);
 
 Picture upright(Picture picture, int orientation);
 
-}  // namespace attachments
+}  // namespace pictures

@@ -4,10 +4,10 @@
 #include <optional>
 #include <string>
 
-namespace attachments {
+namespace pictures {
 
 // The picture (JPEG, PNG, WebP, GIF) as an upright JPEG of at most so many pixels on its longer side; nothing
 // when it cannot be read.
 std::optional<std::string> convert_to_jpeg(const std::filesystem::path& path, int longest_side = 2000);
 
-}  // namespace attachments
+}  // namespace pictures

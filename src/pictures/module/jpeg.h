@@ -4,9 +4,9 @@
 #include <jerror.h>
 #include <jpeglib.h>
 
-namespace attachments {
+namespace pictures {
 
 // Failures of libjpeg come as exceptions.
 void install_errors(jpeg_error_mgr& errors);
 
-}  // namespace attachments
+}  // namespace pictures

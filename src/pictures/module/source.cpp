@@ -1,8 +1,8 @@
-#include "attachments/pictures/source.h"
+#include "pictures/module/source.h"
 
 #include "base/failure.h"
 
-namespace attachments {
+namespace pictures {
 
 void Source::set_size(int wide, int high, int bytes_a_pixel) {
     if (wide <= 0 || high <= 0) throw Failure{"Empty picture"};
@@ -35,4 +35,4 @@ int orientation_in(std::string_view exif) {
     return 1;
 }
 
-}  // namespace attachments
+}  // namespace pictures

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-namespace attachments {
+namespace pictures {
 
 using Byte = unsigned char;
 inline constexpr std::uint64_t most_decoded_bytes = 512 << 20;
@@ -49,4 +49,4 @@ std::unique_ptr<Source> open_gif(std::string_view file);
 // What the EXIF block says, 1 (upright) when it says nothing.
 int orientation_in(std::string_view exif);
 
-}  // namespace attachments
+}  // namespace pictures

@@ -1,10 +1,10 @@
 #include <cstring>
 #include <png.h>
 
-#include "attachments/pictures/source.h"
 #include "base/failure.h"
+#include "pictures/module/source.h"
 
-namespace attachments {
+namespace pictures {
 
 namespace {
 
@@ -78,4 +78,4 @@ std::unique_ptr<Source> open_png(std::string_view file) {
     return std::make_unique<PngSource>(file);
 }
 
-}  // namespace attachments
+}  // namespace pictures

@@ -2,10 +2,10 @@
 #include <cstring>
 #include <gif_lib.h>
 
-#include "attachments/pictures/source.h"
 #include "base/failure.h"
+#include "pictures/module/source.h"
 
-namespace attachments {
+namespace pictures {
 
 namespace {
 
@@ -85,4 +85,4 @@ std::unique_ptr<Source> open_gif(std::string_view file) {
     return std::make_unique<GifSource>(file);
 }
 
-}  // namespace attachments
+}  // namespace pictures

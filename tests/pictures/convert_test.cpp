@@ -1,4 +1,4 @@
-#include "attachments/picture.h"
+#include "pictures/convert.h"
 
 #include <cstdio>
 #include <gtest/gtest.h>
@@ -7,7 +7,7 @@
 #include "base/files.h"
 #include "store/test_workspace.h"
 
-namespace attachments {
+namespace pictures {
 namespace {
 
 namespace fs = std::filesystem;
@@ -88,4 +88,4 @@ TEST(Picture, IsRefusedWhenItCannotBeRead) {
 }
 
 }  // namespace
-}  // namespace attachments
+}  // namespace pictures

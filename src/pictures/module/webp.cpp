@@ -1,10 +1,10 @@
 #include <webp/decode.h>
 #include <webp/demux.h>
 
-#include "attachments/pictures/source.h"
 #include "base/failure.h"
+#include "pictures/module/source.h"
 
-namespace attachments {
+namespace pictures {
 
 namespace {
 
@@ -44,4 +44,4 @@ std::unique_ptr<Source> open_webp(std::string_view file) {
     return std::make_unique<WebpSource>(file);
 }
 
-}  // namespace attachments
+}  // namespace pictures
