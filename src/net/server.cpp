@@ -15,6 +15,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "net/caller.h"
 #include "net/server_socket.h"
 #include "net/url.h"
 
@@ -274,9 +275,13 @@ struct Server::State {
     }
 
     void serve(Connection& connection, const std::string& peer) {
-        Socket socket{connection.descriptor.get(), options.patience};
-        Conversation{socket, routes, peer, stop.get_token()}.run();
-        socket.end();
+        if (!options.this_user_only || is_from_this_user(connection.descriptor.get())) {
+            Socket socket{connection.descriptor.get(), options.patience};
+            Conversation{socket, routes, peer, stop.get_token()}.run();
+            socket.end();
+        } else {
+            ::shutdown(connection.descriptor.get(), SHUT_RDWR);
+        }
         const std::lock_guard held{mutex};
         connection.ended = true;
         changed.notify_all();

@@ -73,6 +73,7 @@ class Server {
         int port = 0;                                // 0: one that is free
         std::chrono::milliseconds patience{30'000};  // for a client that is in the middle of something
         std::size_t connections = 200;
+        bool this_user_only = false;  // whoever else connects is cut off before a word is read
     };
     explicit Server(std::vector<Route> routes) : Server(std::move(routes), Options{}) {}
     Server(std::vector<Route> routes, const Options& options);  // fails when the port is taken

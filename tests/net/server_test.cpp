@@ -132,3 +132,23 @@ TEST(Server, EndsWhileClientsAreConnected) {
     server.reset();
     EXPECT_THROW(talking.read(), boost::system::system_error);
 }
+
+TEST(Server, HearsNobodyElseWhereOnlyThisUserMayCall) {
+    const Server server{{{.method = "GET",
+                          .path = "/secret",
+                          .run = [](const Incoming&) { return answer("text/plain", "secret"); }}},
+                        {.this_user_only = true}};
+    const auto ask = [&] { return send({.url = address(server) + "/secret"}).body; };
+    EXPECT_EQ(ask(), "secret");
+    if (::getuid() != 0) GTEST_SKIP() << "only root can call as somebody else";
+    std::optional<Client> somebody_else;
+    ASSERT_EQ(::seteuid(65534), 0);
+    somebody_else.emplace(server);
+    ASSERT_EQ(::seteuid(0), 0);
+    try {
+        somebody_else->socket.handshake("127.0.0.1", "/secret");
+        FAIL() << "was answered";
+    } catch (const boost::system::system_error& failure) {
+        EXPECT_NE(failure.code(), websocket::error::upgrade_declined);  // that would be an answer
+    }
+}

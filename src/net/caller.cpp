@@ -1,0 +1,51 @@
+#include "net/caller.h"
+
+#include <fmt/format.h>
+#include <fstream>
+#include <netinet/in.h>
+#include <sstream>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace net {
+
+namespace {
+
+// As the kernel lists an address and port: "0100007F:1F90".
+std::string listed(const sockaddr_in& end) {
+    return fmt::format("{:08X}:{:04X}", end.sin_addr.s_addr, ntohs(end.sin_port));
+}
+
+// A line of the list tells of one end: its own address, the other's, and whose it is.
+bool is_listed(const char* list, const std::string& own, const std::string& other) {
+    std::ifstream lines{list};
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream fields{line};
+        std::string number, from, to, state, queues, timer, retries, user, timeout, inode;
+        fields >> number >> from >> to;
+        if (!from.ends_with(own) || !to.ends_with(other)) continue;
+        fields >> state >> queues >> timer >> retries >> user >> timeout >> inode;
+        // A program that has closed its end leaves one that belongs to nobody, and says 0 as for root.
+        return inode != "0" && user == std::to_string(::getuid());
+    }
+    return false;
+}
+
+}  // namespace
+
+bool is_from_this_user(int socket) {
+    sockaddr_in here{}, there{};
+    socklen_t size = sizeof here;
+    if (::getsockname(socket, reinterpret_cast<sockaddr*>(&here), &size) != 0) return false;
+    size = sizeof there;
+    if (::getpeername(socket, reinterpret_cast<sockaddr*>(&there), &size) != 0) return false;
+    if (here.sin_family != AF_INET || there.sin_family != AF_INET) return false;
+    // While others connect and disconnect, the list may pass over a line.
+    for (int tries = 0; tries < 3; ++tries) {
+        for (const char* const list : {"/proc/net/tcp", "/proc/net/tcp6"})
+            if (is_listed(list, listed(there), listed(here))) return true;
+    }
+    return false;
+}
+
+}  // namespace net
