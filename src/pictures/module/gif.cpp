@@ -12,7 +12,7 @@ namespace {
 // The first frame, on a canvas of the picture's size.
 class GifSource : public DecodedSource {
   public:
-    explicit GifSource(std::string_view file) {
+    explicit GifSource(std::string_view file) : rest_(file) {
         int error = 0;
         const auto read = [](GifFileType* gif, GifByteType* bytes, int count) {
             auto& rest = *static_cast<std::string_view*>(gif->UserData);
@@ -21,16 +21,23 @@ class GifSource : public DecodedSource {
             rest.remove_prefix(length);
             return static_cast<int>(length);
         };
-        const std::unique_ptr<GifFileType, void (*)(GifFileType*)> gif{
-            DGifOpen(&file, read, &error), [](GifFileType* opened) { DGifCloseFile(opened, nullptr); }};
-        if (!gif) throw Failure{"Damaged GIF"};
-        set_size(gif->SWidth, gif->SHeight);
-        pixels.resize(std::size_t(width) * std::size_t(height) * 3);
-        find_frame(gif.get());
-        read_frame(gif.get());
+        gif_.reset(DGifOpen(&rest_, read, &error));
+        if (!gif_) throw Failure{"Damaged GIF"};
+        full = size = {gif_->SWidth, gif_->SHeight};
+        held_whole = true;
+    }
+
+    void start(int, double) override {
+        pixels.resize(row_bytes() * std::size_t(size.height));
+        find_frame(gif_.get());
+        read_frame(gif_.get());
     }
 
   private:
+    struct Close {
+        void operator()(GifFileType* gif) const { DGifCloseFile(gif, nullptr); }
+    };
+
     static void check(int outcome) {
         if (outcome == GIF_ERROR) throw Failure{"Damaged GIF"};
     }
@@ -65,18 +72,22 @@ class GifSource : public DecodedSource {
     }
 
     void paint(const std::vector<GifPixelType>& row, const ColorMapObject& colours, int left, int y) {
-        if (y < 0 || y >= height) return;
+        if (y < 0 || y >= size.height) return;
         for (int i = 0; i < static_cast<int>(row.size()); ++i) {
             const int x = left + i;
             const int index = row[static_cast<std::size_t>(i)];
-            if (x < 0 || x >= width || index >= colours.ColorCount) continue;
+            if (x < 0 || x >= size.width || index >= colours.ColorCount) continue;
             const GifColorType& colour = colours.Colors[index];
-            Byte* const pixel = pixels.data() + (std::size_t(y) * std::size_t(width) + std::size_t(x)) * 3;
+            Byte* const pixel =
+                pixels.data() + (std::size_t(y) * std::size_t(size.width) + std::size_t(x)) * 3;
             pixel[0] = colour.Red;
             pixel[1] = colour.Green;
             pixel[2] = colour.Blue;
         }
     }
+
+    std::string_view rest_;
+    std::unique_ptr<GifFileType, Close> gif_;
 };
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "pictures/module/jpeg.h"
 
-#include <algorithm>
+#include <cstdlib>
 
 #include "base/failure.h"
 #include "pictures/module/source.h"
@@ -11,22 +11,40 @@ namespace {
 
 // A small file can ask for thousands of passes over a huge picture.
 constexpr int most_scans = 200;
+constexpr long most_memory = 512 << 20;
 
 class JpegSource : public Source {
   public:
-    JpegSource(std::string_view file, int longest_side) : longest_side_(longest_side) {
+    explicit JpegSource(std::string_view file) {
         install_errors(errors_);
         jpeg_.err = &errors_;
         jpeg_create_decompress(&jpeg_);
-        jpeg_.mem->max_memory_to_use = most_decoded_bytes;  // a progressive one is held whole
+        jpeg_.mem->max_memory_to_use = most_memory;
         try {
-            start(file);
+            read_header(file);
         } catch (...) {
             jpeg_destroy_decompress(&jpeg_);
             throw;
         }
     }
     ~JpegSource() override { jpeg_destroy_decompress(&jpeg_); }
+
+    void start(int wanted_channels, double scale) override {
+        progress_.progress_monitor = [](j_common_ptr common) {
+            const auto* const jpeg = reinterpret_cast<j_decompress_ptr>(common);
+            if (jpeg->input_scan_number > most_scans) throw Failure{"Too many scans"};
+        };
+        jpeg_.progress = &progress_;
+        const bool for_print = jpeg_.jpeg_color_space == JCS_CMYK || jpeg_.jpeg_color_space == JCS_YCCK;
+        const bool has_grey = jpeg_.jpeg_color_space == JCS_YCbCr || jpeg_.jpeg_color_space == JCS_GRAYSCALE;
+        if (wanted_channels == 1 && has_grey) channels = 1;
+        jpeg_.out_color_space = for_print ? JCS_CMYK : channels == 1 ? JCS_GRAYSCALE : JCS_RGB;
+        while (jpeg_.scale_denom < 8 && scale * 4 * jpeg_.scale_denom <= 1)
+            jpeg_.scale_denom *= 2;
+        jpeg_start_decompress(&jpeg_);
+        size = {static_cast<int>(jpeg_.output_width), static_cast<int>(jpeg_.output_height)};
+        row_.resize(std::size_t(size.width) * 4);
+    }
 
     const Byte* next_row() override {
         Byte* row = row_.data();
@@ -36,40 +54,34 @@ class JpegSource : public Source {
     }
 
   private:
-    void start(std::string_view file) {
+    void read_header(std::string_view file) {
         jpeg_mem_src(&jpeg_, reinterpret_cast<const Byte*>(file.data()), file.size());
         jpeg_save_markers(&jpeg_, JPEG_APP0 + 1, 0xFFFF);
+        jpeg_save_markers(&jpeg_, JPEG_APP0 + 2, 0xFFFF);
         jpeg_read_header(&jpeg_, TRUE);
-        set_size(static_cast<int>(jpeg_.image_width), static_cast<int>(jpeg_.image_height));
-        for (auto* marker = jpeg_.marker_list; marker && orientation == 1; marker = marker->next)
-            orientation = orientation_in({reinterpret_cast<const char*>(marker->data), marker->data_length});
-
-        progress_.progress_monitor = [](j_common_ptr common) {
-            const auto* const jpeg = reinterpret_cast<j_decompress_ptr>(common);
-            if (jpeg->input_scan_number > most_scans) throw Failure{"Too many scans"};
-        };
-        jpeg_.progress = &progress_;
-        const bool for_print = jpeg_.jpeg_color_space == JCS_CMYK || jpeg_.jpeg_color_space == JCS_YCCK;
-        jpeg_.out_color_space = for_print ? JCS_CMYK : JCS_RGB;
-        while (std::max(width, height) / int(2 * jpeg_.scale_denom) >= 2 * longest_side_ &&
-               jpeg_.scale_denom < 8)
-            jpeg_.scale_denom *= 2;
-        jpeg_start_decompress(&jpeg_);
-        width = static_cast<int>(jpeg_.output_width);
-        height = static_cast<int>(jpeg_.output_height);
-        row_.resize(std::size_t(width) * 4);
+        full = size = {static_cast<int>(jpeg_.image_width), static_cast<int>(jpeg_.image_height)};
+        held_whole = jpeg_has_multiple_scans(&jpeg_);
+        for (auto* marker = jpeg_.marker_list; marker && orientation == 1; marker = marker->next) {
+            if (marker->marker == JPEG_APP0 + 1)
+                orientation =
+                    orientation_in({reinterpret_cast<const char*>(marker->data), marker->data_length});
+        }
+        Byte* bytes = nullptr;
+        unsigned length = 0;
+        if (!jpeg_read_icc_profile(&jpeg_, &bytes, &length)) return;
+        const std::unique_ptr<Byte, void (*)(void*)> owner{bytes, &std::free};
+        profile.assign(reinterpret_cast<const char*>(bytes), length);
     }
 
     // Programs that write such files store the inks inverted.
     void print_colours_to_rgb() {
-        for (std::size_t i = 0; i < std::size_t(width); ++i) {
+        for (std::size_t i = 0; i < std::size_t(size.width); ++i) {
             const int black = row_[4 * i + 3];
             for (std::size_t ink = 0; ink < 3; ++ink)
                 row_[3 * i + ink] = static_cast<Byte>(row_[4 * i + ink] * black / 255);
         }
     }
 
-    int longest_side_;
     jpeg_decompress_struct jpeg_{};
     jpeg_error_mgr errors_{};
     jpeg_progress_mgr progress_{};
@@ -86,8 +98,8 @@ void install_errors(jpeg_error_mgr& errors) {
     };
 }
 
-std::unique_ptr<Source> open_jpeg(std::string_view file, int longest_side) {
-    return std::make_unique<JpegSource>(file, longest_side);
+std::unique_ptr<Source> open_jpeg(std::string_view file) {
+    return std::make_unique<JpegSource>(file);
 }
 
 }  // namespace pictures

@@ -17,7 +17,7 @@ class PngSource : public DecodedSource {
         info_ = png_ ? png_create_info_struct(png_) : nullptr;
         try {
             if (!info_) throw std::bad_alloc{};
-            start();
+            read_header();
         } catch (...) {
             png_destroy_read_struct(&png_, &info_, nullptr);
             throw;
@@ -25,14 +25,35 @@ class PngSource : public DecodedSource {
     }
     ~PngSource() override { png_destroy_read_struct(&png_, &info_, nullptr); }
 
+    void start(int wanted_channels, double) override {
+        channels = wanted_channels == 4 ? 4 : 3;
+        png_set_expand(png_);
+        png_set_scale_16(png_);
+        png_set_gray_to_rgb(png_);
+        if (channels == 4)
+            png_set_add_alpha(png_, 0xFF, PNG_FILLER_AFTER);
+        else
+            png_set_strip_alpha(png_);
+        png_set_interlace_handling(png_);
+        png_read_update_info(png_, info_);
+        const std::size_t row = row_bytes();
+        if (png_get_rowbytes(png_, info_) != row) throw Failure{"Unknown PNG"};
+        pixels.resize(held_whole ? row * std::size_t(size.height) : row);
+        if (!held_whole) return;
+        std::vector<Byte*> rows;
+        for (std::size_t i = 0; i < std::size_t(size.height); ++i)
+            rows.push_back(pixels.data() + i * row);
+        png_read_image(png_, rows.data());
+    }
+
     const Byte* next_row() override {
-        if (interlaced_) return DecodedSource::next_row();
+        if (held_whole) return DecodedSource::next_row();
         png_read_row(png_, pixels.data(), nullptr);
         return pixels.data();
     }
 
   private:
-    void start() {
+    void read_header() {
         png_set_read_fn(png_, this, [](png_structp png, png_bytep bytes, std::size_t count) {
             std::string_view& rest = static_cast<PngSource*>(png_get_io_ptr(png))->rest_;
             if (count > rest.size()) png_error(png, "end");
@@ -40,23 +61,12 @@ class PngSource : public DecodedSource {
             rest.remove_prefix(count);
         });
         png_read_info(png_, info_);
-        set_size(static_cast<int>(png_get_image_width(png_, info_)),
-                 static_cast<int>(png_get_image_height(png_, info_)));
+        full = {static_cast<int>(png_get_image_width(png_, info_)),
+                static_cast<int>(png_get_image_height(png_, info_))};
+        size = full;
+        held_whole = png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE;
         read_orientation();
-        png_set_expand(png_);
-        png_set_scale_16(png_);
-        png_set_gray_to_rgb(png_);
-        png_set_strip_alpha(png_);
-        interlaced_ = png_set_interlace_handling(png_) > 1;
-        png_read_update_info(png_, info_);
-        const std::size_t row = std::size_t(width) * 3;
-        if (png_get_rowbytes(png_, info_) != row) throw Failure{"Unknown PNG"};
-        pixels.resize(interlaced_ ? row * std::size_t(height) : row);
-        if (!interlaced_) return;
-        std::vector<Byte*> rows;
-        for (std::size_t i = 0; i < std::size_t(height); ++i)
-            rows.push_back(pixels.data() + i * row);
-        png_read_image(png_, rows.data());
+        read_profile();
     }
 
     void read_orientation() {
@@ -66,10 +76,18 @@ class PngSource : public DecodedSource {
         orientation = orientation_in({reinterpret_cast<const char*>(exif), length});
     }
 
+    void read_profile() {
+        png_charp name = nullptr;
+        int compression = 0;
+        png_bytep bytes = nullptr;
+        png_uint_32 length = 0;
+        if (png_get_iCCP(png_, info_, &name, &compression, &bytes, &length) == 0) return;
+        profile.assign(reinterpret_cast<const char*>(bytes), length);
+    }
+
     std::string_view rest_;
     png_structp png_ = nullptr;
     png_infop info_ = nullptr;
-    bool interlaced_ = false;
 };
 
 }  // namespace

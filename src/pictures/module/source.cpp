@@ -1,16 +1,6 @@
 #include "pictures/module/source.h"
 
-#include "base/failure.h"
-
 namespace pictures {
-
-void Source::set_size(int wide, int high, int bytes_a_pixel) {
-    if (wide <= 0 || high <= 0) throw Failure{"Empty picture"};
-    const std::uint64_t pixels = std::uint64_t(wide) * std::uint64_t(high);
-    if (pixels * std::uint64_t(bytes_a_pixel) > most_decoded_bytes) throw Failure{"Picture too large"};
-    width = full_width = wide;
-    height = full_height = high;
-}
 
 int orientation_in(std::string_view exif) {
     if (exif.starts_with(std::string_view{"Exif\0\0", 6})) exif.remove_prefix(6);

@@ -2,46 +2,49 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
+#include "pictures/picture.h"
+
 namespace pictures {
 
-using Byte = unsigned char;
-inline constexpr std::uint64_t most_decoded_bytes = 512 << 20;
-
-// A picture as it comes out of its file: rows of 8-bit RGB from the top. Opening and reading fail when the
-// file is damaged.
+// A picture as it comes out of its file. Opening reads only what stands before
+// the pixels; that and all else fails when the file is damaged. The file must
+// outlive it.
 class Source {
   public:
     virtual ~Source() = default;
+
+    // Begins with the pixels. Their rows come from the top, of the wanted
+    // channels or in colour without opacity. Where it is quicker they may be of a
+    // smaller picture, at least twice as large as the scale asks for.
+    virtual void start(int wanted_channels, double scale) = 0;
     virtual const Byte* next_row() = 0;  // valid until the next call
 
-    int width = 0;
-    int height = 0;
-    // Of the picture in the file. A source may give a smaller one where that is quicker, but never one that
-    // is smaller than twice what will be kept.
-    int full_width = 0;
-    int full_height = 0;
-    int orientation = 1;  // as EXIF numbers them
-
-  protected:
-    void set_size(int wide, int high, int bytes_a_pixel = 3);  // fails when it would need too much memory
+    Size full;                // in the file
+    Size size;                // of what the rows make up
+    int channels = 3;         // of the rows
+    int orientation = 1;      // as EXIF numbers them
+    std::string profile;      // of its colours; empty for sRGB
+    bool held_whole = false;  // while it is read
 };
 
-// A picture that had to be decoded as a whole.
+// A picture that has to be decoded as a whole.
 class DecodedSource : public Source {
   public:
-    const Byte* next_row() override { return pixels.data() + std::size_t(next_++) * std::size_t(width) * 3; }
+    const Byte* next_row() override { return pixels.data() + std::size_t(next_++) * row_bytes(); }
 
   protected:
+    std::size_t row_bytes() const { return std::size_t(size.width) * std::size_t(channels); }
     std::vector<Byte> pixels;
 
   private:
     int next_ = 0;
 };
 
-std::unique_ptr<Source> open_jpeg(std::string_view file, int longest_side);
+std::unique_ptr<Source> open_jpeg(std::string_view file);
 std::unique_ptr<Source> open_png(std::string_view file);
 std::unique_ptr<Source> open_webp(std::string_view file);
 std::unique_ptr<Source> open_gif(std::string_view file);

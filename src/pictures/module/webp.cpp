@@ -15,27 +15,34 @@ class WebpSource : public DecodedSource {
         const std::unique_ptr<WebPDemuxer, void (*)(WebPDemuxer*)> parts{WebPDemux(&data), &WebPDemuxDelete};
         WebPIterator frame{};
         if (!parts || !WebPDemuxGetFrame(parts.get(), 1, &frame)) throw Failure{"Damaged WebP"};
-        const WebPData first = frame.fragment;  // lies in the file
+        first_ = frame.fragment;  // lies in the file
         WebPDemuxReleaseIterator(&frame);
-        read_orientation(parts.get());
+        orientation = orientation_in(chunk(parts.get(), "EXIF"));
+        profile = chunk(parts.get(), "ICCP");
+        if (!WebPGetInfo(first_.bytes, first_.size, &full.width, &full.height)) throw Failure{"Damaged WebP"};
+        size = full;
+        held_whole = true;
+    }
 
-        int wide = 0;
-        int high = 0;
-        if (!WebPGetInfo(first.bytes, first.size, &wide, &high)) throw Failure{"Damaged WebP"};
-        set_size(wide, high);
-        pixels.resize(std::size_t(wide) * std::size_t(high) * 3);
-        if (!WebPDecodeRGBInto(first.bytes, first.size, pixels.data(), pixels.size(), wide * 3))
+    void start(int wanted_channels, double) override {
+        channels = wanted_channels == 4 ? 4 : 3;
+        pixels.resize(row_bytes() * std::size_t(size.height));
+        const auto decode = channels == 4 ? WebPDecodeRGBAInto : WebPDecodeRGBInto;
+        if (!decode(first_.bytes, first_.size, pixels.data(), pixels.size(), static_cast<int>(row_bytes())))
             throw Failure{"Damaged WebP"};
     }
 
   private:
-    void read_orientation(const WebPDemuxer* parts) {
-        WebPChunkIterator chunk{};
-        if (WebPDemuxGetChunk(parts, "EXIF", 1, &chunk))
-            orientation =
-                orientation_in({reinterpret_cast<const char*>(chunk.chunk.bytes), chunk.chunk.size});
-        WebPDemuxReleaseChunkIterator(&chunk);
+    static std::string chunk(const WebPDemuxer* parts, const char* name) {
+        std::string bytes;
+        WebPChunkIterator found{};
+        if (WebPDemuxGetChunk(parts, name, 1, &found))
+            bytes.assign(reinterpret_cast<const char*>(found.chunk.bytes), found.chunk.size);
+        WebPDemuxReleaseChunkIterator(&found);
+        return bytes;
     }
+
+    WebPData first_{};
 };
 
 }  // namespace

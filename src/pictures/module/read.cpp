@@ -1,0 +1,141 @@
+#include <algorithm>
+
+#include "base/failure.h"
+#include "pictures/module/colours.h"
+#include "pictures/module/functions.h"
+#include "pictures/module/scaler.h"
+#include "pictures/module/source.h"
+#include "pictures/module/turn.h"
+
+namespace pictures {
+
+namespace {
+
+std::unique_ptr<Source> open_source(std::string_view file) {
+    if (file.starts_with("\xFF\xD8\xFF")) return open_jpeg(file);
+    if (file.starts_with("\x89PNG\r\n\x1A\n")) return open_png(file);
+    if (file.starts_with("GIF87a") || file.starts_with("GIF89a")) return open_gif(file);
+    if (file.starts_with("RIFF") && file.substr(0, 12).ends_with("WEBP")) return open_webp(file);
+    throw Failure{"Unknown kind of picture"};
+}
+
+// How a picture lies in its file: on its side, and from which edges it is read.
+struct Lie {
+    explicit Lie(int orientation)
+        : turned(orientation >= 5),
+          from_right(orientation == 2 || orientation == 3 || orientation == 7 || orientation == 8),
+          from_bottom(orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7) {}
+
+    Size size(Size other) const { return turned ? Size{other.height, other.width} : other; }
+
+    bool turned;
+    bool from_right;
+    bool from_bottom;
+};
+
+Picture upright(Picture picture, const Lie& lie) {
+    if (!lie.turned && !lie.from_right && !lie.from_bottom) return picture;
+    Picture result{lie.size(picture.size), picture.channels};
+    Byte* into = result.pixels.data();
+    for (int y = 0; y < result.size.height; ++y) {
+        for (int x = 0; x < result.size.width; ++x) {
+            int from_x = lie.turned ? y : x;
+            int from_y = lie.turned ? x : y;
+            if (lie.from_right) from_x = picture.size.width - 1 - from_x;
+            if (lie.from_bottom) from_y = picture.size.height - 1 - from_y;
+            into = std::copy_n(picture.at(from_x, from_y), picture.channels, into);
+        }
+    }
+    return result;
+}
+
+void check_size(Size size, const Reading& reading) {
+    if (size.width <= 0 || size.height <= 0) throw Failure{"Picture is empty"};
+    const std::uint64_t bytes = std::uint64_t(size.width) * std::uint64_t(size.height) * 3;
+    if (std::max(size.width, size.height) > reading.longest_side || bytes > reading.most_bytes)
+        throw Failure{"Picture is too large or invalid"};
+}
+
+// The cut as it lies in the rows of the source, which may be of a smaller
+// picture.
+Scaler scaler_for(Cut cut, const Source& source, const Lie& lie, const Reading& reading) {
+    if (lie.turned) std::swap(cut.left, cut.top);
+    cut.part = lie.size(cut.part);
+    if (lie.from_right) cut.left = source.full.width - cut.left - cut.part.width;
+    if (lie.from_bottom) cut.top = source.full.height - cut.top - cut.part.height;
+    const double across = double(source.size.width) / source.full.width;
+    const double down = double(source.size.height) / source.full.height;
+    return {{cut.left * across, cut.part.width * across},
+            {cut.top * down, cut.part.height * down},
+            lie.size(cut.size),
+            reading.channels,
+            reading.filter};
+}
+
+double largest_scale(const std::vector<Cut>& cuts) {
+    double scale = 0;
+    for (const Cut& cut : cuts)
+        scale = std::max(
+            {scale, double(cut.size.width) / cut.part.width, double(cut.size.height) / cut.part.height});
+    return scale;
+}
+
+// The row in the wanted channels. Colours count as much as they are seen, so
+// that none shine through the edge of what is transparent.
+void convert_row(const Byte* row, int channels, std::vector<float>& into, int wanted) {
+    float* value = into.data();
+    const std::size_t width = into.size() / std::size_t(wanted);
+    if (channels == wanted && wanted != 4) {
+        std::copy_n(row, into.size(), value);
+        return;
+    }
+    for (std::size_t x = 0; x < width; ++x, row += channels) {
+        if (wanted == 1) {
+            *value++ = 0.299F * float(row[0]) + 0.587F * float(row[1]) + 0.114F * float(row[2]);
+            continue;
+        }
+        const float opacity = channels == 4 ? row[3] : 255;
+        for (int i = 0; i < 3; ++i)
+            *value++ = float(row[i]) * opacity / 255;
+        *value++ = opacity;
+    }
+}
+
+std::vector<Picture> make(Source& source, const std::vector<Cut>& cuts, const Reading& reading) {
+    const Lie lie{source.orientation};
+    source.start(reading.channels, reading.every_pixel ? 1 : largest_scale(cuts));
+    std::vector<Scaler> scalers;
+    for (const Cut& cut : cuts)
+        scalers.push_back(scaler_for(cut, source, lie, reading));
+
+    std::vector<float> row(std::size_t(source.size.width) * std::size_t(reading.channels));
+    for (int y = 0; y < source.size.height; ++y) {
+        convert_row(source.next_row(), source.channels, row, reading.channels);
+        for (Scaler& scaler : scalers)
+            scaler.add_row(row.data());
+    }
+
+    std::vector<Picture> pictures;
+    for (Scaler& scaler : scalers) {
+        turn_into_srgb(scaler.result, source.profile);
+        pictures.push_back(upright(std::move(scaler.result), lie));
+    }
+    return pictures;
+}
+
+}  // namespace
+
+std::vector<Picture> read(std::string_view file, const Choice& choice, const Reading& reading) {
+    const auto source = base::or_say("Picture cannot be decoded", [&] { return open_source(file); });
+    check_size(source->full, reading);
+    const std::vector<Cut> cuts = choice(Lie{source->orientation}.size(source->full));
+    if (cuts.empty()) return {};
+    return base::or_say("Picture is too large or invalid", [&] {
+        constexpr std::uint64_t bytes_a_pixel = 4;
+        const std::uint64_t pixels = std::uint64_t(source->full.width) * std::uint64_t(source->full.height);
+        const Turn turn{file.size() + (source->held_whole ? pixels * bytes_a_pixel : 0)};
+        return make(*source, cuts, reading);
+    });
+}
+
+}  // namespace pictures

@@ -1,0 +1,59 @@
+#include "pictures/photo.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "platform/module.h"
+
+namespace pictures {
+
+namespace {
+
+int rounded(double side) {
+    return std::max(1, static_cast<int>(std::lround(side)));
+}
+
+}  // namespace
+
+Cut fill(Size photo, Size size, Focus focus) {
+    const double shape = double(size.width) / size.height;
+    Size part = photo;
+    if (shape < double(photo.width) / photo.height)
+        part.width = rounded(shape * photo.height);
+    else
+        part.height = rounded(photo.width / shape);
+    const auto edge = [](double place, int room) {
+        return static_cast<int>(std::lround(std::clamp(place, 0.0, 1.0) * room));
+    };
+    return {edge(focus.x, photo.width - part.width), edge(focus.y, photo.height - part.height), part, size};
+}
+
+Cut fit(Size photo, Size box) {
+    const double factor = std::min(double(box.width) / photo.width, double(box.height) / photo.height);
+    return {0, 0, photo, {rounded(photo.width * factor), rounded(photo.height * factor)}};
+}
+
+const Functions& module() {
+    static const auto& table =
+        *static_cast<const Functions*>(platform::open_module("tavrel-pictures.so", functions_symbol));
+    return table;
+}
+
+std::string read_photo_file(const std::filesystem::path& path) {
+    constexpr std::size_t largest_file = 512 << 20;
+    return base::or_say("Cannot open picture", [&] { return base::read_file(path, largest_file); });
+}
+
+Picture open_picture(const std::filesystem::path& path, const std::function<Cut(Size photo)>& choice,
+                     const Reading& reading) {
+    const std::string file = read_photo_file(path);
+    return base::or_say("Picture cannot be decoded", [&] {
+        auto pictures = module().read(
+            file, [&](Size photo) { return std::vector{choice(photo)}; }, reading);
+        return std::move(pictures.front());
+    });
+}
+
+}  // namespace pictures

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+namespace pictures {
+
+using Byte = unsigned char;
+
+struct Size {
+    int width = 0;
+    int height = 0;
+    friend bool operator==(const Size&, const Size&) = default;
+};
+
+struct Colour {
+    Byte red = 0;
+    Byte green = 0;
+    Byte blue = 0;
+    friend bool operator==(const Colour&, const Colour&) = default;
+};
+
+// Rows from the top. A pixel is one byte of grey, or red, green and blue, or
+// these and its opacity.
+struct Picture {
+    explicit Picture(Size size, int channels = 3)
+        : size(size),
+          channels(channels),
+          pixels(std::size_t(size.width) * std::size_t(size.height) * std::size_t(channels)) {}
+
+    std::size_t place(int x, int y) const {
+        return (std::size_t(y) * std::size_t(size.width) + std::size_t(x)) * std::size_t(channels);
+    }
+    Byte* at(int x, int y) { return pixels.data() + place(x, y); }
+    const Byte* at(int x, int y) const { return pixels.data() + place(x, y); }
+
+    Size size;
+    int channels;
+    std::vector<Byte> pixels;
+};
+
+}  // namespace pictures
