@@ -9,7 +9,6 @@
 
 #include "app/bridge.h"
 #include "net/server.h"
-#include "platform/desktop.h"
 
 namespace app {
 
@@ -32,7 +31,7 @@ class EventStreams {
 // the real program. Only whoever has the printed address gets in.
 class WebHost {
   public:
-    WebHost(Bridge& bridge, EventStreams& events, platform::Desktop& desktop, int port);
+    WebHost(Bridge& bridge, EventStreams& events, int port);
 
     // Lets one browser in: its token is good for one visit, which leaves a cookie behind.
     const std::string& address() const { return address_; }
@@ -47,7 +46,6 @@ class WebHost {
 
     Bridge& bridge_;
     EventStreams& events_;
-    platform::Desktop& desktop_;
     const std::string cookie_;
     std::mutex mutex_;
     std::string token_;  // empty once it was used

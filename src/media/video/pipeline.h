@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "pictures/picture.h"
 
 // Videos, covers and titles, made by the engine (media/engine.h) as a job's options ask
 // (media/video/options.h). What is made appears whole under its name or not at all, and no source is ever
@@ -49,24 +50,19 @@ struct MediaSource {
     bool is_photo = false;
 };
 
-struct FrameSize {
-    int width = 0;
-    int height = 0;
-};
-
 // One video of 1 to 12 clips and photos in their order. Gives what is worth telling about it:
 // {silenceRemovedSeconds, transcript: [{start, end, text}]}, each where it was asked for. The titles are read
 // from the option `slideCaptions`, one for each source, or else `caption`.
-Json run_video_pipeline(MediaWork& work, const std::vector<MediaSource>& sources, FrameSize size,
+Json run_video_pipeline(MediaWork& work, const std::vector<MediaSource>& sources, pictures::Size size,
                         const Json& options, const std::filesystem::path& target);
 
 // A picture out of a video, at the time that the option `cover` {time} names or else a typical one, with the
 // title that a video would have.
-void make_video_cover(MediaWork& work, const std::filesystem::path& video, FrameSize size,
+void make_video_cover(MediaWork& work, const std::filesystem::path& video, pictures::Size size,
                       const Json& options, const std::filesystem::path& target);
 
 // The photo (a JPEG of that size) with a title on it.
-void caption_photo(MediaWork& work, const std::filesystem::path& photo, FrameSize size,
+void caption_photo(MediaWork& work, const std::filesystem::path& photo, pictures::Size size,
                    const std::string& title, const std::filesystem::path& target);
 
 }  // namespace media

@@ -1,0 +1,10 @@
+#pragma once
+
+// The engine draws with the system's fonts, which confined programs can read.
+namespace media {
+
+inline constexpr const char* fonts_folder = "/usr/share/fonts/truetype/open-sans";
+inline constexpr const char* title_font = "/usr/share/fonts/truetype/open-sans/OpenSans-Regular.ttf";
+inline constexpr const char* caption_font = "Open Sans";
+
+}  // namespace media

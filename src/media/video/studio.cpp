@@ -1,0 +1,236 @@
+#include "media/video/studio.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "base/background.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "media/engine.h"
+#include "media/video/filters.h"
+#include "programs/find.h"
+#include "programs/run.h"
+
+namespace media {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::chrono::seconds longest_run{600};
+constexpr std::size_t longest_report = 256 * 1024;  // a noisy clip has many silences
+constexpr std::uint64_t largest_source = 512 << 20;
+constexpr std::uintmax_t smallest_video = 100;
+constexpr const char* progress_file = "progress.txt";
+constexpr std::chrono::milliseconds progress_pause{500};
+
+template <class Number>
+std::optional<Number> read_number(std::string_view text) {
+    Number number{};
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    if (error != std::errc{} || end != text.end()) return std::nullopt;
+    return number;
+}
+
+// "00:01:05.50, start: 0.000000, bitrate: 273 kb/s"
+std::optional<double> read_duration(std::string_view text) {
+    double seconds = 0;
+    const auto parts = base::split(text.substr(0, text.find(',')), ':');
+    if (parts.size() != 3) return std::nullopt;
+    for (const std::string_view part : parts) {
+        const auto number = read_number<double>(part);
+        if (!number) return std::nullopt;
+        seconds = seconds * 60 + *number;
+    }
+    return seconds;
+}
+
+std::string extension_of(const fs::path& source) {
+    const std::string extension = source.extension();
+    const auto is_plain = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) != 0; };
+    if (extension.size() < 2 || extension.size() > 6 ||
+        !std::all_of(extension.begin() + 1, extension.end(), is_plain))
+        throw Failure{"Video format missing"};
+    return extension;
+}
+
+void put_in_place(const fs::path& made, const fs::path& target) {
+    base::or_say("Cannot prepare media copies", [&] { fs::rename(made, target); });
+}
+
+// How far the engine says that it is.
+std::optional<double> read_progress(const fs::path& file) {
+    try {
+        const std::string report = base::read_file(file, 4 << 20);
+        constexpr std::string_view mark = "out_time_us=";
+        const std::size_t place = report.rfind(mark);
+        if (place == report.npos) return std::nullopt;
+        const std::string_view time = std::string_view{report}.substr(place + mark.size());
+        const auto microseconds = read_number<std::int64_t>(time.substr(0, time.find('\n')));
+        return microseconds ? std::optional{static_cast<double>(*microseconds) / 1e6} : std::nullopt;
+    } catch (const std::exception&) {
+        return std::nullopt;  // it hasn't begun
+    }
+}
+
+}  // namespace
+
+VideoProbe read_probe(std::string_view report) {
+    // What stands in the file itself is indented further, and what comes out follows what goes in.
+    constexpr std::string_view duration = "  Duration: ";
+    constexpr std::string_view stream = "  Stream #0:";
+    VideoProbe probe;
+    std::optional<double> seconds;
+    std::string_view sound;
+    for (const std::string_view line : base::lines(report.substr(0, report.find("\nStream mapping:")))) {
+        if (line.starts_with(duration) && !seconds) seconds = read_duration(line.substr(duration.size()));
+        if (!line.starts_with(stream)) continue;
+        if (line.find(": Video: ") != line.npos && probe.video.empty()) probe.video = line;
+        if (line.find(": Audio: ") != line.npos && sound.empty()) sound = line;
+    }
+    if (!seconds) throw Failure{"Cannot read this video's length"};
+    probe.duration_seconds = *seconds;
+    probe.has_audio = !sound.empty() && sound.find(": Audio: none") == sound.npos;
+    return probe;
+}
+
+Arguments joined(std::initializer_list<Arguments> parts) {
+    Arguments all;
+    for (const Arguments& part : parts)
+        all.insert(all.end(), part.begin(), part.end());
+    return all;
+}
+
+Arguments media_input_arguments(const std::string& file) {
+    return {"-protocol_whitelist",
+            "file,pipe",
+            "-format_whitelist",
+            "mov,mp4,m4a,3gp,3g2,mj2,matroska,webm",
+            "-i",
+            file};
+}
+
+Studio::Folder::Folder(const fs::path& parent) : path(parent / base::new_uuid()) {
+    base::or_say("Cannot prepare media copies", [&] { base::make_private_folder(path); });
+}
+
+Studio::Folder::~Folder() {
+    base::remove_whole(path);
+}
+
+Studio::Studio(const MediaWork& work)
+    : work_(work),
+      engine_(find_engine(work.profile)),
+      folder_(work.folder),
+      prepared_(programs::prepare(work.profile, folder_.path, {})) {
+    prepared_.policy.programs["media"] = {engine_, {}};
+    programs::check_places(prepared_.policy);
+}
+
+std::string Studio::prepare_video_copy(const fs::path& source, const std::string& name) {
+    const std::string copy = name + extension_of(source);
+    base::or_say("Cannot prepare video copy", [&] {
+        // A second name is enough: confined programs can't write to files that have one.
+        std::error_code error;
+        const fs::path original = fs::canonical(source);
+        fs::create_hard_link(original, folder_.path / copy, error);
+        if (error) base::copy_file(original, folder_.path / copy, largest_source);
+    });
+    return copy;
+}
+
+void Studio::write(const std::string& file, std::string_view text) {
+    base::write_file(folder_.path / file, text);
+}
+
+std::string Studio::read(const std::string& file, std::size_t most) {
+    return base::read_file(folder_.path / file, most, false);
+}
+
+VideoProbe Studio::probe_video(const std::string& file) {
+    return read_probe(run(joined({media_input_arguments(file), {"-t", "0.04", "-f", "null", "-"}}), info));
+}
+
+platform::Outcome Studio::start(const Arguments& arguments, Report report) {
+    const Arguments command = joined({{engine_, "-hide_banner", "-nostdin", "-nostats", "-v"},
+                                      {report == info ? "info" : "error", "-n", "-max_alloc", "268435456"},
+                                      {"-threads", "2", "-filter_threads", "2"},
+                                      arguments});
+    platform::Outcome outcome = programs::Runner{prepared_.policy}
+                                    .run(command, {.time = longest_run,
+                                                   .output = longest_report,
+                                                   .keep = platform::Limits::beginning,
+                                                   .stop = work_.stop})
+                                    .outcome;
+    if (work_.stop.stop_requested()) throw Failure{"Media preparation cancelled"};
+    if (outcome.ending != platform::Outcome::ended || outcome.status != 0)
+        throw Failure{"Video rendering failed or timed out. The source and output format may be unsupported"};
+    return outcome;
+}
+
+std::string Studio::run(const Arguments& arguments, Report report) {
+    return base::valid_utf8(start(arguments, report).errors);
+}
+
+// Distributions bring the engine with one of two encoders, or with both.
+Arguments Studio::video_encoder() {
+    static std::mutex mutex;
+    static std::map<fs::path, bool> known;
+    const std::lock_guard held{mutex};
+    const auto [engine, is_new] = known.try_emplace(engine_);
+    if (is_new) {
+        try {
+            const std::string about = start({"-h", "encoder=libopenh264"}, errors).output;
+            engine->second = about.find("not recognized") == about.npos;
+        } catch (...) {
+            known.erase(engine);
+            throw;
+        }
+    }
+    if (engine->second) return {"-c:v", "libopenh264"};
+    return {"-c:v", "libx264", "-preset", "veryfast"};
+}
+
+void Studio::render(const Arguments& arguments, double seconds, const fs::path& target) {
+    constexpr const char* video = "video.mp4";
+    const Arguments command = joined({{"-progress", progress_file},
+                                      arguments,
+                                      {"-t", write_seconds(seconds)},
+                                      video_encoder(),
+                                      {"-threads", "2", "-b:v", "5M", "-pix_fmt", "yuv420p"},
+                                      {"-colorspace", "bt709", "-color_primaries", "bt709"},
+                                      {"-color_trc", "bt709", "-color_range", "tv"},
+                                      {"-c:a", "aac", "-b:a", "128k"},
+                                      // A phone notes where it filmed.
+                                      {"-map_metadata", "-1", "-map_chapters", "-1"},
+                                      {"-movflags", "+faststart", video}});
+    {
+        const std::jthread telling{[&](const std::stop_token& stop) {
+            while (work_.progress && base::wait(progress_pause, stop)) {
+                const auto written = read_progress(folder_.path / progress_file);
+                if (written) work_.progress(std::clamp(*written / seconds, 0.0, 1.0));
+            }
+        }};
+        run(command);
+    }
+    std::error_code error;
+    const fs::path made = folder_.path / video;
+    if (!fs::is_regular_file(fs::symlink_status(made, error)) || fs::file_size(made, error) < smallest_video)
+        throw Failure{"Video engine produced no usable output"};
+    put_in_place(made, target);
+}
+
+void Studio::draw(const Arguments& arguments, const fs::path& target, const char* refusal) {
+    constexpr const char* picture = "picture.jpg";
+    run(joined({arguments, {"-frames:v", "1", "-q:v", "2", "-map_metadata", "-1", picture}}));
+    std::error_code error;
+    if (!fs::is_regular_file(fs::symlink_status(folder_.path / picture, error))) throw Failure{refusal};
+    put_in_place(folder_.path / picture, target);
+}
+
+}  // namespace media

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <vector>
+
+#include "media/video/pipeline.h"
+#include "platform/child.h"
+#include "programs/isolation.h"
+
+namespace media {
+
+struct VideoProbe {
+    double duration_seconds = 0;
+    bool has_audio = false;  // of a kind that the engine knows
+    std::string video;       // the engine's line about the picture
+};
+
+// Reads the engine's report on a file, whatever stands in the file itself.
+VideoProbe read_probe(std::string_view report);
+
+// What the engine is told: several lists in their order.
+using Arguments = std::vector<std::string>;
+Arguments joined(std::initializer_list<Arguments> parts);
+
+// A video to read. Whatever it leads to must lie here too, and be a video.
+Arguments media_input_arguments(const std::string& file);
+
+// A folder of its own for one piece of work, which goes with this object. The engine is confined to it. Files
+// are named as they are called there.
+class Studio {
+  public:
+    explicit Studio(const MediaWork& work);
+
+    // Brings a video here and gives its name.
+    std::string prepare_video_copy(const std::filesystem::path& source, const std::string& name);
+    std::filesystem::path place(const std::string& file) const { return folder_.path / file; }
+    void write(const std::string& file, std::string_view text);
+    std::string read(const std::string& file, std::size_t most);
+
+    VideoProbe probe_video(const std::string& file);
+
+    // Runs the engine with these arguments behind those that every run has. Gives the beginning of its
+    // report.
+    enum Report { errors, info };
+    std::string run(const Arguments& arguments, Report report = errors);
+
+    // Makes a video of so many seconds out of what the arguments read and choose.
+    void render(const Arguments& arguments, double seconds, const std::filesystem::path& target);
+
+    // Makes a picture out of it; the refusal is for when nothing comes out.
+    void draw(const Arguments& arguments, const std::filesystem::path& target, const char* refusal);
+
+  private:
+    struct Folder {
+        const std::filesystem::path path;
+        explicit Folder(const std::filesystem::path& parent);
+        ~Folder();
+        Folder(const Folder&) = delete;
+    };
+    platform::Outcome start(const Arguments& arguments, Report report);
+    Arguments video_encoder();
+
+    const MediaWork& work_;
+    const std::filesystem::path engine_;
+    const Folder folder_;
+    programs::Prepared prepared_;
+};
+
+}  // namespace media

@@ -1,0 +1,179 @@
+// Videos made by the real engine, small ones.
+#include <thread>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "media/video/pipeline.h"
+#include "platform/child.h"
+#include "store/test_workspace.h"
+#include "wait_until.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+constexpr pictures::Size size{180, 320};
+
+platform::Outcome run(std::vector<std::string> arguments) {
+    const platform::Outcome outcome = platform::run_program({.arguments = std::move(arguments)});
+    EXPECT_EQ(outcome.status, 0) << outcome.errors;
+    return outcome;
+}
+
+class Videos : public testing::Test {
+  protected:
+    Videos() { base::make_private_folder(work.folder); }
+
+    // One colour; of the sound every other second, where there is any.
+    fs::path clip(const std::string& colour, int seconds, bool has_sound) {
+        const std::string length = ":d=" + std::to_string(seconds);
+        fs::path file = top.path / (colour + ".mov");
+        std::vector<std::string> arguments{
+            "ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=" + colour + ":s=320x180:r=25" + length};
+        if (has_sound)
+            for (const char* const argument :
+                 {"-f", "lavfi", "-i", "aevalsrc=sin(2000*t)*lt(mod(t\\,2)\\,1)"})
+                arguments.emplace_back(argument);
+        for (const char* const argument :
+             {"-shortest", "-metadata", "title=My street 5", "-metadata", "comment=Duration: 00:00:01.00, x"})
+            arguments.emplace_back(argument);
+        arguments.push_back(file);
+        run(arguments);
+        return file;
+    }
+
+    // Red, green and blue in the middle of a picture, or of a video at that time.
+    static std::vector<int> colour_at(const fs::path& file, const std::string& time = {}) {
+        std::vector<std::string> arguments{"ffmpeg", "-v", "error"};
+        if (!time.empty()) arguments.insert(arguments.end(), {"-ss", time});
+        arguments.insert(arguments.end(), {"-i", file, "-frames:v", "1", "-vf", "crop=2:2,scale=1:1", "-f",
+                                           "rawvideo", "-pix_fmt", "rgb24", "-"});
+        std::vector<int> colours;
+        for (const char byte : run(std::move(arguments)).output)
+            colours.push_back(static_cast<unsigned char>(byte));
+        return colours;
+    }
+
+    static std::string about(const fs::path& video) {
+        return run({"ffprobe", "-v", "error", "-show_entries",
+                    "format=duration:format_tags:stream=width,height,codec_name", "-of", "compact", video})
+            .output;
+    }
+
+    const TestFolder top;
+    media::MediaWork work{.profile = top.path / "profile", .folder = top.path / "job"};
+    const fs::path target = work.folder / "made.mp4";
+};
+
+MATCHER_P(nearly, value, "") {
+    return std::abs(arg - value) < 12;
+}
+
+TEST_F(Videos, are_joined_from_clips_and_photos) {
+    const fs::path photo = top.path / "photo.png";
+    run({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=0x20C040:s=300x200", "-frames:v", "1", photo});
+    const std::vector<media::MediaSource> sources{
+        {clip("red", 2, false)}, {photo, true}, {clip("blue", 2, true)}};
+    const Json options{{"transition", {{"duration", 0.4}}},
+                       {"zoom", "in"},
+                       {"photoSeconds", 2},
+                       {"slideCaptions", {"", "50% \\ {off}: it's new", ""}}};
+    media::run_video_pipeline(work, sources, size, options, target);
+
+    EXPECT_THAT(about(target), HasSubstr("codec_name=h264|width=180|height=320"));
+    EXPECT_THAT(about(target), HasSubstr("codec_name=aac"));
+    EXPECT_THAT(about(target), HasSubstr("duration=5.2"));
+    EXPECT_THAT(about(target), Not(HasSubstr("street")));
+    EXPECT_THAT(colour_at(target, "1"), ElementsAre(nearly(254), nearly(0), nearly(0)));
+    EXPECT_THAT(colour_at(target, "2.6"), ElementsAre(nearly(0x20), nearly(0xC0), nearly(0x40)));
+    EXPECT_THAT(colour_at(target, "5.1"), ElementsAre(nearly(0), nearly(0), nearly(254)));
+}
+
+TEST_F(Videos, lose_their_silences_and_show_what_is_said) {
+    std::vector<std::size_t> heard;
+    work.speech.transcribe = [&](const std::vector<float>& sound, const auto& language, const auto&) {
+        EXPECT_EQ(language, "cs");
+        heard.push_back(sound.size());
+        return std::vector<media::SpokenPiece>{{" Dobrý", 0.1, 0.5}, {" den", 0.5, 0.9}};
+    };
+    const fs::path source = clip("blue", 6, true);
+    const std::string before = base::read_file(source, 1 << 20);
+    const Json options{
+        {"start", 1}, {"duration", 4}, {"trimSilence", true}, {"autoCaptions", {{"language", "cs"}}}};
+    const Json told = media::run_video_pipeline(work, {{source}}, size, options, target);
+
+    // Of a second of silence 0.15 stay at each end.
+    EXPECT_NEAR(base::number(told, "silenceRemovedSeconds"), 1.55, 0.1);
+    EXPECT_EQ(told["transcript"][0]["text"], " Dobrý");
+    EXPECT_THAT(about(target), HasSubstr("duration=2.4"));
+
+    // The next shape needs no second hearing.
+    media::run_video_pipeline(work, {{source}}, {200, 200}, options, work.folder / "square.mp4");
+    ASSERT_EQ(heard.size(), 1U);
+    EXPECT_NEAR(static_cast<double>(heard[0]) / 16000, 2.45, 0.1);
+    EXPECT_EQ(base::read_file(source, 1 << 20), before);
+}
+
+TEST_F(Videos, give_pictures) {
+    const fs::path source = clip("0x20C040", 2, false);
+    const fs::path cover = work.folder / "cover.jpg";
+    for (const Json& time : {Json{}, Json{0}, Json{2}}) {
+        media::make_video_cover(work, source, size, {{"cover", {{"time", time}}}, {"caption", "New"}}, cover);
+        EXPECT_THAT(colour_at(cover), ElementsAre(nearly(0x20), nearly(0xC0), nearly(0x40))) << time;
+    }
+    const fs::path titled = work.folder / "titled.jpg";
+    media::caption_photo(work, cover, size, "Hello", titled);
+    EXPECT_THAT(colour_at(titled), ElementsAre(nearly(0x20), nearly(0xC0), nearly(0x40)));
+}
+
+TEST_F(Videos, say_why_there_are_none) {
+    const media::MediaSource silent{clip("red", 2, false)};
+    const media::MediaSource photo{top.path / "photo.jpg", true};
+    const struct {
+        std::vector<media::MediaSource> sources;
+        Json options;
+        const char* sentence;
+    } cases[] = {
+        {{silent, silent}, {{"trimSilence", true}}, "Silence trimming works on one video with sound"},
+        {{photo}, {{"autoCaptions", true}}, "Automatic captions need a video with speech"},
+        {{silent, photo}, {{"autoCaptions", true}}, "Automatic captions work on one video with speech"},
+        {{silent},
+         {{"autoCaptions", true}},
+         "Automatic captions need the speech model: turn on dictation in Settings first"},
+        {{silent}, {{"trimSilence", true}}, "This video has no sound track to trim silence from"},
+        {{silent}, {{"start", 3}}, "Video option is outside the supported range"},
+    };
+    for (const auto& [sources, options, sentence] : cases) {
+        try {
+            media::run_video_pipeline(work, sources, size, options, target);
+            ADD_FAILURE() << sentence;
+        } catch (const Failure& failure) {
+            EXPECT_STREQ(failure.what(), sentence);
+        }
+    }
+    EXPECT_THAT(base::entries_of(work.folder), IsEmpty());
+}
+
+TEST_F(Videos, stop_at_once) {
+    const fs::path source = clip("red", 20, false);
+    std::stop_source stop;
+    work.stop = stop.get_token();
+    work.progress = [&](double share) {
+        EXPECT_LT(share, 1);
+        stop.request_stop();
+    };
+    try {
+        media::run_video_pipeline(work, {{source}}, {1920, 1080}, {{"duration", 20}, {"fit", "blur"}},
+                                  target);
+        ADD_FAILURE() << "it went on";
+    } catch (const Failure& failure) {
+        EXPECT_STREQ(failure.what(), "Media preparation cancelled");
+    }
+    EXPECT_THAT(base::entries_of(work.folder), IsEmpty());
+}
+
+}  // namespace
