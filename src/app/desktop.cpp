@@ -8,6 +8,7 @@
 #include "app/assets/assets.h"
 #include "app/bridge.h"
 #include "app/second_start.h"
+#include "app/shown_files.h"
 #include "app/window/window.h"
 #include "base/failure.h"
 #include "platform/opener.h"
@@ -56,7 +57,7 @@ class WindowDesktop : public platform::Desktop {
 
 class PageHost : public window::Host {
   public:
-    explicit PageHost(Bridge& bridge) : bridge_(bridge) {}
+    PageHost(Bridge& bridge, platform::Desktop& desktop) : bridge_(bridge), files_(desktop) {}
 
     void call(std::string command, std::string arguments,
               std::function<void(window::Answer)> reply) override {
@@ -67,9 +68,11 @@ class PageHost : public window::Host {
     }
 
     std::optional<assets::Response> file(std::string_view path) override { return bridge_.file(path); }
+    window::Videos videos() override { return {.proxy = files_.proxy(), .address = files_.address()}; }
 
   private:
     Bridge& bridge_;
+    ShownFiles files_;
 };
 
 // Whether the app is to start anew.
@@ -85,7 +88,7 @@ bool show_window(Setup setup, bool automation) {
     std::optional<SecondStarts> second_starts;
     if (is_first)
         second_starts.emplace(folder, [&](const std::string& token) { return window.bring_to_front(token); });
-    PageHost page{bridge};
+    PageHost page{bridge, desktop};
     window.run(page);
     second_starts.reset();  // whoever starts now gets a window of its own as soon as this run has ended
     // What is still at work then, ends with the process: the workspace takes no harm from that.

@@ -125,7 +125,7 @@ void run(std::optional<int> port) {
             return true;
         });
     std::optional<app::WebHost> web;
-    if (port) write({{"address", web.emplace(bridge, streams, *port).address()}});
+    if (port) write({{"address", web.emplace(bridge, streams, desktop, *port).address()}});
     for (std::string line; std::getline(std::cin, line);) {
         if (!line.empty()) take_line(line, bridge, desktop);
     }

@@ -12,6 +12,7 @@
 #include "mail/connections/settings_rows.h"
 #include "memory/settings_rows.h"
 #include "planning/settings_rows.h"
+#include "promotion/settings_rows.h"
 #include "providers/settings_rows.h"
 #include "runs/settings_rows.h"
 #include "skills/settings_rows.h"
@@ -55,7 +56,6 @@ constexpr store::SettingsRow own[] = {
      .kind = "promotion-account",
      .refusal = "Use the service authorization workflow",
      .shown = store::rewritten<mask_sign_in>},
-    {.id = "promotion-media:", .refusal = "Use the media library permission setting"},
 
     // vision
     {.id = "vision-board:", .kind = "vision-board", .refusal = "Use the Vision board window"},
@@ -87,6 +87,7 @@ void set_settings_rows() {
         ideas::settings_rows,
         feeds::settings_rows,
         connections::settings_rows,
+        promotion::settings_rows,
         own,
     });
 }

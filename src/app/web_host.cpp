@@ -5,6 +5,7 @@
 
 #include "app/access.h"
 #include "app/assets/assets.h"
+#include "app/shown_files.h"
 #include "base/ids.h"
 #include "base/text.h"
 
@@ -14,6 +15,7 @@ namespace {
 
 constexpr std::string_view development_server = "http://127.0.0.1:1420";
 constexpr std::size_t longest_call = 128 << 20;
+constexpr std::string_view shown_files = "/bridge/shown/";  // the path follows
 
 net::Answer refusal() {
     return net::answer("text/plain", "Not allowed", 403);
@@ -49,9 +51,10 @@ void EventStreams::follow(net::Stream& stream, const std::stop_token& stop) {
     listeners_.erase(listener);
 }
 
-WebHost::WebHost(Bridge& bridge, EventStreams& streams, int port)
+WebHost::WebHost(Bridge& bridge, EventStreams& streams, platform::Desktop& desktop, int port)
     : bridge_(bridge),
       events_(streams),
+      desktop_(desktop),
       cookie_("tavrel=" + base::hex(base::random_bytes(32))),
       token_(base::hex(base::random_bytes(32))),
       server_({{"POST", "/bridge/call", [this](const auto& request) { return call(request); }, longest_call},
@@ -95,6 +98,8 @@ net::Answer WebHost::enter(const net::Incoming& request) {
 net::Answer WebHost::page(const net::Incoming& request) {
     if (!is_own_page(request)) return refusal();
     if (!is_known(request)) return enter(request);
+    if (request.path.starts_with(shown_files))
+        return serve_shown_file(desktop_, request, request.path.substr(shown_files.size()));
     std::optional<assets::Response> file = bridge_.file(request.path);
     assets::Response found = file ? std::move(*file) : assets::serve(request.path);
     net::Answer answer = net::answer(found.type, std::move(found.body), found.status);

@@ -9,6 +9,7 @@
 
 #include "app/bridge.h"
 #include "net/server.h"
+#include "platform/desktop.h"
 
 namespace app {
 
@@ -31,7 +32,7 @@ class EventStreams {
 // the real program. Only whoever has the printed address gets in.
 class WebHost {
   public:
-    WebHost(Bridge& bridge, EventStreams& events, int port);
+    WebHost(Bridge& bridge, EventStreams& events, platform::Desktop& desktop, int port);
 
     // Lets one browser in: its token is good for one visit, which leaves a cookie behind.
     const std::string& address() const { return address_; }
@@ -46,6 +47,7 @@ class WebHost {
 
     Bridge& bridge_;
     EventStreams& events_;
+    platform::Desktop& desktop_;
     const std::string cookie_;
     std::mutex mutex_;
     std::string token_;  // empty once it was used

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-// ZIP archives and AES, whose libraries would slow down every start: they lie in a module that is opened at
+// ZIP archives, whose libraries would slow down every start: they lie in a module that is opened at
 // its first use. Files are given as descriptors; where they stand does not matter. Both long works fail when
 // they are stopped.
 namespace archives {
@@ -42,14 +42,6 @@ struct Functions {
 
     // Makes the empty file `archive` an archive of one member, and syncs it.
     void (*pack)(int from, const char* name, int level, int archive, const std::stop_token& stop);
-
-    std::string (*sha256)(int file);
-
-    // AES-256-GCM: the text enciphered with its tag behind it. Opening gives nothing when the tag does not
-    // fit.
-    std::string (*encipher)(std::string_view key, std::string_view nonce, std::string_view text);
-    std::optional<std::string> (*decipher)(std::string_view key, std::string_view nonce,
-                                           std::string_view enciphered);
 };
 inline constexpr const char* functions_symbol = "tavrel_archives";
 

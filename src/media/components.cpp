@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "ciphers/ciphers.h"
 #include "net/http.h"
 #include "platform/file_lock.h"
 
@@ -32,7 +33,7 @@ bool is_pinned(const Component& component) {
 }
 
 std::string digest_of(int file) {
-    return base::or_say("Cannot verify media engine", [&] { return archives::module().sha256(file); });
+    return base::or_say("Cannot verify media engine", [&] { return ciphers::module().sha256(file); });
 }
 
 fs::path verify(const fs::path& folder, const Component& component) {

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <optional>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include "base/text.h"
 #include "net/curl.h"
@@ -105,12 +106,61 @@ bool is_header_text(std::string_view text) {
     return std::none_of(text.begin(), text.end(), [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
 }
 
+// Gives out the parts of a body one after the other.
+class PartReader {
+  public:
+    explicit PartReader(const std::vector<Part>& parts) : parts_(parts) {}
+
+    std::uint64_t size() const {
+        std::uint64_t sum = 0;
+        for (const Part& part : parts_)
+            sum += size_of(part);
+        return sum;
+    }
+    void begin_anew() { number_ = place_ = 0; }
+
+    // 0 at the end; nothing when a file can't be read as far as was said.
+    std::optional<std::size_t> read(char* bytes, std::size_t most) {
+        while (number_ < parts_.size() && place_ == size_of(parts_[number_])) {
+            ++number_;
+            place_ = 0;
+        }
+        if (number_ == parts_.size()) return 0;
+        const Part& part = parts_[number_];
+        most = std::min<std::uint64_t>(most, size_of(part) - place_);
+        if (part.file < 0) {
+            part.text.copy(bytes, most, place_);
+        } else {
+            const ssize_t count = ::pread(part.file, bytes, most, static_cast<off_t>(part.from + place_));
+            if (count <= 0) return std::nullopt;
+            most = static_cast<std::size_t>(count);
+        }
+        place_ += most;
+        return most;
+    }
+
+  private:
+    static std::uint64_t size_of(const Part& part) { return part.file < 0 ? part.text.size() : part.length; }
+
+    const std::vector<Part>& parts_;
+    std::size_t number_ = 0;
+    std::uint64_t place_ = 0;
+};
+
+// What a request sends: a text, or parts.
+struct Body {
+    std::string_view text;
+    const std::vector<Part>* parts = nullptr;
+
+    bool empty() const { return text.empty() && !parts; }
+};
+
 // One request and its answer, without redirects.
 class Exchange {
   public:
     Exchange(const Request& request, Clock::time_point end) : request_(request), end_(end) {}
 
-    Response run(const Url& url, const std::string& method, const Headers& headers, std::string_view body) {
+    Response run(const Url& url, const std::string& method, const Headers& headers, const Body& body) {
         const auto instead = redirected(url.origin());
         const bool public_only = request_.reach == Request::public_only && !instead;
         const std::string origin = instead.value_or(url.origin());
@@ -123,7 +173,8 @@ class Exchange {
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_QUICK_EXIT, 1L);  // else a stop waits for a name server
         set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request_.connect_time.count()));
-        set(CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(left().count())));
+        if (!request_.sending_takes_no_time)
+            set(CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(left().count())));
         if (!request_.on_data) set(CURLOPT_ACCEPT_ENCODING, "");
         if (request_.once) {
             set(CURLOPT_FRESH_CONNECT, 1L);
@@ -136,6 +187,9 @@ class Exchange {
         set(CURLOPT_HEADERDATA, this);
         set(CURLOPT_WRITEFUNCTION, &take_body);
         set(CURLOPT_WRITEDATA, this);
+        set(CURLOPT_NOPROGRESS, 0L);
+        set(CURLOPT_XFERINFOFUNCTION, &notice_sent);
+        set(CURLOPT_XFERINFODATA, this);
         HeaderList list;
         set_request(list, method, headers, body);
 
@@ -158,15 +212,16 @@ class Exchange {
     }
     milliseconds left() const { return std::chrono::duration_cast<milliseconds>(end_ - Clock::now()); }
 
-    void set_request(HeaderList& list, const std::string& method, const Headers& headers,
-                     std::string_view body) {
+    void set_request(HeaderList& list, const std::string& method, const Headers& headers, const Body& body) {
         for (const auto& [name, value] : headers)
             list.add(value.empty() ? name + ";" : name + ": " + value);
         if (method == "HEAD") {
             set(CURLOPT_NOBODY, 1L);
         } else if (!body.empty() || method == "POST" || method == "PUT" || method == "PATCH") {
-            set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
-            set(CURLOPT_POSTFIELDS, body.empty() ? "" : body.data());
+            if (body.parts)
+                set_parts(*body.parts);
+            else
+                set_text(body.text);
             list.add("Expect:");
             if (header(headers, "content-type").empty()) list.add("Content-Type:");
         }
@@ -175,12 +230,27 @@ class Exchange {
         set(CURLOPT_HTTPHEADER, list.first);
     }
 
+    void set_text(std::string_view text) {
+        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(text.size()));
+        set(CURLOPT_POSTFIELDS, text.empty() ? "" : text.data());
+    }
+
+    void set_parts(const std::vector<Part>& parts) {
+        parts_.emplace(parts);
+        set(CURLOPT_POST, 1L);
+        set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(parts_->size()));
+        set(CURLOPT_READFUNCTION, &read_parts);
+        set(CURLOPT_READDATA, this);
+        set(CURLOPT_SEEKFUNCTION, &seek_parts);
+        set(CURLOPT_SEEKDATA, this);
+    }
+
     CURLcode transfer(CURLM* multi) {
         curl().multi_add_handle(multi, easy_);
         CURLcode result = CURLE_ABORTED_BY_CALLBACK;
         {
             const std::stop_callback wake{request_.stop, [multi] { curl().multi_wakeup(multi); }};
-            heard_ = Clock::now();
+            heard_ = moved_ = Clock::now();
             for (int running = 1; running && !is_over();) {
                 curl().multi_perform(multi, &running);
                 if (running) curl().multi_poll(multi, nullptr, 0, patience(), nullptr);
@@ -197,6 +267,7 @@ class Exchange {
         if (request_.stop.stop_requested()) failed_ = HttpFailure::stopped;
         if (request_.silence.count() && Clock::now() - heard_ >= request_.silence)
             failed_ = HttpFailure::timed_out;
+        if (request_.sending_takes_no_time && left().count() <= 0) failed_ = HttpFailure::timed_out;
         return failed_.has_value();
     }
 
@@ -242,6 +313,30 @@ class Exchange {
                 ? static_cast<const void*>(&reinterpret_cast<const sockaddr_in&>(address).sin_addr)
                 : &reinterpret_cast<const sockaddr_in6&>(address).sin6_addr;
         return ::inet_ntop(address.sa_family, ip, text, sizeof text) && !is_private_host(text);
+    }
+
+    static std::size_t read_parts(char* bytes, std::size_t, std::size_t most, void* exchange) {
+        return static_cast<Exchange*>(exchange)->parts_->read(bytes, most).value_or(CURL_READFUNC_ABORT);
+    }
+
+    static int seek_parts(void* exchange, curl_off_t place, int from) {
+        if (place != 0 || from != SEEK_SET) return CURL_SEEKFUNC_CANTSEEK;
+        static_cast<Exchange*>(exchange)->parts_->begin_anew();
+        return CURL_SEEKFUNC_OK;
+    }
+
+    static int notice_sent(void* exchange, curl_off_t, curl_off_t, curl_off_t, curl_off_t sent) {
+        auto& self = *static_cast<Exchange*>(exchange);
+        if (sent != self.sent_) self.note_sent(sent);
+        return 0;
+    }
+
+    void note_sent(curl_off_t sent) {
+        constexpr milliseconds longest_pause{5000};  // between two pieces that still count as moving
+        const auto now = Clock::now();
+        if (request_.sending_takes_no_time) end_ += std::min<Clock::duration>(now - moved_, longest_pause);
+        sent_ = sent;
+        heard_ = moved_ = now;
     }
 
     static std::size_t take_header(const char* bytes, std::size_t, std::size_t size, void* exchange) {
@@ -300,10 +395,13 @@ class Exchange {
     }
 
     const Request& request_;
-    const Clock::time_point end_;
+    Clock::time_point end_;
     CURL* easy_ = nullptr;
     Response response_;
-    Clock::time_point heard_;
+    std::optional<PartReader> parts_;
+    Clock::time_point heard_;  // when a byte moved last
+    Clock::time_point moved_;  // when one was sent last
+    curl_off_t sent_ = 0;
     std::size_t header_bytes_ = 0;
     std::size_t body_bytes_ = 0;
     bool enough_ = false;
@@ -346,7 +444,7 @@ Response send(const Request& request) {
 
     std::string method = request.method;
     Headers headers = request.headers;
-    std::string_view body = request.body;
+    Body body{request.body, request.parts.empty() ? nullptr : &request.parts};
     Response redirect;
     for (int followed = 0;; ++followed) {
         Response response;

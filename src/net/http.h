@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <functional>
 #include <stop_token>
 #include <string>
@@ -17,14 +18,24 @@ using Headers = std::vector<std::pair<std::string, std::string>>;
 // The first of that name in any letter case; empty when there is none.
 std::string_view header(const Headers& headers, std::string_view name);
 
+// A part of a long body: a text, or bytes of an open file, which are read as they go out.
+struct Part {
+    std::string text;
+    int file = -1;
+    std::uint64_t from = 0;
+    std::uint64_t length = 0;
+};
+
 struct Request {
     std::string url;
     std::string method = "GET";
     Headers headers;
     std::string body;
+    std::vector<Part> parts;                 // instead of the body
     std::chrono::milliseconds time{30'000};  // for the whole exchange
     std::chrono::milliseconds connect_time{10'000};
-    std::chrono::milliseconds silence{0};  // most time without a byte from the server; 0: no such limit
+    std::chrono::milliseconds silence{0};  // most time in which no byte moves; 0: no such limit
+    bool sending_takes_no_time = false;    // `time` stands still while the body is moving
     std::size_t most_bytes = 1 << 20;      // of a successful answer's body, unpacked
     bool keep_beginning = false;           // of a longer one, where it would be a failure else
     // For what must not be done twice: a connection that was kept open may break after the server has taken

@@ -33,25 +33,34 @@ void set_head(http::response<Body>& head, const Answer& answer) {
         head.insert(name, value);
 }
 
-// Each piece is one chunk, so that the client has it at once.
-class ChunkStream final : public Stream {
+// Where the length is not known, each piece is one chunk, so that the client has it at once.
+class Body final : public Stream {
   public:
-    explicit ChunkStream(Socket& socket) : socket_(socket) {}
+    Body(Socket& socket, std::optional<std::uint64_t> length) : socket_(socket), left_(length) {}
 
     bool write(std::string_view bytes) override {
         const std::lock_guard held{mutex_};
         if (bytes.empty() || error_) return !error_;
-        asio::write(socket_, http::make_chunk(asio::buffer(bytes)), error_);
+        if (left_) {
+            bytes = bytes.substr(0, *left_);
+            *left_ -= bytes.size();
+            asio::write(socket_, asio::buffer(bytes), error_);
+        } else {
+            asio::write(socket_, http::make_chunk(asio::buffer(bytes)), error_);
+        }
         return !error_;
     }
+    // Whether the client has all of it.
     bool finish() {
         const std::lock_guard held{mutex_};
+        if (left_) return !error_ && *left_ == 0;
         if (!error_) asio::write(socket_, http::make_chunk_last(), error_);
         return !error_;
     }
 
   private:
     Socket& socket_;
+    std::optional<std::uint64_t> left_;
     std::mutex mutex_;
     error_code error_;
 };
@@ -176,12 +185,15 @@ class Conversation {
     bool stream(const Answer& answer, bool head_only) {
         http::response<http::empty_body> head;
         set_head(head, answer);
-        head.chunked(true);
+        if (answer.length)
+            head.content_length(*answer.length);
+        else
+            head.chunked(true);
         http::response_serializer<http::empty_body> serializer{head};
         error_code error;
         http::write_header(socket_, serializer, error);
         if (error || head_only) return !error;
-        ChunkStream body{socket_};
+        Body body{socket_, answer.length};
         try {
             answer.stream(body);
         } catch (const std::exception&) {

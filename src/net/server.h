@@ -53,6 +53,7 @@ struct Answer {
     std::string body;
     // Instead of a body: the answer lasts as long as the function runs.
     std::function<void(Stream&)> stream;
+    std::optional<std::uint64_t> length;   // of what it writes, if that is known before
     std::function<void(WebSocket&)> talk;  // for a request that asks for a WebSocket
 };
 Answer answer(std::string_view type, std::string body, int status = 200);

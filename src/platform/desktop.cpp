@@ -50,6 +50,16 @@ Json Desktop::take_notification_target() {
     return base::now_seconds() - notified_ <= 90 ? target : Json{};
 }
 
+void Desktop::show_to_page(const std::filesystem::path& file) {
+    const std::lock_guard held{mutex_};
+    shown_.insert(file);
+}
+
+bool Desktop::is_shown_to_page(const std::filesystem::path& file) {
+    const std::lock_guard held{mutex_};
+    return shown_.contains(file);
+}
+
 void open_web_address(Desktop& desktop, const std::string& address) {
     if (!is_web_address(address)) throw Failure{"Only web addresses (http or https) open from here"};
     if (!desktop.open(address)) throw Failure{"Windows could not open the browser"};

@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -40,6 +41,10 @@ class Desktop {
     void notify(const std::string& title, const std::string& body, Json target);
     Json take_notification_target();  // once, and not after 90 seconds; null when there is none
 
+    // From now on the page may load this one file, such as a video that it plays.
+    void show_to_page(const std::filesystem::path& file);
+    bool is_shown_to_page(const std::filesystem::path& file);
+
     // Waits for the user; nothing when cancelled. Fails with "File dialog failed" where none can be shown.
     virtual std::vector<std::filesystem::path> choose(const FileDialog& dialog) = 0;
 
@@ -55,6 +60,7 @@ class Desktop {
     std::mutex mutex_;
     Json target_;
     std::int64_t notified_ = 0;
+    std::set<std::filesystem::path> shown_;
 };
 
 // Opens a plain http or https address in the user's browser and refuses everything else, so that nothing can

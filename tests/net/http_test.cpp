@@ -1,12 +1,17 @@
 #include "net/http.h"
 
+#include <fcntl.h>
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <thread>
 
+#include "net/form.h"
 #include "net/hosts.h"
 #include "standins/redirects.h"
 #include "standins/service.h"
+#include "store/test_workspace.h"
 
 using namespace net;
 using namespace std::chrono_literals;
@@ -45,6 +50,61 @@ TEST(Http, SendsWhatWasAskedAndGivesEveryAnswer) {
     EXPECT_EQ(requests[0].header("x-api-key"), "k");
     EXPECT_EQ(requests[1].header("x-api-key"), "") << "a header of an earlier exchange";
     EXPECT_THROW(send({.url = service.address(), .headers = {{"A", "b\r\nC: d"}}}), Failure);
+}
+
+TEST(Http, SendsAFormWithFilesAsTheyLieOnTheDisk) {
+    Service service;
+    service.on("/upload", [](const Incoming& request) { return answer("text/plain", request.body); });
+    const TestFolder folder;
+    const std::string film(3'000'000, 'f');
+    base::write_file(folder.path / "film", "skipped" + film + "left out");
+    const base::Descriptor file{::open((folder.path / "film").c_str(), O_RDONLY | O_CLOEXEC)};
+
+    Form form;
+    form.add("title", "Léto \"26\"");
+    form.add_file("video", "a\"b.mp4", "video/mp4", {.file = file.get(), .from = 7, .length = film.size()});
+    Request request{.url = service.address() + "/upload", .method = "POST", .most_bytes = 4 << 20};
+    std::move(form).give_to(request);
+    const std::string line = "--" + request.headers[0].second.substr(30);
+    EXPECT_EQ(send(request).body,
+              line + "\r\nContent-Disposition: form-data; name=\"title\"\r\n\r\nLéto \"26\"\r\n" + line +
+                  "\r\nContent-Disposition: form-data; name=\"video\"; filename=\"a%22b.mp4\"\r\n"
+                  "Content-Type: video/mp4\r\n\r\n" +
+                  film + "\r\n" + line + "--\r\n");
+
+    request.parts = {{.file = file.get(), .from = 7, .length = film.size() + 100}};
+    EXPECT_THROW(send(request), HttpFailure) << "the file ends before its time";
+}
+
+TEST(Http, TimeStandsStillWhileALongBodyMoves) {
+    constexpr std::size_t megabytes = 40;
+    const base::Descriptor port{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {::htonl(INADDR_LOOPBACK)}};
+    socklen_t length = sizeof address;
+    ASSERT_EQ(::bind(port.get(), reinterpret_cast<sockaddr*>(&address), length), 0);
+    ASSERT_EQ(::listen(port.get(), 2), 0);
+    ::getsockname(port.get(), reinterpret_cast<sockaddr*>(&address), &length);
+    const std::jthread slow_service{[&] {
+        for (int visits = 0; visits < 2; ++visits) {
+            const base::Descriptor visitor{::accept4(port.get(), nullptr, nullptr, SOCK_CLOEXEC)};
+            std::string piece(1 << 20, '\0');
+            for (std::size_t taken = 0; taken < megabytes << 20;) {
+                const ssize_t count = ::recv(visitor.get(), piece.data(), piece.size(), MSG_WAITALL);
+                if (count <= 0) break;
+                taken += static_cast<std::size_t>(count);
+                std::this_thread::sleep_for(20ms);
+            }
+            const std::string_view answer = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+            (void)::send(visitor.get(), answer.data(), answer.size(), MSG_NOSIGNAL);
+        }
+    }};
+
+    Request film{.url = fmt::format("http://127.0.0.1:{}", ::ntohs(address.sin_port)), .method = "POST"};
+    film.parts = {{std::string(megabytes << 20, 'f')}};
+    film.time = 400ms;
+    EXPECT_EQ(failure_of(film), "The service did not answer in time");
+    film.sending_takes_no_time = true;
+    EXPECT_EQ(failure_of(film), "answered");
 }
 
 TEST(Http, EndsInTimeWithASentence) {

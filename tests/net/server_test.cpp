@@ -4,7 +4,11 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/websocket.hpp>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "net/served_file.h"
 
 using namespace net;
 namespace websocket = boost::beast::websocket;
@@ -89,6 +93,42 @@ TEST(Server, StreamsEvents) {
                           }}}};
     EXPECT_EQ(send({.url = address(server) + "/events"}).body,
               "event: news\ndata: one\ndata: two\n\ndata: three\n\n");
+}
+
+TEST(Server, SendsThePartOfAFileThatIsAskedFor) {
+    const std::filesystem::path path = testing::TempDir() + "served-" + std::to_string(::getpid());
+    std::string content(1'000'000, 'x');
+    for (std::size_t i = 0; i < content.size(); ++i)
+        content[i] = static_cast<char>('a' + i * i % 23);
+    base::write_file(path, content);
+    const Server server{{{.method = "GET", .path = "/file", .run = [&](const Incoming& request) {
+                              return serve_file(request, "video/mp4",
+                                                base::Descriptor{::open(path.c_str(), O_RDONLY)});
+                          }}}};
+    const struct {
+        const char* range;
+        int status;
+        std::size_t first, length;
+        const char* said;
+    } cases[] = {
+        {"", 200, 0, 1'000'000, ""},
+        {"bytes=0-", 206, 0, 1'000'000, "bytes 0-999999/1000000"},
+        {"bytes=300000-", 206, 300'000, 700'000, "bytes 300000-999999/1000000"},
+        {"bytes=5-9", 206, 5, 5, "bytes 5-9/1000000"},
+        {"bytes=999990-18446744073709551615", 206, 999'990, 10, "bytes 999990-999999/1000000"},
+        {"bytes=-20", 206, 999'980, 20, "bytes 999980-999999/1000000"},
+        {"bytes=1000000-", 416, 0, 0, "bytes */1000000"},
+        {"bytes=1-2,5-6", 200, 0, 1'000'000, ""},
+        {"bytes=--5", 200, 0, 1'000'000, ""},
+    };
+    for (const auto& [range, status, first, length, said] : cases) {
+        const Response response = send({.url = address(server) + "/file", .headers = {{"Range", range}}});
+        EXPECT_EQ(response.status, status) << range;
+        EXPECT_EQ(response.header("Content-Range"), said) << range;
+        EXPECT_EQ(response.header("Content-Length"), std::to_string(length)) << range;
+        EXPECT_TRUE(response.body == content.substr(first, length)) << range;
+    }
+    std::filesystem::remove(path);
 }
 
 TEST(Server, TalksBothWaysAtOnce) {

@@ -93,6 +93,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
 
     void open(Host& for_host) {
         host = &for_host;
+        settings.videos = for_host.videos();
         std::string failure;
         std::unique_ptr<Shell> opened{load_module()(settings, *this, failure)};
         if (!opened) throw ::Failure{failure};

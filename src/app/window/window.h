@@ -20,6 +20,12 @@ struct Answer {
     bool failed = false;
 };
 
+// Where the page gets its videos from: WebKit takes them over http only.
+struct Videos {
+    std::string proxy;    // which it asks for them; empty: there are none
+    std::string address;  // what their addresses begin with
+};
+
 // What the program does for its window. All of it is called on the window's thread and must return at once.
 class Host {
   public:
@@ -33,6 +39,8 @@ class Host {
     // from any thread and may take its time.
     virtual std::optional<assets::Response> file(std::string_view) { return std::nullopt; }
 
+    virtual Videos videos() { return {}; }
+
     // The page is there and listens. Comes again after a reload.
     virtual void page_loaded() {}
 };
@@ -41,6 +49,7 @@ struct Settings {
     std::string title = "Tavrel — Your AI agent workspace";
     std::filesystem::path folder;  // the profile folder: the page's storage and window.log live in it
     bool automation = false;       // lets WebKitWebDriver drive the window
+    Videos videos{};               // set by run()
 };
 
 class Window {

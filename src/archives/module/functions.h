@@ -14,9 +14,5 @@ namespace archives {
 std::optional<Reading> read(int archive, std::uint64_t most_members);
 Stream unpack_zstd(Stream packed);
 void pack(int from, const char* name, int level, int archive, const std::stop_token& stop);
-std::string sha256(int file);
-std::string encipher(std::string_view key, std::string_view nonce, std::string_view text);
-std::optional<std::string> decipher(std::string_view key, std::string_view nonce,
-                                    std::string_view enciphered);
 
 }  // namespace archives

@@ -54,7 +54,4 @@ extern "C" const archives::Functions tavrel_archives{
     .unpack_zstd = archives::unpack_zstd,
     .unpack = archives::unpack,
     .pack = archives::pack,
-    .sha256 = archives::sha256,
-    .encipher = archives::encipher,
-    .decipher = archives::decipher,
 };

@@ -5,9 +5,9 @@
 #include <future>
 #include <sys/stat.h>
 
-#include "archives/archives.h"
 #include "base/failure.h"
 #include "base/parallel.h"
+#include "ciphers/ciphers.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
@@ -32,7 +32,7 @@ void refuse_side_files(const fs::path& copy) {
 }
 
 std::string fingerprint_of(const Hold& hold) {
-    return base::or_say("Cannot fingerprint backup", [&] { return archives::module().sha256(hold.file()); });
+    return base::or_say("Cannot fingerprint backup", [&] { return ciphers::module().sha256(hold.file()); });
 }
 
 void check_records(Connection& db, const std::string& table, std::int64_t first, std::int64_t last) {

@@ -6,9 +6,9 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include "archives/archives.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "ciphers/ciphers.h"
 #include "store/damage.h"
 
 namespace health {
@@ -46,7 +46,7 @@ std::string fingerprint(const std::filesystem::path& file, Use use) {
     base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC)};
     if (!opened) throw Failure{cannot_verify};
     const int number = use == Use::open ? opened.release() : opened.get();
-    return base::or_say(cannot_verify, [&] { return archives::module().sha256(number); });
+    return base::or_say(cannot_verify, [&] { return ciphers::module().sha256(number); });
 }
 
 Json identity_of_files(const std::filesystem::path& folder, Use use) {

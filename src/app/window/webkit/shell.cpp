@@ -9,6 +9,7 @@
 #include "app/window/webkit/pages.h"
 #include "app/window/webkit/proof.h"
 #include "app/window/webkit/signals.h"
+#include "app/window/webkit/videos.h"
 
 namespace window {
 namespace {
@@ -157,6 +158,7 @@ void WebKitShell::create_view(const Settings& settings) {
     const Object<WebKitSettings> options{create_settings()};
     serve_pages(context.get(), program_);
     long_texts_.serve(context.get());
+    serve_videos(context.get(), content.get(), settings.videos);
     view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
                                          "user-content-manager", content.get(), "settings", options.get(),
                                          "is-controlled-by-automation", settings.automation, nullptr));

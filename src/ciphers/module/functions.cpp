@@ -2,13 +2,14 @@
 #include <cstring>
 #include <memory>
 #include <openssl/evp.h>
+#include <openssl/hmac.h>
 #include <unistd.h>
 
-#include "archives/module/functions.h"
 #include "base/failure.h"
 #include "base/ids.h"
+#include "ciphers/ciphers.h"
 
-namespace archives {
+namespace ciphers {
 
 namespace {
 
@@ -27,8 +28,6 @@ unsigned char* writable(std::string& text) {
     return reinterpret_cast<unsigned char*>(text.data());
 }
 
-}  // namespace
-
 std::string sha256(int file) {
     const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> digest{::EVP_MD_CTX_new(), &::EVP_MD_CTX_free};
     check(::EVP_DigestInit_ex(digest.get(), ::EVP_sha256(), nullptr));
@@ -44,6 +43,14 @@ std::string sha256(int file) {
     std::string bytes(32, '\0');
     check(::EVP_DigestFinal_ex(digest.get(), writable(bytes), nullptr));
     return base::hex(bytes);
+}
+
+std::string hmac_sha1(std::string_view key, std::string_view text) {
+    std::string code(20, '\0');
+    if (!::HMAC(::EVP_sha1(), key.data(), static_cast<int>(key.size()), readable(text), text.size(),
+                writable(code), nullptr))
+        throw Failure{"Encryption failed"};
+    return code;
 }
 
 std::string encipher(std::string_view key, std::string_view nonce, std::string_view text) {
@@ -73,4 +80,13 @@ std::optional<std::string> decipher(std::string_view key, std::string_view nonce
     return text;
 }
 
-}  // namespace archives
+}  // namespace
+
+}  // namespace ciphers
+
+extern "C" const ciphers::Functions tavrel_ciphers{
+    .sha256 = ciphers::sha256,
+    .hmac_sha1 = ciphers::hmac_sha1,
+    .encipher = ciphers::encipher,
+    .decipher = ciphers::decipher,
+};

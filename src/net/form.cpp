@@ -1,0 +1,45 @@
+#include "net/form.h"
+
+#include <fmt/format.h>
+
+#include "base/ids.h"
+#include "base/text.h"
+
+namespace net {
+
+namespace {
+
+std::string quoted(std::string_view name) {
+    std::string text{name};
+    for (const auto& [from, to] : {std::pair{"\"", "%22"}, {"\r", "%0D"}, {"\n", "%0A"}})
+        text = base::replace_all(text, from, to);
+    return '"' + text + '"';
+}
+
+}  // namespace
+
+Form::Form() : boundary_("tavrel-" + base::hex(base::random_bytes(16))) {}
+
+void Form::begin(std::string_view name, std::string_view more) {
+    parts_.push_back({fmt::format("--{}\r\nContent-Disposition: form-data; name={}{}\r\n\r\n", boundary_,
+                                  quoted(name), more)});
+}
+
+void Form::add(std::string_view name, std::string_view value) {
+    begin(name, {});
+    parts_.push_back({fmt::format("{}\r\n", value)});
+}
+
+void Form::add_file(std::string_view name, std::string_view file_name, std::string_view type, Part content) {
+    begin(name, fmt::format("; filename={}\r\nContent-Type: {}", quoted(file_name), type));
+    parts_.push_back(std::move(content));
+    parts_.push_back({"\r\n"});
+}
+
+void Form::give_to(Request& request) && {
+    parts_.push_back({fmt::format("--{}--\r\n", boundary_)});
+    request.parts = std::move(parts_);
+    request.headers.emplace_back("Content-Type", "multipart/form-data; boundary=" + boundary_);
+}
+
+}  // namespace net

@@ -1,0 +1,58 @@
+#include "platform/process.h"
+
+#include <limits>
+#include <poll.h>
+#include <sstream>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+
+extern "C" {  // the header of glibc 2.36 does not say it
+#include <sys/pidfd.h>
+}
+
+namespace platform {
+
+namespace {
+
+constexpr std::int64_t set_clock = 60;
+constexpr std::size_t most = 4 << 20;  // with thousands of interrupts, /proc/stat grows long
+
+std::int64_t number_after(const std::string& text, std::size_t begin, int words_between) {
+    std::istringstream rest{text.substr(begin)};
+    std::string word;
+    for (int i = 0; i < words_between; ++i)
+        rest >> word;
+    std::int64_t number = 0;
+    rest >> number;
+    return number;
+}
+
+// In seconds since 1970.
+std::int64_t start_of(std::int64_t id) {
+    const std::string process = base::read_file("/proc/" + std::to_string(id) + "/stat", most);
+    const std::string system = base::read_file("/proc/stat", most);
+    // The program's name stands in brackets and may hold anything.
+    const std::size_t name_end = process.rfind(')');
+    const std::size_t boot = system.find("\nbtime ");
+    if (name_end == std::string::npos || boot == std::string::npos) throw Failure{"Unknown start"};
+    const std::int64_t ticks = number_after(process, name_end + 1, 19);
+    return number_after(system, boot, 1) + ticks / ::sysconf(_SC_CLK_TCK);
+}
+
+}  // namespace
+
+bool is_running(std::int64_t id, std::int64_t at) {
+    if (id <= 0 || id > std::numeric_limits<pid_t>::max()) return false;
+    const base::Descriptor process{::pidfd_open(static_cast<pid_t>(id), 0)};
+    pollfd end{process.get(), POLLIN, 0};
+    if (!process || ::poll(&end, 1, 0) != 0) return false;  // gone, or dead and not yet buried
+    try {
+        return start_of(id) <= at + set_clock;
+    } catch (const Failure&) {
+        return true;
+    }
+}
+
+}  // namespace platform

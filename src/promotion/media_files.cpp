@@ -1,0 +1,245 @@
+#include "promotion/media_files.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "promotion/media_jobs.h"
+#include "store/records.h"
+
+namespace promotion {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::uint64_t largest_file = 512 << 20;
+constexpr std::size_t largest_drop = 16 << 20;
+constexpr std::size_t most_files = 20;
+constexpr std::string_view picture_types[] = {"jpg", "jpeg", "png", "webp"};
+constexpr std::string_view video_types[] = {"mp4", "mov", "webm"};
+
+bool is_picture_type(std::string_view type) {
+    return std::ranges::count(picture_types, type) > 0;
+}
+
+std::uint64_t checked_size(const fs::path& file) {
+    // Not blocking, or opening a pipe without a writer would hang before its kind is known.
+    const base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+    if (!opened) throw Failure{"Cannot read selected media"};
+    struct stat status {};
+    if (::fstat(opened.get(), &status) != 0 || !S_ISREG(status.st_mode))
+        throw Failure{"Cannot inspect selected media"};
+    const auto size = static_cast<std::uint64_t>(status.st_size);
+    if (size == 0 || size > largest_file)
+        throw Failure{"Media file must be non-empty and no larger than 512 MB"};
+    return size;
+}
+
+void copy_whole(const fs::path& file, const fs::path& copy, std::uint64_t size) {
+    base::or_say("Cannot copy selected media",
+                 [&] { base::copy_file(fs::canonical(file), copy, largest_file); });
+    if (fs::file_size(copy) == size) return;
+    base::remove_whole(copy);
+    throw Failure{"Media changed while it was being copied"};
+}
+
+void check_chosen_file(const fs::path& file) {
+    check_media_file_type(file);
+    if (!file.is_absolute()) throw Failure{"Drop local files, not web addresses or relative paths"};
+    struct stat status {};
+    if (::stat(file.c_str(), &status) != 0)
+        throw Failure{"Dropped file is unavailable; save the attachment locally first"};
+    const auto size = static_cast<std::uint64_t>(status.st_size);
+    if (!S_ISREG(status.st_mode) || size == 0 || size > largest_file)
+        throw Failure{"Media must be non-empty files no larger than 512 MB"};
+}
+
+void check_dropped_name(const std::string& name) {
+    const auto is_unfit = [](char32_t c) {
+        return c == '/' || c == ':' || c == '\\' || c < 0x20 || (c >= 0x7f && c <= 0x9f);
+    };
+    bool is_fit = !name.empty() && name.size() <= 240;
+    for (std::string_view rest = name; is_fit && !rest.empty();)
+        is_fit = !is_unfit(base::next_character(rest));
+    if (!is_fit) throw Failure{"Invalid dropped file name"};
+}
+
+bool names(const Json& record, const char* list, std::string_view id) {
+    return std::ranges::any_of(base::array(record, list), [&](const Json& entry) { return entry == id; });
+}
+
+// Posts name a copy by its file, whose name no other has.
+bool is_in_post(const Json& post, const fs::path& file) {
+    return std::ranges::any_of(base::texts(post, "media"), [&](const std::string& media) {
+        return fs::path{media}.filename() == file.filename();
+    });
+}
+
+bool is_used(Connection& db, std::string_view id, const fs::path& file) {
+    const auto posts = find_records(db, Table::attachments, {.id_prefix = "post-"});
+    const auto jobs = find_records(db, Table::attachments, {.id_prefix = job_prefix});
+    const auto tasks =
+        find_records(db, Table::tasks, {.statuses = {"queued", "running", "waiting-approval"}});
+    return std::ranges::any_of(posts, [&](const Record& post) { return is_in_post(*post, file); }) ||
+           std::ranges::any_of(
+               jobs, [&](const Record& job) { return is_working(*job) && names(*job, "sources", id); }) ||
+           std::ranges::any_of(tasks, [&](const Record& task) { return names(*task, "mediaAssets", id); });
+}
+
+Record load_copy(Connection& db, std::string_view id) {
+    Record copy = load_record(db, Table::attachments, id);
+    if (!is_copy(copy)) throw Failure{"Media not found"};
+    return copy;
+}
+
+}  // namespace
+
+std::string check_media_file_type(const fs::path& file) {
+    const std::string ending = file.extension();
+    const std::string type = ending.empty() ? "" : base::ascii_lower(ending.substr(1));
+    if (!is_picture_type(type) && std::ranges::count(video_types, type) == 0)
+        throw Failure{"Choose a JPG, PNG, WebP, MP4, MOV or WebM file"};
+    return type;
+}
+
+Json import_selected_media(const Library& library, const std::string& project, const fs::path& file,
+                           const Json& run) {
+    library.with([&](Connection& db) { require_existing_project(db, project); });
+    const std::string type = check_media_file_type(file);
+    const std::uint64_t size = checked_size(file);
+    const fs::path folder = library_folder(library.profile());
+    base::or_say("Cannot create media library", [&] { base::make_private_folder(folder); });
+    library.with([&](Connection& db) { check_media_library_limit(db, project, size); });
+
+    const std::string id = "media-" + base::new_uuid();
+    const fs::path path = folder / (id + '.' + type);
+    copy_whole(file, path, size);
+    const std::string name = file.filename();
+    const Json copy = {{"id", id},
+                       {"kind", copy_kind},
+                       {"projectId", project},
+                       {"path", path.string()},
+                       {"name", base::is_utf8(name) ? name : "media"},
+                       {"bytes", size},
+                       {"type", is_picture_type(type) ? "image" : "video"},
+                       {"createdAt", base::now_seconds()},
+                       {"runId", run}};
+    try {
+        library.with([&](Connection& db) { save_media_asset_within_limit(db, copy); });
+    } catch (...) {
+        base::remove_whole(path);
+        throw;
+    }
+    return copy;
+}
+
+Json import_chosen_media_files(const store::Profile& profile, const std::string& project,
+                               const std::vector<fs::path>& files) {
+    require_existing_project(*profile.workspace.lock(), project);
+    if (files.empty() || files.size() > most_files)
+        throw Failure{"Choose between one and twenty media files"};
+    std::ranges::for_each(files, check_chosen_file);
+    Json copies = Json::array();
+    for (const fs::path& file : files)
+        copies.push_back(import_selected_media(profile, project, file));
+    return copies;
+}
+
+Json choose_local_media_files(const store::Profile& profile, const std::string& project) {
+    platform::FileDialog dialog{.kind = platform::FileDialog::open_files, .filter_name = "Media"};
+    dialog.extensions.assign(std::begin(picture_types), std::end(picture_types));
+    dialog.extensions.insert(dialog.extensions.end(), std::begin(video_types), std::end(video_types));
+    const std::vector<fs::path> chosen = profile.desktop.choose(dialog);
+    return chosen.empty() ? Json::array() : import_chosen_media_files(profile, project, chosen);
+}
+
+Json import_dropped_media(const store::Profile& profile, const std::string& project, const std::string& name,
+                          const std::string& base64) {
+    require_existing_project(*profile.workspace.lock(), project);
+    check_dropped_name(name);
+    check_media_file_type(name);
+    const auto bytes = base::read_base64(base64);
+    if (!bytes) throw Failure{"Cannot read dropped attachment"};
+    if (bytes->empty() || bytes->size() > largest_drop)
+        throw Failure{"Dropped attachment must be non-empty and at most 16 MiB"};
+
+    struct Folder {
+        fs::path path;
+        ~Folder() { base::remove_whole(path); }
+    } const folder{profile.folder / "promotion-media" / "imports" / base::new_uuid()};
+    base::or_say("Cannot prepare attachment import", [&] { base::make_private_folder(folder.path); });
+    base::or_say("Cannot save dropped attachment", [&] { base::write_file(folder.path / name, *bytes); });
+    return import_selected_media(profile, project, folder.path / name);
+}
+
+std::vector<Json> store_chat_media_attachment(const store::Profile& profile, const std::string& project,
+                                              const std::string& run, const std::vector<fs::path>& files) {
+    const auto is_media = [](const fs::path& file) {
+        try {
+            return !check_media_file_type(file).empty();
+        } catch (const Failure&) {
+            return false;
+        }
+    };
+    std::vector<Json> copies;
+    for (const fs::path& file : files) {
+        if (!is_media(file)) continue;
+        Json& copy = copies.emplace_back(import_selected_media(profile, project, file, run));
+        copy["chatMedia"] = true;
+        save_record(*profile.workspace.lock(), Table::attachments, copy);
+    }
+    return copies;
+}
+
+// First the record goes and then the file: what a crash leaves between the two is a file that nobody knows,
+// never a copy without its file.
+void remove_media_library_copy(const store::Profile& profile, const std::string& id) {
+    const auto db = profile.workspace.lock();
+    const Record copy = load_copy(*db, id);
+    const fs::path file = check_media_asset_path(profile.folder, *copy);
+    MediaWrite write{*db};
+    if (is_used(*db, id, file)) {
+        throw Failure{
+            "This copy is used by a post or active task; keep it until those references are removed"};
+    }
+    base::or_say("Cannot remove media record", [&] { delete_record(*db, Table::attachments, id); });
+    write.release();
+    if (::unlink(file.c_str()) == 0) return;
+    base::or_say(("Media removal could not roll back. The copy is preserved at " + file.string()).c_str(),
+                 [&] { save_record(*db, Table::attachments, *copy); });
+    throw Failure{"Close the media preview before removing this copy"};
+}
+
+std::optional<fs::path> export_media_library_copy(const store::Profile& profile, const std::string& id) {
+    const Record copy = load_copy(*profile.workspace.lock(), id);
+    const fs::path file = check_media_asset_path(profile.folder, *copy);
+    const auto chosen =
+        profile.desktop.choose({.kind = platform::FileDialog::save_file,
+                                .file_name = std::string{base::text(*copy, "name", "media")}});
+    if (chosen.empty()) return std::nullopt;
+    const fs::path& target = chosen.front();
+    std::error_code error;
+    if (fs::equivalent(file, target, error)) throw Failure{"Choose a new destination for the copy"};
+    // Written aside, so that a failure leaves the file that is there.
+    const fs::path aside = target.parent_path() / (".tavrel-" + base::new_uuid() + ".part");
+    base::or_say("Cannot export media copy", [&] {
+        base::copy_file(file, aside, largest_file);
+        fs::rename(aside, target, error);
+        if (!error) return;
+        fs::remove(aside);
+        throw Failure{error.message()};
+    });
+    return target;
+}
+
+}  // namespace promotion

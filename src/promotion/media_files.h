@@ -1,0 +1,42 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "promotion/media_store.h"
+
+// The files of the library. What the person chose is only ever read.
+namespace promotion {
+
+// The lower-case ending of a picture or video that the library takes; fails for others.
+std::string check_media_file_type(const std::filesystem::path& file);
+
+// Copies one file into a project's library and gives the copy's record. The run that brings it is null for
+// the person's own.
+Json import_selected_media(const Library& library, const std::string& project,
+                           const std::filesystem::path& file, const Json& run = nullptr);
+
+// Between one and twenty files, all looked at before the first is copied. Gives their records.
+Json import_chosen_media_files(const store::Profile& profile, const std::string& project,
+                               const std::vector<std::filesystem::path>& files);
+Json choose_local_media_files(const store::Profile& profile, const std::string& project);  // asks which
+
+// A file of which a page has nothing but the bytes.
+Json import_dropped_media(const store::Profile& profile, const std::string& project, const std::string& name,
+                          const std::string& base64);
+
+// The pictures and videos among the files that the person gave an agent's run. It may always use them.
+std::vector<Json> store_chat_media_attachment(const store::Profile& profile, const std::string& project,
+                                              const std::string& run,
+                                              const std::vector<std::filesystem::path>& files);
+
+// Removes a copy that nothing uses.
+void remove_media_library_copy(const store::Profile& profile, const std::string& id);
+
+// Saves a duplicate where the person wants it; gives that place, nothing when they let it be.
+std::optional<std::filesystem::path> export_media_library_copy(const store::Profile& profile,
+                                                               const std::string& id);
+
+}  // namespace promotion

@@ -1,0 +1,155 @@
+#include "promotion/media_host.h"
+
+#include <unistd.h>
+
+#include "base/background.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "store/records.h"
+
+namespace promotion {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr const char* cancelled = "Media preparation cancelled";
+
+Json outcome_of(const std::function<Json()>& work, const std::stop_token& stop) {
+    try {
+        return {{"status", "ready"}, {"progress", 100}, {"outputs", work()}};
+    } catch (const Failure& failure) {
+        return {{"status", stop.stop_requested() ? "cancelled" : "failed"}, {"error", failure.what()}};
+    } catch (const std::exception&) {
+        return {{"status", stop.stop_requested() ? "cancelled" : "failed"},
+                {"error", "Media worker failed; the original files are unchanged"}};
+    }
+}
+
+// Whoever cancelled a job until now gets no copies from it. Gives what is stored.
+Json save_outcome(Connection& db, Json job) {
+    MediaWrite write{db};
+    const Record stored = load_record(db, Table::attachments, base::text(job, "id"));
+    if (stored && base::flag(*stored, "cancelRequested")) {
+        job["status"] = "cancelled";
+        job["error"] = cancelled;
+        job.erase("outputs");
+    }
+    save_record(db, Table::attachments, job);
+    write.release();
+    return job;
+}
+
+}  // namespace
+
+MediaHost::MediaHost(const store::Profile& profile, Work work)
+    : profile_(profile), work_(std::move(work)), nonce_(base::new_uuid()) {
+    for (std::jthread& thread : threads_)
+        thread = std::jthread{[this](const std::stop_token& stop) { serve(stop); }};
+}
+
+MediaHost::~MediaHost() {
+    for (std::jthread& thread : threads_)
+        thread.request_stop();
+}
+
+Json MediaHost::start(const Json& request) {
+    const auto db = profile_.workspace.lock();
+    require_existing_project(*db, base::text(request, "projectId"));
+    const Json job = new_media_job(request, ::getpid());
+    save_media_job_if_room(*db, job);
+    hand_over(job);
+    return job;
+}
+
+void MediaHost::cancel(const std::string& id) {
+    {
+        const auto db = profile_.workspace.lock();
+        if (!is_job(load_record(*db, Table::attachments, id))) throw Failure{"Media job not found"};
+        update_media_job(*db, id, {{"cancelRequested", true}});
+    }
+    profile_.active.stop(id, cancelled);
+}
+
+// Jobs begin under the lock of the workspace, so that no copy of it takes its place meanwhile.
+void MediaHost::hand_over(Json job) {
+    store::ActiveWork::Entry entry = profile_.active.begin(std::string{base::text(job, "id")});
+    {
+        const std::lock_guard held{mutex_};
+        waiting_.push_back({std::move(job), std::move(entry)});
+    }
+    wake_.notify_one();
+}
+
+void MediaHost::look() {
+    const char* const records = store::name_of(Table::attachments);
+    const auto db = profile_.workspace.lock();
+    for (const std::string& id : profile_.active.keys(job_prefix)) {
+        const std::string key = std::string{job_prefix} + id;
+        if (media_job_should_stop(*db, key)) profile_.active.stop(key, cancelled);
+    }
+    if (seen_ == db->version(records)) return;
+    announce(*db);
+    for (const Record& record : find_records(*db, Table::attachments, {.id_prefix = job_prefix})) {
+        if (is_job(record) && is_working(*record)) sort_out(*db, *record);
+    }
+    seen_ = db->version(records);
+}
+
+// Tool servers look here for the app. An older copy of the workspace may have brought back another start's.
+void MediaHost::announce(Connection& db) {
+    const Record host = load_record(db, Table::attachments, host_id);
+    if (host && base::is_text(*host, "nonce", nonce_)) return;
+    save_record(db, Table::attachments,
+                {{"id", host_id},
+                 {"kind", "promotion-media-host"},
+                 {"ownerPid", ::getpid()},
+                 {"nonce", nonce_},
+                 {"createdAt", base::now_seconds()}});
+}
+
+void MediaHost::sort_out(Connection& db, const Json& job) {
+    const std::string id{base::text(job, "id")};
+    if (profile_.active.contains(id)) return;
+    if (base::flag(job, "awaitingHost") && base::is_text(job, "hostNonce", nonce_)) {
+        hand_over(
+            update_media_job(db, id, {{"awaitingHost", false}, {"phase", "preparing"}, {"progress", 1}}));
+    } else {
+        update_media_job(db, id, {{"status", "failed"}, {"error", job_cut_off}});
+    }
+}
+
+void MediaHost::serve(const std::stop_token& end_of_app) {
+    while (true) {
+        std::unique_lock held{mutex_};
+        wake_.wait(held, end_of_app, [&] { return !waiting_.empty(); });
+        if (end_of_app.stop_requested()) return;
+        const Started next = std::move(waiting_.front());
+        waiting_.pop_front();
+        held.unlock();
+        carry_out(next, end_of_app);
+    }
+}
+
+void MediaHost::carry_out(const Started& one, const std::stop_token& end_of_app) {
+    const std::string id{base::text(one.job, "id")};
+    const std::stop_callback ending{end_of_app, [&] { profile_.active.stop(id, "exit"); }};
+    const std::stop_token stop = one.entry.stop();
+    Json job = one.job;
+    job.update(outcome_of([&] { return work_(profile_, job, stop); }, stop));
+    if (end_of_app.stop_requested() && !base::is_text(job, "status", "ready")) return;
+    do {
+        try {
+            job = save_outcome(*profile_.workspace.lock(), job);
+            break;
+        } catch (const Failure&) {
+            // A full disk, say. The next start will say that it was cut off, unless there is room before.
+        }
+    } while (base::wait(std::chrono::seconds{5}, end_of_app));
+    profile_.events("quarn:media-progress", {{"id", id}, {"status", base::member(job, "status")}});
+}
+
+}  // namespace promotion

@@ -1,0 +1,131 @@
+#include "promotion/media_store.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "store/records.h"
+
+namespace promotion {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+using store::Record;
+using store::Table;
+
+bool lists(const Json& record, const char* member, std::string_view id) {
+    return std::ranges::any_of(base::array(record, member), [&](const Json& entry) { return entry == id; });
+}
+
+}  // namespace
+
+fs::path library_folder(const fs::path& profile) {
+    return profile / "promotion-media" / "assets";
+}
+
+MediaWrite::MediaWrite(Connection& db) {
+    base::or_say("Media storage is busy", [&] { savepoint_.emplace(db, "promotion_media_write"); });
+}
+
+void MediaWrite::release() {
+    base::or_say("Cannot finish media storage", [&] { savepoint_->release(); });
+}
+
+void require_existing_project(Connection& db, std::string_view project) {
+    if (project.empty() || !store::has_record(db, Table::projects, project))
+        throw Failure{"Choose an existing project"};
+}
+
+bool is_copy(const Record& record) {
+    return record && base::is_text(*record, "kind", copy_kind);
+}
+
+bool is_project_picture(const Record& record, std::string_view project) {
+    return is_copy(record) && base::is_text(*record, "projectId", project) &&
+           base::is_text(*record, "type", "image");
+}
+
+std::vector<Record> media_records(Connection& db) {
+    return find_records(db, Table::attachments, {.id_prefix = "media-"});
+}
+
+std::vector<Record> copies_of(Connection& db, std::string_view project) {
+    std::vector<Record> copies = media_records(db);
+    std::erase_if(copies, [&](const Record& record) {
+        return !is_copy(record) || !base::is_text(*record, "projectId", project);
+    });
+    if (copies.size() > most_copies) copies.resize(most_copies);
+    return copies;
+}
+
+fs::path check_media_asset_path(const fs::path& profile, const Json& copy) {
+    const fs::path library =
+        base::or_say("Media library unavailable", [&] { return fs::canonical(library_folder(profile)); });
+    const auto stored = base::optional_text(copy, "path");
+    if (!stored) throw Failure{"Missing asset path"};
+    const fs::path file = base::or_say("Media file is unavailable", [&] { return fs::canonical(*stored); });
+    std::error_code error;
+    if (!base::is_inside(file, library) || !fs::is_regular_file(file, error))
+        throw Failure{"Media asset is outside its library"};
+    return file;
+}
+
+void check_media_library_limit(Connection& db, std::string_view project, std::uint64_t bytes) {
+    const std::vector<Record> copies = copies_of(db, project);
+    std::uint64_t left = most_copied_bytes;
+    bool has_room = copies.size() < most_copies;
+    const auto take = [&](std::uint64_t size) {
+        has_room = has_room && size <= left;
+        left -= std::min(left, size);
+    };
+    for (const Record& copy : copies) {
+        const Json& size = base::member(*copy, "bytes");
+        if (size.is_number_unsigned()) take(size.get<std::uint64_t>());
+    }
+    take(bytes);
+    if (!has_room) {
+        throw Failure{
+            "Project media library reached its limit (500 files / 2 GB). Export and remove unused copies "
+            "first"};
+    }
+}
+
+void save_media_asset_within_limit(Connection& db, const Json& copy) {
+    MediaWrite write{db};
+    check_media_library_limit(db, base::text(copy, "projectId"),
+                              static_cast<std::uint64_t>(base::integer(copy, "bytes")));
+    save_record(db, Table::attachments, copy);
+    write.release();
+}
+
+std::vector<std::string> run_projects(const Json& task) {
+    std::vector<std::string> projects = base::texts(task, "mediaProjects");
+    const std::string own{base::text(task, "projectId")};
+    if (!own.empty() && std::ranges::count(projects, own) == 0) projects.insert(projects.begin(), own);
+    return projects;
+}
+
+bool project_media_access_enabled(Connection& db, std::string_view project) {
+    try {
+        const Record row = store::load_record(db, Table::settings, "promotion-media:" + std::string{project});
+        return !row || base::flag(*row, "enabled", true);
+    } catch (const Failure&) {
+        return false;  // perhaps they may not
+    }
+}
+
+bool asset_granted_to_run(Connection& db, const Json& task, const Record& record) {
+    if (!is_copy(record)) return false;
+    const std::string_view project = base::text(*record, "projectId");
+    if (std::ranges::count(run_projects(task), project) == 0) return false;
+    const std::string_view id = base::text(*record, "id");
+    const std::string_view run = base::text(task, "id");
+    const bool is_own = !run.empty() && base::is_text(*record, "runId", run);
+    if (is_own && base::flag(*record, "chatMedia")) return true;
+    if (lists(task, "mediaChatAssets", id)) return true;
+    return (is_own || lists(task, "mediaAssets", id)) && project_media_access_enabled(db, project);
+}
+
+}  // namespace promotion

@@ -1,0 +1,102 @@
+#include "promotion/media_use.h"
+
+#include <algorithm>
+#include <deque>
+
+#include "base/failure.h"
+#include "store/records.h"
+
+namespace promotion {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::size_t most_in_post = 4;
+constexpr std::size_t most_looked_at = 13;  // the copy that is revised and twelve that it goes back to
+
+bool is_editable_post(const Record& record) {
+    if (!record || !base::is_text(*record, "kind", "post")) return false;
+    const std::string_view status = base::text(*record, "status");
+    return status == "draft" || status == "failed" || status == "rejected";
+}
+
+Record load_named(Connection& db, const Json& id) {
+    return load_record(db, Table::attachments, id.is_string() ? id.get<std::string>() : "");
+}
+
+void check_agent(Connection& db, std::string_view id, const Json& project) {
+    const Record agent = load_record(db, Table::agents, id);
+    if (!agent || !base::flag(*agent, "promotionKit", !base::array(*agent, "publishChannels").empty()))
+        throw Failure{"Choose a promotion agent"};
+    const Json& projects = base::array(*agent, "projects");
+    if (std::ranges::count(projects, project) == 0)
+        throw Failure{"Choose an agent assigned to this media's project"};
+}
+
+}  // namespace
+
+fs::path path_of_copy(const store::Profile& profile, std::string_view id) {
+    const Record copy = load_record(*profile.workspace.lock(), Table::attachments, id);
+    if (!is_copy(copy)) throw Failure{"Media not found"};
+    return check_media_asset_path(profile.folder, *copy);
+}
+
+Json attach_to_post(const store::Profile& profile, const Json& choice) {
+    const auto db = profile.workspace.lock();
+    const Record stored = load_named(*db, base::member(choice, "postId"));
+    if (!is_editable_post(stored)) throw Failure{"Only unapproved posts can change media"};
+    const Record task = load_record(*db, Table::tasks, base::text(choice, "taskId"));
+    if (!task) throw Failure{"Post project is unavailable"};
+    const Json& ids = base::member(choice, "assetIds");
+    if (!ids.is_array() || ids.size() > most_in_post) throw Failure{"Choose at most four files"};
+    Json media = Json::array();
+    for (const Json& id : ids) {
+        const Record copy = load_named(*db, id);
+        if (!is_copy(copy) || base::member(*copy, "projectId") != base::member(*task, "projectId"))
+            throw Failure{"Media must belong to this post's project"};
+        media.push_back(check_media_asset_path(profile.folder, *copy).string());
+    }
+    Json post = *stored;
+    post["media"] = media;
+    post["mediaDigest"] = nullptr;
+    save_record(*db, Table::attachments, post);
+    return post;
+}
+
+Json set_media_access(Connection& db, const std::string& project, bool is_enabled) {
+    require_existing_project(db, project);
+    const Json row = {{"id", "promotion-media:" + project}, {"enabled", is_enabled}};
+    save_record(db, Table::settings, row);
+    return row;
+}
+
+Json collect_revision_sources(const store::Profile& profile, std::string_view copy, std::string_view agent) {
+    const auto db = profile.workspace.lock();
+    const Record revised = load_record(*db, Table::attachments, copy);
+    if (!is_copy(revised)) throw Failure{"Media not found"};
+    const Json& project = base::member(*revised, "projectId");
+    check_agent(*db, agent, project);
+
+    Json sources = Json::array();
+    std::vector<Json> seen;
+    std::deque<Json> next{base::member(*revised, "id")};
+    while (!next.empty() && seen.size() < most_looked_at) {
+        const Json id = next.front();
+        next.pop_front();
+        if (std::ranges::count(seen, id) > 0) continue;
+        seen.push_back(id);
+        const Record found = load_named(*db, id);
+        if (!is_copy(found) || base::member(*found, "projectId") != project) continue;
+        sources.push_back({{"name", base::member(*found, "name")},
+                           {"path", check_media_asset_path(profile.folder, *found).string()}});
+        const Json& origins = base::array(*found, "sources");
+        next.insert(next.end(), origins.begin(), origins.end());
+    }
+    return sources;
+}
+
+}  // namespace promotion

@@ -1,0 +1,270 @@
+#include "promotion/media_files.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include "base/ids.h"
+#include "promotion/bakery.h"
+#include "promotion/media_use.h"
+#include "store/failure_of.h"
+
+using promotion::check_media_asset_path;
+using promotion::import_chosen_media_files;
+using promotion::import_dropped_media;
+using promotion::import_selected_media;
+using promotion::remove_media_library_copy;
+using store::Table;
+using testing::ElementsAre;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+TEST(MediaLibrary, KeepsACopyOfWhatThePersonChose) {
+    Bakery bakery;
+    const fs::path photo = bakery.file("Chléb ráno.JPG");
+    const fs::path link = bakery.pictures.path / "link.mp4";
+    fs::create_symlink(photo, link);
+    const Json copies = import_chosen_media_files(bakery.profile, "shop", {photo, link});
+
+    const Json& copy = copies[0];
+    EXPECT_EQ(copy, bakery.load(Table::attachments, base::text(copy, "id")));
+    EXPECT_EQ(copy["name"], "Chléb ráno.JPG");
+    EXPECT_EQ(copy["type"], "image");
+    EXPECT_EQ(copies[1]["type"], "video");
+    EXPECT_EQ(copy["bytes"], 5);
+    EXPECT_EQ(copy["runId"], nullptr);
+    const fs::path path = check_media_asset_path(bakery.folder.path, copy);
+    EXPECT_EQ(path.extension(), ".jpg");
+    EXPECT_EQ(base::read_file(path, 10), "bread");
+    EXPECT_EQ(base::read_file(photo, 10), "bread");
+}
+
+TEST(MediaLibrary, LooksAtAllFilesBeforeItTakesOne) {
+    Bakery bakery;
+    const fs::path good = bakery.file("a.png");
+    const fs::path pipe = bakery.pictures.path / "pipe.mp4";
+    ::mkfifo(pipe.c_str(), 0600);
+    const fs::path folder = bakery.pictures.path / "clip.mov";
+    fs::create_directory(folder);
+    const std::pair<std::vector<fs::path>, const char*> refused[] = {
+        {{}, "Choose between one and twenty media files"},
+        {std::vector<fs::path>(21, good), "Choose between one and twenty media files"},
+        {{good, bakery.file("b.gif")}, "Choose a JPG, PNG, WebP, MP4, MOV or WebM file"},
+        {{good, bakery.file(".webm")}, "Choose a JPG, PNG, WebP, MP4, MOV or WebM file"},
+        {{good, "photo.jpg"}, "Drop local files, not web addresses or relative paths"},
+        {{good, "/nowhere/photo.jpg"}, "Dropped file is unavailable; save the attachment locally first"},
+        {{good, bakery.file("empty.png", "")}, "Media must be non-empty files no larger than 512 MB"},
+        {{good, pipe}, "Media must be non-empty files no larger than 512 MB"},
+        {{good, folder}, "Media must be non-empty files no larger than 512 MB"},
+    };
+    for (const auto& [files, sentence] : refused)
+        EXPECT_EQ(failure_of([&] { import_chosen_media_files(bakery.profile, "shop", files); }), sentence);
+    EXPECT_EQ(failure_of([&] { import_chosen_media_files(bakery.profile, "gone", {}); }),
+              "Choose an existing project");
+    // An agent's tool may name one, too.
+    EXPECT_EQ(failure_of([&] { import_selected_media(bakery.profile, "shop", pipe); }),
+              "Cannot inspect selected media");
+    EXPECT_EQ(bakery.files_in_library(), 0);
+}
+
+TEST(MediaLibrary, TakesWhatWasDroppedFromAWebPage) {
+    Bakery bakery;
+    const auto drop = [&](const std::string& name, const std::string& bytes) {
+        return import_dropped_media(bakery.profile, "shop", name, bytes);
+    };
+    EXPECT_EQ(drop("rolls.webp", base::base64("rolls"))["name"], "rolls.webp");
+    EXPECT_EQ(failure_of([&] { drop("../rolls.webp", base::base64("x")); }), "Invalid dropped file name");
+    EXPECT_EQ(failure_of([&] { drop("rolls.webp", "?"); }), "Cannot read dropped attachment");
+    EXPECT_EQ(failure_of([&] { drop("rolls.webp", ""); }),
+              "Dropped attachment must be non-empty and at most 16 MiB");
+    EXPECT_TRUE(base::entries_of(bakery.folder.path / "promotion-media/imports").empty());
+}
+
+TEST(MediaLibrary, HasRoomForFiveHundredFilesAndTwoGigabytes) {
+    Bakery bakery;
+    const auto add = [&](const std::string& id, std::uint64_t bytes, const char* project = "shop") {
+        promotion::save_media_asset_within_limit(
+            *bakery.lock(),
+            {{"id", "media-" + id}, {"kind", "promotion-asset"}, {"projectId", project}, {"bytes", bytes}});
+    };
+    constexpr std::uint64_t all = 2ULL << 30;
+    add("elsewhere", all, "other");
+    add("large", all - 10);
+    EXPECT_THAT(failure_of([&] { add("too-much", 11); }), HasSubstr("reached its limit"));
+    add("last", 10);
+    for (int i = 2; i < 500; ++i)
+        add(std::to_string(i), 0);
+    EXPECT_THAT(failure_of([&] { add("one-more", 0); }), HasSubstr("reached its limit"));
+    EXPECT_THAT(failure_of([&] { import_selected_media(bakery.profile, "shop", bakery.file("a.png")); }),
+                HasSubstr("reached its limit"));
+    EXPECT_EQ(bakery.files_in_library(), 0);
+}
+
+TEST(MediaLibrary, GivesOutNothingThatLiesElsewhere) {
+    Bakery bakery;
+    const fs::path library = promotion::library_folder(bakery.folder.path);
+    const auto failure = [&](const Json& copy) {
+        return failure_of([&] { check_media_asset_path(bakery.folder.path, copy); });
+    };
+    EXPECT_EQ(failure({{"path", "x"}}), "Media library unavailable");
+    bakery.copy("a.png");
+    fs::create_symlink(bakery.file("private.png"), library / "link.png");
+    EXPECT_EQ(failure(Json::object()), "Missing asset path");
+    EXPECT_EQ(failure({{"path", library / "gone.png"}}), "Media file is unavailable");
+    EXPECT_EQ(failure({{"path", library / "link.png"}}), "Media asset is outside its library");
+    EXPECT_EQ(failure({{"path", library}}), "Media asset is outside its library");
+    EXPECT_EQ(failure({{"path", library.native() + "-2"}}), "Media file is unavailable");
+}
+
+TEST(MediaLibrary, KeepsACopyThatIsInUse) {
+    Bakery bakery;
+    const std::string id = bakery.copy("a.png");
+    // Posts know a copy by its path with links resolved, whatever way leads to the profile.
+    const fs::path file = promotion::path_of_copy(bakery.profile, id);
+    const std::pair<Table, Json> users[] = {
+        {Table::attachments,
+         {{"id", "post-1"}, {"kind", "post"}, {"media", {"/elsewhere" / file.filename()}}}},
+        {Table::attachments,
+         {{"id", "media-job-1"}, {"kind", "promotion-media-job"}, {"status", "working"}, {"sources", {id}}}},
+        {Table::tasks, {{"id", "t"}, {"status", "waiting-approval"}, {"mediaAssets", {id}}}},
+    };
+    for (const auto& [table, user] : users) {
+        bakery.save(table, user);
+        EXPECT_THAT(failure_of([&] { remove_media_library_copy(bakery.profile, id); }),
+                    HasSubstr("is used by a post or active task"));
+        EXPECT_TRUE(fs::exists(file));
+        delete_record(*bakery.lock(), table, base::text(user, "id"));
+    }
+    bakery.save(Table::tasks, {{"id", "t"}, {"status", "completed"}, {"mediaAssets", {id}}});
+    remove_media_library_copy(bakery.profile, id);
+    EXPECT_EQ(bakery.load(Table::attachments, id), nullptr);
+    EXPECT_EQ(bakery.files_in_library(), 0);
+    EXPECT_EQ(failure_of([&] { remove_media_library_copy(bakery.profile, id); }), "Media not found");
+}
+
+TEST(MediaLibrary, SavesADuplicateWithoutLosingWhatIsThere) {
+    struct Chooser : NoDesktop {
+        std::vector<fs::path> choose(const platform::FileDialog& dialog) override {
+            proposed = dialog.file_name;
+            return chosen;
+        }
+        std::string proposed;
+        std::vector<fs::path> chosen;
+    } desktop;
+    Bakery bakery;
+    store::Profile profile{bakery.folder.path, *bakery.workspace, desktop, bakery.active, [](auto, auto&) {}};
+    const std::string id = bakery.copy("a.png");
+    EXPECT_FALSE(promotion::export_media_library_copy(profile, id));
+    EXPECT_EQ(desktop.proposed, "a.png");
+
+    const fs::path other = bakery.file("b.png", "before");
+    desktop.chosen = {other};
+    EXPECT_EQ(promotion::export_media_library_copy(profile, id), other);
+    EXPECT_EQ(base::read_file(other, 10), "bread");
+
+    // Another name of the same file: writing to it would empty the copy.
+    const fs::path file = promotion::path_of_copy(profile, id);
+    desktop.chosen = {file.parent_path() / "." / file.filename()};
+    EXPECT_EQ(failure_of([&] { promotion::export_media_library_copy(profile, id); }),
+              "Choose a new destination for the copy");
+    EXPECT_EQ(base::read_file(file, 10), "bread");
+
+    desktop.chosen = {"/proc/a.png"};
+    EXPECT_EQ(failure_of([&] { promotion::export_media_library_copy(profile, id); }),
+              "Cannot export media copy");
+}
+
+TEST(MediaLibrary, TakesPhotosFromAChatAlong) {
+    Bakery bakery;
+    const auto copies = promotion::store_chat_media_attachment(
+        bakery.profile, "shop", "run",
+        {bakery.file("offer.pdf"), bakery.file("a.jpg"), bakery.file("b.MOV")});
+    ASSERT_EQ(copies.size(), 2);
+    EXPECT_EQ(copies[1]["runId"], "run");
+    EXPECT_EQ(copies[1]["chatMedia"], true);
+    EXPECT_EQ(copies[1], bakery.load(Table::attachments, base::text(copies[1], "id")));
+}
+
+// Media from its own chat an agent may always use; the library only while its owner lets agents in.
+TEST(MediaLibrary, GrantsARunWhatItWasGiven) {
+    Bakery bakery;
+    const Json task = {{"id", "run"},
+                       {"projectId", "shop"},
+                       {"mediaProjects", {"cafe", 7, "shop"}},
+                       {"mediaAssets", {"listed", "elsewhere"}},
+                       {"mediaChatAssets", {"earlier", "elsewhere"}}};
+    EXPECT_THAT(promotion::run_projects(task), ElementsAre("cafe", "shop"));
+    EXPECT_THAT(promotion::run_projects({{"projectId", "shop"}, {"mediaProjects", {"cafe"}}}),
+                ElementsAre("shop", "cafe"));
+
+    struct Case {
+        Json copy;
+        bool open;    // agents may use the library
+        bool closed;  // they may not
+    };
+    const Case cases[] = {
+        {{{"id", "made"}, {"runId", "run"}}, true, false},
+        {{{"id", "sent"}, {"runId", "run"}, {"chatMedia", true}}, true, true},
+        {{{"id", "listed"}}, true, false},
+        {{{"id", "earlier"}}, true, true},
+        {{{"id", "other"}}, false, false},
+        {{{"id", "elsewhere"}, {"projectId", "bank"}}, false, false},
+        {{{"id", "listed"}, {"kind", "promotion-media-job"}}, false, false},
+    };
+    for (const bool is_open : {true, false}) {
+        if (!is_open) promotion::set_media_access(*bakery.lock(), "shop", false);
+        for (const Case& one : cases) {
+            Json copy = {{"kind", "promotion-asset"}, {"projectId", "shop"}};
+            copy.update(one.copy);
+            EXPECT_EQ(promotion::asset_granted_to_run(*bakery.lock(), task, std::make_shared<Json>(copy)),
+                      is_open ? one.open : one.closed)
+                << one.copy << is_open;
+        }
+    }
+}
+
+TEST(MediaLibrary, TellsWhatACopyWasMadeFrom) {
+    Bakery bakery;
+    bakery.save(Table::agents, {{"id", "mia"}, {"promotionKit", true}, {"projects", {"shop"}}});
+    bakery.save(Table::agents, {{"id", "tom"}, {"promotionKit", false}, {"publishChannels", {"x"}}});
+    bakery.save(Table::agents, {{"id", "eva"}, {"publishChannels", {"x"}}, {"projects", {"bank"}}});
+    const std::string photo = bakery.copy("photo.jpg");
+    const std::string square = bakery.copy("square.jpg");
+    const std::string reel = bakery.copy("reel.mp4");
+    const auto made_from = [&](const std::string& id, const Json& sources) {
+        Json copy = bakery.load(Table::attachments, id);
+        copy["sources"] = sources;
+        bakery.save(Table::attachments, copy);
+    };
+    made_from(photo, {reel});  // in a circle
+    made_from(square, {photo});
+    made_from(reel, {square, "media-gone", photo});
+    std::vector<std::string> names;
+    for (const Json& source : promotion::collect_revision_sources(bakery.profile, reel, "mia"))
+        names.push_back(source["name"]);
+    EXPECT_THAT(names, ElementsAre("reel.mp4", "square.jpg", "photo.jpg"));
+    EXPECT_EQ(failure_of([&] { promotion::collect_revision_sources(bakery.profile, reel, "tom"); }),
+              "Choose a promotion agent");
+    EXPECT_EQ(failure_of([&] { promotion::collect_revision_sources(bakery.profile, reel, "eva"); }),
+              "Choose an agent assigned to this media's project");
+}
+
+TEST(MediaLibrary, GivesAPostOtherPictures) {
+    Bakery bakery;
+    bakery.save(Table::tasks, {{"id", "run"}, {"projectId", "shop"}});
+    bakery.save(Table::attachments,
+                {{"id", "post-1"}, {"kind", "post"}, {"status", "draft"}, {"mediaDigest", "x"}});
+    const std::string photo = bakery.copy("photo.jpg");
+    const auto attach = [&](const Json& ids) {
+        return promotion::attach_to_post(bakery.profile,
+                                         {{"postId", "post-1"}, {"taskId", "run"}, {"assetIds", ids}});
+    };
+    const Json post = attach({photo});
+    EXPECT_THAT(post["media"], ElementsAre(promotion::path_of_copy(bakery.profile, photo).string()));
+    EXPECT_EQ(post["mediaDigest"], nullptr);
+    EXPECT_EQ(failure_of([&] { attach({photo, "media-gone"}); }), "Media must belong to this post's project");
+    EXPECT_EQ(failure_of([&] { attach(Json(5, photo)); }), "Choose at most four files");
+    EXPECT_EQ(bakery.load(Table::attachments, "post-1"), post);
+
+    bakery.save(Table::attachments, {{"id", "post-1"}, {"kind", "post"}, {"status", "approved"}});
+    EXPECT_EQ(failure_of([&] { attach(Json::array()); }), "Only unapproved posts can change media");
+}
