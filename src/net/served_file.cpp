@@ -9,7 +9,7 @@ namespace net {
 
 namespace {
 
-struct Part {
+struct Range {
     std::uint64_t begin;
     std::uint64_t end;
 };
@@ -22,19 +22,19 @@ std::optional<std::uint64_t> read_number(std::string_view text) {
 }
 
 // "bytes=5-9", "bytes=5-" or "bytes=-5". Whoever asks in another way gets the whole file.
-std::optional<Part> read_range(std::string_view range, std::uint64_t size) {
+std::optional<Range> read_range(std::string_view range, std::uint64_t size) {
     constexpr std::string_view unit = "bytes=";
     const std::size_t dash = range.find('-');
     if (!range.starts_with(unit) || dash == std::string_view::npos) return std::nullopt;
     const std::string_view first_text = range.substr(unit.size(), dash - unit.size());
     const std::string_view last_text = range.substr(dash + 1);
     const auto first = read_number(first_text), last = read_number(last_text);
-    if (first && (last || last_text.empty())) return Part{*first, last && *last < size ? *last + 1 : size};
-    if (last && first_text.empty()) return Part{size - std::min(*last, size), size};
+    if (first && (last || last_text.empty())) return Range{*first, last && *last < size ? *last + 1 : size};
+    if (last && first_text.empty()) return Range{size - std::min(*last, size), size};
     return std::nullopt;
 }
 
-void send(int file, Part part, Stream& stream) {
+void send(int file, Range part, Stream& stream) {
     std::string bytes(256 << 10, '\0');
     while (part.begin < part.end) {
         const auto wanted = std::min<std::uint64_t>(bytes.size(), part.end - part.begin);
@@ -51,8 +51,8 @@ Answer serve_file(const Incoming& request, std::string_view type, base::Descript
     if (::fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode))
         return answer("text/plain", "Not Found", 404);
     const auto size = static_cast<std::uint64_t>(about.st_size);
-    const std::optional<Part> range = read_range(request.header("Range"), size);
-    const Part part = range.value_or(Part{0, size});
+    const std::optional<Range> range = read_range(request.header("Range"), size);
+    const Range part = range.value_or(Range{0, size});
     Answer answer;
     answer.headers = {{"Content-Type", std::string{type}}, {"Accept-Ranges", "bytes"}};
     if (range && part.begin >= part.end) {
