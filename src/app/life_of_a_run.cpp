@@ -11,6 +11,8 @@
 #include "business/context.h"
 #include "mail/connections/approved_data.h"
 #include "mail/tools_of_a_run.h"
+#include "promotion/tools/grants.h"
+#include "promotion/tools/tools_of_a_run.h"
 #include "providers/prompt_additions.h"
 #include "providers/tool_servers.h"
 #include "runs/after_run.h"
@@ -41,6 +43,7 @@ constexpr runs::PreparationStep preparation[] = {
     {connections::add_approved_data, Confirms::member},
     {skills::add_packages, Confirms::member},
     {skills::add_built_ins, Confirms::member},
+    {media_tools::add_media},
     // promotion: marketing kit, channels
     {runs::add_project_sources},
     {runs::add_earlier_summary},
@@ -53,7 +56,8 @@ constexpr runs::ApprovalCheck last_checks[] = {connections::check_approved_data}
 // The tool servers that its agent gets.
 constexpr providers::OfferToolServer tool_servers[] = {
     providers::offer_history,
-    // media, promotion: tavrel_media, tavrel_marketing
+    media_tools::offer_media,
+    // promotion: tavrel_marketing
     skills::offer_skills, providers::offer_work_programs, providers::offer_work_folder,
     providers::offer_projects, mail::offer_mailbox, providers::offer_attached_files,
     agents::offer_agent_tools,
@@ -72,6 +76,7 @@ constexpr providers::Paragraph paragraphs[] = {
     skills::tell_built_ins,
     skills::tell_staged_packages,
     skills::tell_learned_skills,
+    media_tools::tell_media,
     providers::tell_switched_on,
     providers::tell_drawn_pictures,
     providers::tell_missing_setup,

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "mail/server.h"
 #include "programs/server.h"
+#include "promotion/tools/server.h"
 #include "skills/servers.h"
 #include "tools/agents/server.h"
 #include "tools/approvals.h"
@@ -51,7 +52,8 @@ constexpr auto modes = std::to_array<Mode>({
     {"--tavrel-skills-mcp", 0, "", [](const Arguments&) { skills::serve_library(); }},
     {"--work-programs-mcp", 1, "Missing sandbox policy",
      [](const Arguments& own) { programs::serve(own[0]); }},
-    {"--promotion-media-mcp", 2, "Missing managed media scope", without_tools<tools::media_server>},
+    {"--promotion-media-mcp", 2, "Missing managed media scope",
+     [](const Arguments& own) { media_tools::serve(own[0], base::valid_utf8(own[1])); }},
     {"--reviewed-skill-reader", 1, "Missing skill workspace",
      [](const Arguments& own) { skills::serve_references(own[0]); }},
     {"--marketing-playbook-mcp", 0, "", without_tools<tools::marketing_playbook_server>},

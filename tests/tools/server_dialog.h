@@ -46,7 +46,7 @@ inline std::vector<ToolAnswer> call_tools(const std::vector<std::string>& mode,
     }
     std::vector<ToolAnswer> answers;
     for (const Json& result : ask_server(mode, requests))
-        answers.push_back({result["content"][0]["text"], result["isError"]});
+        answers.push_back({result["content"][0]["text"], base::flag(result, "isError")});
     return answers;
 }
 

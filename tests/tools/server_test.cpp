@@ -69,11 +69,6 @@ TEST(ToolServer, SpeaksLineByLine) {
          "\n"
          R"({"error":{"code":-32601,"message":"Unknown method"},"id":2,"jsonrpc":"2.0"})"
          "\n"},
-        {"a method as a failing result",
-         {"--promotion-media-mcp", "/tmp", "x"},
-         request("1", "x"),
-         R"({"id":1,"jsonrpc":"2.0","result":{"content":[{"text":"Unknown managed media method","type":"text"}],"isError":true}})"
-         "\n"},
         {"an unknown tool", projects, request("1", "tools/call"),
          R"({"id":1,"jsonrpc":"2.0","result":{"content":[{"text":"Unknown tool","type":"text"}],"isError":true}})"
          "\n"},

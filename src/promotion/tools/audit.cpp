@@ -1,0 +1,95 @@
+#include <algorithm>
+#include <bit>
+
+#include "base/parallel.h"
+#include "pictures/quality.h"
+#include "promotion/tools/tools.h"
+
+namespace media_tools {
+
+namespace {
+
+using store::Record;
+
+constexpr std::size_t most_photos = 200;
+constexpr int closest_copies = 5;  // bits in which they differ at most
+
+struct Photo {
+    Record record;
+    std::optional<pictures::Quality> quality;  // none: it can't be read
+};
+
+Json what_is_weak(const pictures::Quality& quality) {
+    const std::pair<bool, const char*> all[] = {
+        {std::min(quality.size.width, quality.size.height) < 800, "low resolution (short side under 800 px)"},
+        {quality.sharpness < 25, "looks blurry"},
+        {quality.brightness < 45, "very dark"},
+        {quality.brightness > 225, "washed out / overexposed"},
+    };
+    Json reasons = Json::array();
+    for (const auto& [is_so, reason] : all)
+        if (is_so) reasons.push_back(reason);
+    return reasons;
+}
+
+Json name(const Photo& photo) {
+    return {{"id", base::member(*photo.record, "id")}, {"name", base::member(*photo.record, "name")}};
+}
+
+// Each group is what looks like its first photo; nobody is in two.
+Json group_copies(std::vector<const Photo*> photos) {
+    Json groups = Json::array();
+    while (!photos.empty()) {
+        const std::uint64_t first = photos.front()->quality->likeness;
+        const auto others = std::ranges::stable_partition(photos, [&](const Photo* photo) {
+            return std::popcount(photo->quality->likeness ^ first) <= closest_copies;
+        });
+        Json group = Json::array();
+        for (auto photo = photos.begin(); photo != others.begin(); ++photo)
+            group.push_back(name(**photo));
+        if (group.size() > 1) groups.push_back(std::move(group));
+        photos.erase(photos.begin(), others.begin());
+    }
+    return groups;
+}
+
+std::vector<Photo> photos_of(const Call& call, const std::string& project) {
+    std::vector<Photo> photos;
+    for (const Record& copy : promotion::copies_of(call.db, project)) {
+        if (photos.size() == most_photos) break;
+        if (base::is_text(*copy, "type", "image")) photos.push_back({copy, std::nullopt});
+    }
+    base::in_parallel(photos.size(), [&](std::size_t i) {
+        try {
+            photos[i].quality = pictures::measure_quality(call.file_of(*photos[i].record));
+        } catch (const std::exception&) {
+            // It is counted as left out.
+        }
+    });
+    return photos;
+}
+
+}  // namespace
+
+Json audit_library(const Call& call) {
+    const std::vector<Photo> photos = photos_of(call, call.project());
+    std::vector<const Photo*> checked;
+    Json weak = Json::array();
+    for (const Photo& photo : photos) {
+        if (!photo.quality) continue;
+        checked.push_back(&photo);
+        if (Json reasons = what_is_weak(*photo.quality); !reasons.empty()) {
+            weak.push_back(name(photo));
+            weak.back()["reasons"] = std::move(reasons);
+        }
+    }
+    return {{"checked", checked.size()},
+            {"skipped", photos.size() - checked.size()},
+            {"duplicateGroups", group_copies(checked)},
+            {"weak", std::move(weak)},
+            {"notice",
+             "Near-copies and weak pictures are suggestions: look at them with view_media before telling the "
+             "user to drop anything. Nothing was deleted or changed."}};
+}
+
+}  // namespace media_tools

@@ -1,0 +1,54 @@
+#include <algorithm>
+
+#include "base/failure.h"
+#include "promotion/tools/tools.h"
+
+// Folders of Google Drive, OneDrive or Dropbox that the run was given.
+namespace media_tools {
+
+namespace {
+
+using store::Record;
+
+constexpr const char* changed = "Cloud folder or account changed; prepare a new run";
+
+// The connection, if it is still what it was when the run was given it.
+Record granted_source(const Call& call) {
+    const Json id = call.text("accountId");
+    const Json& sources = base::array(call.run, "mediaSources");
+    const auto granted =
+        std::ranges::find_if(sources, [&](const Json& source) { return base::member(source, "id") == id; });
+    if (granted == sources.end()) throw Failure{"Cloud source was not granted to this run"};
+    Record connection = store::load_record(call.db, store::Table::settings, call.text("accountId"));
+    if (!connection || (!base::is_text(*connection, "kind", "promotion-account") &&
+                        !call.text("accountId").starts_with("promotion-account:")))
+        throw Failure{"Service connection not found"};
+    const bool is_same = std::ranges::all_of(
+        std::initializer_list<const char*>{"revision", "rootId", "driveId"}, [&](const char* member) {
+            return base::member(*connection, member) == base::member(*granted, member);
+        });
+    const std::string project{base::text(*connection, "projectId")};
+    if (!is_same || std::ranges::count(promotion::run_projects(call.run), project) == 0)
+        throw Failure{changed};
+    if (!promotion::project_media_access_enabled(call.db, project))
+        throw Failure{"Enable this project's cloud media access first"};
+    return connection;
+}
+
+[[noreturn]] void refuse() {
+    throw Failure{"Tavrel can't read cloud folders yet. Ask the user to add the files to the library"};
+}
+
+}  // namespace
+
+Json list_cloud_media(const Call& call) {
+    granted_source(call);
+    refuse();  // here the folder is listed
+}
+
+Json import_cloud_media(const Call& call) {
+    granted_source(call);
+    refuse();  // here the file is fetched
+}
+
+}  // namespace media_tools

@@ -1,0 +1,97 @@
+#include <fmt/format.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "pictures/edit.h"
+#include "pictures/photo.h"
+#include "promotion/brand.h"
+#include "promotion/newsletter_page.h"
+#include "promotion/tools/tools.h"
+
+namespace media_tools {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Record;
+
+constexpr std::size_t most_sections = 8;
+constexpr pictures::Size picture_box{1088, 1088};  // twice what the page shows
+constexpr int picture_quality = 85;
+
+std::string button_colour(const Call& call, const std::string& project) {
+    const Record brand = promotion::load_brand(call.db, project);
+    const Json& colours = brand ? base::array(*brand, "colors") : Json::array();
+    try {
+        const std::string colour = colours.at(0);
+        pictures::parse_hex_colour(colour);
+        return colour;
+    } catch (const std::exception&) {
+        return "#2a6be0";
+    }
+}
+
+void add_picture(const Call& call, std::string_view id, const fs::path& target) {
+    const Record media = call.media(id, "A newsletter picture was not granted to this run");
+    if (!base::is_text(*media, "type", "image")) throw Failure{"Newsletter pictures must be photos"};
+    const fs::path file = call.file_of(*media);
+    const pictures::Picture picture = base::or_say("Cannot read a newsletter picture", [&] {
+        return pictures::open_picture(file,
+                                      [](pictures::Size photo) { return pictures::fit(photo, picture_box); });
+    });
+    base::or_say("Cannot save a newsletter picture",
+                 [&] { base::write_file(target, pictures::module().write_jpeg(picture, picture_quality)); });
+}
+
+void add_button(promotion::NewsletterSection& section, const Json& given) {
+    const auto link = base::optional_text(given, "linkUrl");
+    const auto label = base::optional_text(given, "linkLabel");
+    if (!link || !label) return;
+    if (!link->starts_with("https://") || label->empty())
+        throw Failure{"A button needs an https:// address and a label"};
+    section.link = *link;
+    section.link_label = *label;
+}
+
+}  // namespace
+
+Json make_newsletter(const Call& call) {
+    const std::string project = call.project();
+    const Json& sections = base::member(call.arguments, "sections");
+    promotion::Newsletter newsletter{.subject = std::string{base::trim(call.text("subject"))},
+                                     .intro = std::string{call.text("intro")},
+                                     .sections = {},
+                                     .footer = std::string{call.text("footer")},
+                                     .accent = button_colour(call, project)};
+    if (!sections.is_array()) throw Failure{"Give the newsletter sections"};
+    if (newsletter.subject.empty() || sections.empty() || sections.size() > most_sections)
+        throw Failure{"A newsletter needs a subject and 1-8 sections"};
+
+    const fs::path folder = call.profile / "promotion-media" / "newsletters" /
+                            ("news-" + base::replace_all(base::new_uuid(), "-", ""));
+    base::or_say("Cannot create the newsletter folder", [&] { base::make_private_folder(folder); });
+    for (const Json& given : sections) {
+        promotion::NewsletterSection& section = newsletter.sections.emplace_back();
+        section.heading = base::text(given, "heading");
+        section.text = base::text(given, "text");
+        if (const auto picture = base::optional_text(given, "asset")) {
+            section.picture = fmt::format("image-{}.jpg", newsletter.sections.size());
+            add_picture(call, *picture, folder / section.picture);
+        }
+        add_button(section, given);
+    }
+    base::or_say("Cannot save the newsletter",
+                 [&] { base::write_file(folder / "index.html", promotion::newsletter_page(newsletter)); });
+    base::or_say("Cannot save the newsletter text", [&] {
+        base::write_file(folder / "newsletter.txt", promotion::newsletter_text(newsletter));
+    });
+    return {{"folder", folder.string()},
+            {"files", {"index.html", "newsletter.txt"}},
+            {"notice",
+             "Saved on this computer. Tell the user the folder; they paste the page into their mailing "
+             "service. Nothing was sent."}};
+}
+
+}  // namespace media_tools

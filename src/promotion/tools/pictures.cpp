@@ -1,0 +1,93 @@
+#include <algorithm>
+#include <cmath>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "pictures/background.h"
+#include "pictures/edit.h"
+#include "pictures/preview.h"
+#include "promotion/media_files.h"
+#include "promotion/tools/tools.h"
+
+namespace media_tools {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Record;
+
+class TemporaryFolder {
+  public:
+    TemporaryFolder() {
+        std::string pattern = fs::temp_directory_path() / "tavrel-picture-XXXXXX";
+        if (!::mkdtemp(pattern.data())) throw Failure{"Cannot prepare the picture"};
+        path_ = pattern;
+    }
+    ~TemporaryFolder() { base::remove_whole(path_); }
+    TemporaryFolder(const TemporaryFolder&) = delete;
+    const fs::path& path() const { return path_; }
+
+  private:
+    fs::path path_;
+};
+
+// Adds a picture that the run has made to the library.
+Json keep(const Call& call, const std::string& project, const fs::path& picture, const std::string& name) {
+    Json copy = promotion::import_selected_media({call.profile, call.db}, project, picture, call.run["id"]);
+    copy["name"] = name;
+    store::save_record(call.db, store::Table::attachments, copy);
+    return copy;
+}
+
+Record granted_photo(const Call& call, const char* refusal) {
+    Record photo = call.media(call.text("source"));
+    if (!base::is_text(*photo, "type", "image")) throw Failure{refusal};
+    return photo;
+}
+
+std::string name_of_clean(const Json& photo) {
+    const std::string stem = fs::path{base::text(photo, "name")}.stem();
+    return (stem.empty() ? "photo" : stem) + " · clean.jpg";
+}
+
+}  // namespace
+
+Json show_picture(std::string_view jpeg) {
+    return {{"content",
+             Json::array({{{"type", "image"}, {"mimeType", "image/jpeg"}, {"data", base::base64(jpeg)}}})}};
+}
+
+Json make_backdrop(const Call& call) {
+    const std::string project = call.project();
+    const pictures::Size size = pictures::picture_format_size(base::text(call.arguments, "format", "feed"));
+    const std::string_view colour = call.text("color");
+    const pictures::Colour first = pictures::parse_hex_colour(colour);
+    const pictures::Colour second = pictures::parse_hex_colour(base::text(call.arguments, "color2", colour));
+    const TemporaryFolder folder;
+    const fs::path picture = folder.path() / "backdrop.jpg";
+    pictures::write_gradient_backdrop(picture, size, first, second);
+    return {{"asset", keep(call, project, picture, "Backdrop.jpg")}};
+}
+
+Json clean_product_photo(const Call& call) {
+    const Record photo = granted_photo(call, "clean_product_photo needs a photo");
+    const pictures::Colour background =
+        pictures::parse_hex_colour(base::text(call.arguments, "background", "#ffffff"));
+    const TemporaryFolder folder;
+    const fs::path picture = folder.path() / "clean.jpg";
+    const double tolerance = std::clamp(base::number(call.arguments, "tolerance", 30), 10.0, 80.0);
+    const double share =
+        pictures::clean_picture_background(call.file_of(*photo), picture, background, tolerance);
+    return {{"asset", keep(call, (*photo)["projectId"], picture, name_of_clean(*photo))},
+            {"info", {{"backgroundShare", std::lround(share)}}},
+            {"notice", "Look at it with view_media: only plain backgrounds clean well."}};
+}
+
+Json preview_post(const Call& call) {
+    const Record photo = granted_photo(call, "preview_post needs a picture; make a cover of a video first");
+    return show_picture(pictures::render_post_preview(call.file_of(*photo),
+                                                      base::text(call.arguments, "placement", "story")));
+}
+
+}  // namespace media_tools

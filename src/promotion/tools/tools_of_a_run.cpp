@@ -1,0 +1,36 @@
+#include "promotion/tools/tools_of_a_run.h"
+
+#include <fmt/format.h>
+
+#include "media_tools_texts.h"
+#include "promotion/tools/server.h"
+#include "providers/tool_servers.h"
+
+namespace media_tools {
+
+namespace {
+
+bool has_media(const providers::AgentRun& agent) {
+    return agent.purpose.has_tools && base::flag(agent.task(), "mediaPreparation") &&
+           !base::flag(agent.task(), "quick");
+}
+
+}  // namespace
+
+std::optional<providers::ToolServer> offer_media(const providers::AgentRun& agent) {
+    if (!has_media(agent)) return std::nullopt;
+    return providers::own_server("tavrel_media", tool_names(),
+                                 {"--promotion-media-mcp", agent.run.profile().workspace.file().string(),
+                                  std::string{base::text(agent.task(), "id")}});
+}
+
+std::string tell_media(const providers::AgentRun& agent) {
+    if (!has_media(agent)) return {};
+    return fmt::format(
+        "{}\nProjects (brands) you serve in this run, with their ids: {}\n"
+        "Granted cloud media sources: {}",
+        texts::instructions, base::write_json(base::member(agent.task(), "mediaProjectNames")),
+        base::write_json(base::member(agent.task(), "mediaSources")));
+}
+
+}  // namespace media_tools
