@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
-#include "media_tools_texts.h"
+#include "promotion/tools/catalogue.h"
 #include "promotion/tools/tools.h"
 #include "store/record_index.h"
 #include "store/schema.h"
@@ -43,11 +43,6 @@ constexpr Tool functions[] = {
     {"media_job", media_job},
 };
 
-const Json& catalogue() {
-    static const Json read = base::read_json(texts::catalogue).value();
-    return read;
-}
-
 // The app has made the workspace and may be working with it.
 std::unique_ptr<store::Connection> open(const fs::path& workspace) {
     if (!fs::is_regular_file(workspace)) throw Failure{store::database_failure};
@@ -85,13 +80,6 @@ void serve(const fs::path& workspace, const std::string& task) {
         served.push_back({descriptor, [=](const Json& arguments) { return run(function, arguments); }});
     }
     tools::serve(tools::media_server, served);
-}
-
-std::vector<const char*> tool_names() {
-    std::vector<const char*> names;
-    for (const Json& tool : catalogue())
-        names.push_back(tool["name"].get_ref<const std::string&>().c_str());
-    return names;
 }
 
 }  // namespace media_tools

@@ -2,13 +2,10 @@
 
 #include <filesystem>
 #include <string>
-#include <vector>
 
 namespace media_tools {
 
 // Serves the tools to the agent of one run, by the id of its task.
 void serve(const std::filesystem::path& workspace, const std::string& task);
-
-std::vector<const char*> tool_names();
 
 }  // namespace media_tools

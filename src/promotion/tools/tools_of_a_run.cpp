@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "media_tools_texts.h"
-#include "promotion/tools/server.h"
+#include "promotion/tools/catalogue.h"
 #include "providers/tool_servers.h"
 
 namespace media_tools {
