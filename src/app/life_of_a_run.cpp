@@ -55,8 +55,7 @@ constexpr runs::ApprovalCheck last_checks[] = {connections::check_approved_data}
 
 // The tool servers that its agent gets.
 constexpr providers::OfferToolServer tool_servers[] = {
-    providers::offer_history,
-    media_tools::offer_media,
+    providers::offer_history, media_tools::offer_media,
     // promotion: tavrel_marketing
     skills::offer_skills, providers::offer_work_programs, providers::offer_work_folder,
     providers::offer_projects, mail::offer_mailbox, providers::offer_attached_files,
