@@ -11,6 +11,7 @@ import type { Task } from "../src/bridge/records";
 import { Activity, DoingNow } from "../src/parts/Activity";
 import { RunApproval } from "../src/parts/Approval";
 import { Avatar } from "../src/parts/Avatar";
+import { allFaces } from "../src/parts/faces";
 import { Badge } from "../src/parts/Badge";
 import { Button, IconButton } from "../src/parts/Button";
 import { Choices, Tabs, Toggle } from "../src/parts/Choice";
@@ -186,11 +187,9 @@ function Gallery() {
           </div>
         </Tabs>
         <div style={row}>
-          {["ada", "ben", "cleo", "dan", "eva", "finn", "gus", "hana", "ivo", "jana", "karl", "lea", "max", "nora"].map(
-            (id, index) => (
-              <Avatar key={id} id={id} size={48} working={index === 1} />
-            ),
-          )}
+          {allFaces.map((face, index) => (
+            <Avatar key={face} face={face} size={48} working={index === 1} />
+          ))}
         </div>
         <div style={row}>
           {projectIcons.map(({ id, english }) => (
@@ -201,7 +200,7 @@ function Gallery() {
         <Progress label="Searching" />
         <Problem problem="Local database operation failed; data was not reset" onRetry={() => undefined} />
         <Card>
-          <Entry leading={<Avatar id="ada" />} title="Ada" detail="Research and reports">
+          <Entry leading={<Avatar face="v3-121-amina" />} title="Ada" detail="Research and reports">
             <Button size="small">Open</Button>
           </Entry>
           <Entry title="Ben" detail="Code">
@@ -235,7 +234,7 @@ function Gallery() {
                 identify={({ id }) => id}
                 render={({ id, title }) => (
                   <Row
-                    leading={<Avatar id={id} size={30} />}
+                    leading={<Avatar face={allFaces[Number(id) % allFaces.length]} size={30} />}
                     title={title}
                     detail="Yesterday's numbers"
                     trailing="5 min"

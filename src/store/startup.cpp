@@ -1,5 +1,7 @@
 #include "store/startup.h"
 
+#include <fmt/format.h>
+
 #include "base/failure.h"
 #include "base/time.h"
 #include "store/chats/titles.h"
@@ -131,13 +133,28 @@ void mark_interrupted_work(Connection& db) {
     }
 }
 
+// Agents of earlier versions have none, or a word for one that is no longer drawn.
+void give_faces(Connection& db) {
+    constexpr int faces = 36;
+    int next = 0;
+    for (const Record& agent : load_records(db, Table::agents)) {
+        const int face = next++ % faces + 1;
+        const std::string_view worn = base::text(*agent, "avatar");
+        if (!worn.empty() && !worn.starts_with("draw-")) continue;
+        Json changed = *agent;
+        changed["avatar"] = fmt::format("agent-avatar-{:02}", face);
+        save_record(db, Table::agents, changed);
+    }
+}
+
 }  // namespace
 
 const std::vector<StartupStep>& startup_steps() {
     static const std::vector<StartupStep> steps = {
-        add_first_records,      drop_placeholder_accounts, retitle_imported_sessions,
-        mark_interrupted_work,  mark_interrupted_settings, bring_back_sign_ins,
-        note_abandoned_imports,
+        add_first_records,         drop_placeholder_accounts,
+        retitle_imported_sessions, mark_interrupted_work,
+        mark_interrupted_settings, bring_back_sign_ins,
+        note_abandoned_imports,    give_faces,
     };
     return steps;
 }

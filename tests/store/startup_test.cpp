@@ -109,6 +109,20 @@ TEST(Startup, DropsPlaceholderAccountsOnceWhenNothingUsesThem) {
     EXPECT_EQ(find_ids(*test.lock(), Table::accounts, {}).size(), 2);
 }
 
+TEST(Startup, GivesAFaceToWhoeverHasNone) {
+    TestWorkspace test;
+    for (const char* const face : {"", "v3-01-tiko", "draw-4711"}) {
+        Json agent{{"id", std::string{"agent "} + face}};
+        if (*face) agent["avatar"] = face;
+        save_record(*test.lock(), Table::agents, agent);
+    }
+    test.open_again();
+    std::vector<Json> faces;
+    for (const auto& agent : load_records(*test.lock(), Table::agents))
+        faces.push_back((*agent)["avatar"]);
+    EXPECT_THAT(faces, testing::ElementsAre("agent-avatar-01", "v3-01-tiko", "agent-avatar-03"));
+}
+
 TEST(Startup, NamesImportedSessionsAfterTheirFirstMessage) {
     TestWorkspace test;
     {

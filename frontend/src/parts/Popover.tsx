@@ -43,7 +43,11 @@ export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth,
     if (!element || !anchor) return;
     element.showPopover();
     if (!element.contains(document.activeElement))
-      (element.querySelector<HTMLElement>("[data-first], input, button, [tabindex='0']") ?? element).focus();
+      (
+        element.querySelector<HTMLElement>("[data-first]") ??
+        element.querySelector<HTMLElement>("input, button, [tabindex='0']") ??
+        element
+      ).focus();
     const press = (event: PointerEvent) => {
       const target = event.target as Node;
       if (!element.contains(target) && !anchor.contains(target)) close.current();

@@ -5,17 +5,22 @@ const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1
 let typed = "";
 let typedAt = 0;
 
-/** Arrow keys, Home, End and typed letters move the focus among the items of a list, a menu or a row of tabs. */
-export function rove(event: KeyboardEvent<HTMLElement>, items: string, keys: "vertical" | "horizontal" = "vertical") {
+type Direction = "vertical" | "horizontal" | "grid";
+
+function stepOf(key: string, all: HTMLElement[], keys: Direction): number | undefined {
+  const isUpright = key === "ArrowDown" || key === "ArrowUp";
+  if (keys !== "grid") return isUpright === (keys === "vertical") ? steps[key] : undefined;
+  const columns = all.filter(({ offsetTop }) => offsetTop === all[0]!.offsetTop).length;
+  return steps[key] && steps[key] * (isUpright ? columns : 1);
+}
+
+/** Arrow keys, Home, End and typed letters move the focus among the items of a list, a menu, a row of tabs or a grid. */
+export function rove(event: KeyboardEvent<HTMLElement>, items: string, keys: Direction = "vertical") {
   const all = [...event.currentTarget.querySelectorAll<HTMLElement>(items)].filter(
     (item) => !item.hasAttribute("disabled"),
   );
   const at = all.indexOf(document.activeElement as HTMLElement);
-  const step =
-    event.key.endsWith(keys === "vertical" ? "Down" : "Right") ||
-    event.key.endsWith(keys === "vertical" ? "Up" : "Left")
-      ? steps[event.key]
-      : undefined;
+  const step = stepOf(event.key, all, keys);
   let to: HTMLElement | undefined;
   if (step) to = all[(Math.max(at, step > 0 ? -1 : 0) + step + all.length) % all.length];
   else if (event.key === "Home") to = all[0];

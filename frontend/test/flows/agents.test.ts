@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page } from "./pages";
+import { connected, faults, open, page } from "./pages";
 
 const lastAnswer = () => page.getByRole("article", { name: /^Answer/ }).last();
 
@@ -97,4 +97,21 @@ test("a press that was meant for something else answers no question", async () =
   expect(answered).toEqual(["one"]);
   await allow.click();
   await expect.poll(() => answered).toEqual(["one", "two"]);
+});
+
+test("a new agent comes with a face, and the person may choose another one by keyboard", async () => {
+  const records: Record<string, object[]> = connected();
+  await open(records);
+  await page.evaluate(() => (location.hash = "#/agents/new"));
+  await page.getByRole("textbox", { name: "Name", exact: true }).fill("Rosa");
+  const portrait = page.getByRole("button", { name: "Choose a face" });
+  await portrait.press("Enter");
+  await page.keyboard.press("Home");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Create the agent" }).first().press("Enter");
+  await page.getByText("Rosa is ready").waitFor();
+  expect(records.agents).toMatchObject([{ name: "Rosa", avatar: "v3-08-mochi" }]);
+  expect(faults).toEqual([]);
 });

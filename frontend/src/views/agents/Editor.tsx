@@ -47,12 +47,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     <Page title={isNew ? t("New agent", "Nový agent") : agent.name} actions={actions}>
       {problem}
       <div className={css.who}>
-        <Portrait
-          id={draft.id}
-          picture={draft.avatar}
-          onChange={(avatar) => change({ avatar })}
-          onProblem={setProblem}
-        />
+        <Portrait face={draft.avatar} onChange={(avatar) => change({ avatar })} onProblem={setProblem} />
         <div>
           {nameField}
           <TextField

@@ -1,7 +1,10 @@
 import { ImageUp, Shuffle } from "lucide-react";
 import { useRef } from "react";
+import { useWorkspace } from "../../bridge/workspace";
 import { Avatar } from "../../parts/Avatar";
 import { Button } from "../../parts/Button";
+import { PictureChoice } from "../../parts/PictureChoice";
+import { allFaces, freshFace } from "../../parts/faces";
 import { t } from "../../texts";
 import css from "./agents.module.css";
 
@@ -16,14 +19,14 @@ const read = (file: File) =>
   });
 
 interface Props {
-  id: string;
-  picture: string | undefined;
-  onChange: (picture: string) => void;
+  face: string | undefined;
+  onChange: (face: string) => void;
   onProblem: (problem: unknown) => void;
 }
 
-/** The agent's face: one that is drawn, another draw, or a picture of the person's own. */
-export function Portrait({ id, picture, onChange, onProblem }: Props) {
+/** The agent's face: one of ours, or a picture of the person's own. */
+export function Portrait({ face, onChange, onProblem }: Props) {
+  const agents = useWorkspace(({ agents }) => agents);
   const input = useRef<HTMLInputElement>(null);
   const take = async (file: File | undefined) => {
     if (!file) return;
@@ -32,9 +35,24 @@ export function Portrait({ id, picture, onChange, onProblem }: Props) {
   };
   return (
     <div className={css.portrait}>
-      <Avatar id={id} picture={picture} size={88} />
+      <PictureChoice
+        label={t("Choose a face", "Vybrat tvář")}
+        value={face}
+        options={allFaces.map((value, at) => ({
+          value,
+          label: t("Face {0}", "Tvář {0}", at + 1),
+          picture: <Avatar face={value} size={40} />,
+        }))}
+        onChange={onChange}
+      >
+        <Avatar lively face={face} size={112} />
+      </PictureChoice>
       <div>
-        <Button size="small" icon={Shuffle} onPress={() => onChange(`draw-${Math.random().toString(36).slice(2, 8)}`)}>
+        <Button
+          size="small"
+          icon={Shuffle}
+          onPress={() => onChange(freshFace([face, ...agents.map(({ avatar }) => avatar)]))}
+        >
           {t("Another face", "Jiná tvář")}
         </Button>
         <Button size="small" icon={ImageUp} onPress={() => input.current?.click()}>

@@ -10,6 +10,7 @@ import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
 import { Remove } from "../../parts/Remove";
+import { freshFace } from "../../parts/faces";
 import { t } from "../../texts";
 import { Editor } from "./Editor";
 import css from "./agents.module.css";
@@ -20,7 +21,7 @@ function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; 
   return (
     <li className={css.member}>
       <a href={address("agents", agent.id)}>
-        <Avatar id={agent.id} picture={agent.avatar} size={64} working={working} />
+        <Avatar face={agent.avatar} size={64} working={working} />
         <strong>{agent.name}</strong>
         {agent.role && <p>{agent.role}</p>}
         <small>{working ? t("Working now", "Právě pracuje") : rightOf(agent, accounts).label}</small>
@@ -102,9 +103,18 @@ function Members() {
 }
 
 export default function Agents({ rest: [id] }: ViewProps) {
-  const known = useWorkspace(({ agents }) => agents.find((agent) => agent.id === id));
   const accounts = useWorkspace(({ accounts }) => accounts);
-  const fresh = useMemo<Agent>(() => ({ id: crypto.randomUUID(), name: "", ...firstRights(accounts) }), [id]);
+  const agents = useWorkspace(({ agents }) => agents);
+  const fresh = useMemo<Agent>(
+    () => ({
+      id: crypto.randomUUID(),
+      name: "",
+      avatar: freshFace(agents.map(({ avatar }) => avatar)),
+      ...firstRights(accounts),
+    }),
+    [id],
+  );
   if (id === "new") return <Editor key={fresh.id} isNew agent={fresh} />;
+  const known = agents.find((agent) => agent.id === id);
   return known ? <Editor key={known.id} isNew={false} agent={known} /> : <Members />;
 }

@@ -5,7 +5,7 @@ import css from "./chat.module.css";
 
 /** Who answers in a chat: an agent's portrait, or a sign that nobody in particular does. */
 export function Face({ agent, size, working }: { agent: Agent | undefined; size: number; working?: boolean }) {
-  if (agent) return <Avatar id={agent.id} picture={agent.avatar} size={size} working={working} />;
+  if (agent) return <Avatar face={agent.avatar} size={size} working={working} />;
   return (
     <span className={css.face} data-working={working || undefined} style={{ width: size, height: size }} aria-hidden>
       <MessageCircle />

@@ -34,7 +34,7 @@ export function Hire({ why, fitting, onHired }: Props) {
       <ul role="list">
         {offered.map((agent) => (
           <li key={agent.name}>
-            <Avatar id={agent.name} size={30} />
+            <Avatar face={agent.avatar} size={30} />
             <div>
               <strong>{agent.name}</strong>
               <small>{agent.role}</small>

@@ -34,7 +34,7 @@ export default function Gallery() {
         <ul role="list" className={css.tiles}>
           {readyMade().map((agent) => (
             <li key={agent.name}>
-              <Avatar id={agent.name} size={48} />
+              <Avatar face={agent.avatar} size={48} />
               <div>
                 <strong>{agent.name}</strong>
                 <p>{agent.role}</p>

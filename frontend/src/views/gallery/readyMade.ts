@@ -1,12 +1,13 @@
 import type { Agent } from "../../bridge/records";
 import { t } from "../../texts";
 
-export type ReadyMade = Pick<Agent, "name" | "role" | "personality" | "permission" | "tavrelSkills">;
+export type ReadyMade = Pick<Agent, "name" | "avatar" | "role" | "personality" | "permission" | "tavrelSkills">;
 
 /** Agents that can be hired as they are. */
 export const readyMade = (): ReadyMade[] => [
   {
     name: "Otto",
+    avatar: "agent-avatar-10",
     permission: "read-only",
     tavrelSkills: ["daily-brief"],
     role: t("Says what matters today", "Říká, na čem dnes záleží"),
@@ -17,6 +18,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Clara",
+    avatar: "v3-18-mira",
     permission: "work",
     tavrelSkills: ["spend-audit"],
     role: t("Finds ways to save money", "Najde, kde se dá ušetřit"),
@@ -27,6 +29,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Ivan",
+    avatar: "v3-69-amos",
     permission: "work",
     tavrelSkills: ["invoice-check"],
     role: t("Checks invoices before payment", "Kontroluje faktury před platbou"),
@@ -37,6 +40,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Emma",
+    avatar: "v3-43-leona",
     permission: "work",
     tavrelSkills: ["offer-writing"],
     role: t("Writes offers that win customers", "Píše nabídky, které lidé přijmou"),
@@ -47,6 +51,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Hugo",
+    avatar: "v3-49-samuel",
     permission: "read-only",
     tavrelSkills: ["customer-reply"],
     role: t("Answers customers kindly and clearly", "Odpovídá zákazníkům vlídně a jasně"),
@@ -57,6 +62,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Lena",
+    avatar: "v3-59-lara",
     permission: "read-only",
     tavrelSkills: ["meeting-notes"],
     role: t("Turns meetings into tasks", "Mění schůzky v úkoly"),
@@ -67,6 +73,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Paul",
+    avatar: "v3-122-idris",
     permission: "read-only",
     tavrelSkills: ["contract-review"],
     role: t("Reads contracts before you sign", "Čte smlouvy, než je podepíšete"),
@@ -77,6 +84,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Dana",
+    avatar: "v3-126-helena",
     permission: "work",
     tavrelSkills: ["data-quality"],
     role: t("Finds out what the numbers say", "Zjistí, co říkají čísla"),
@@ -87,6 +95,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Mila",
+    avatar: "v3-42-ema",
     permission: "read-only",
     tavrelSkills: [],
     role: t("Writes posts, pages and newsletters", "Píše příspěvky, stránky a newslettery"),
@@ -97,6 +106,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Theo",
+    avatar: "v3-07-noct",
     permission: "ask",
     tavrelSkills: [],
     role: t("Researches and compares", "Zjišťuje a porovnává"),
@@ -107,6 +117,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Iris",
+    avatar: "v3-106-bart",
     permission: "read-only",
     tavrelSkills: [],
     role: t("Translates the way people speak", "Překládá, jak lidé mluví"),
@@ -117,6 +128,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Max",
+    avatar: "v3-75-wolverine",
     permission: "work",
     tavrelSkills: [],
     role: t("Keeps files and folders in order", "Udržuje soubory a složky v pořádku"),
@@ -127,6 +139,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Ada",
+    avatar: "v3-121-amina",
     permission: "ask",
     tavrelSkills: ["code-review", "security-review"],
     role: t("Reviews code changes", "Kontroluje změny v kódu"),
@@ -137,6 +150,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Felix",
+    avatar: "v3-09-kip",
     permission: "ask",
     tavrelSkills: ["bug-fix"],
     role: t("Finds and fixes bugs", "Hledá a opravuje chyby"),
@@ -147,6 +161,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Vera",
+    avatar: "v3-60-maya",
     permission: "ask",
     tavrelSkills: ["web-qa", "accessibility-audit"],
     role: t("Tests websites like a visitor", "Zkouší weby jako návštěvník"),
@@ -157,6 +172,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Nora",
+    avatar: "v3-10-nora",
     permission: "ask",
     tavrelSkills: ["release-notes"],
     role: t("Tells users what's new", "Říká uživatelům, co je nového"),

@@ -154,12 +154,7 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
       {!!state.problem && <Problem problem={state.problem} onRetry={state.reload} />}
       <Card>
         {readers.map((agent) => (
-          <Entry
-            key={agent.id}
-            leading={<Avatar id={agent.id} picture={agent.avatar} />}
-            title={agent.name}
-            detail={reads(agent)}
-          >
+          <Entry key={agent.id} leading={<Avatar face={agent.avatar} />} title={agent.name} detail={reads(agent)}>
             <Button
               size="small"
               aria-label={t("Take {0} back from {1}", "Vzít {0} zpět od: {1}", name, agent.name)}

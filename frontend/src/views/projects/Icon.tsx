@@ -1,8 +1,6 @@
-import { useState } from "react";
-import { Popover } from "../../parts/Popover";
+import { PictureChoice } from "../../parts/PictureChoice";
 import { ProjectIcon, projectIcons } from "../../parts/ProjectIcon";
 import { currentLanguage, t } from "../../texts";
-import css from "./projects.module.css";
 
 interface Props {
   name: string;
@@ -12,39 +10,18 @@ interface Props {
 
 /** The project's sign; until one is chosen it follows the name. */
 export function Icon({ name, icon, onChange }: Props) {
-  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   return (
-    <>
-      <button
-        type="button"
-        className={css.icon}
-        aria-haspopup="dialog"
-        aria-expanded={anchor !== null}
-        aria-label={t("Choose an icon", "Vybrat ikonu")}
-        onClick={(event) => setAnchor(anchor ? null : event.currentTarget)}
-      >
-        <ProjectIcon icon={icon} name={name} size={56} />
-      </button>
-      {anchor && (
-        <Popover anchor={anchor} onClose={() => setAnchor(null)}>
-          <div className={css.icons} role="dialog" aria-label={t("Choose an icon", "Vybrat ikonu")}>
-            {projectIcons.map(({ id, czech, english }) => (
-              <button
-                key={id}
-                type="button"
-                aria-pressed={id === icon}
-                aria-label={currentLanguage() === "cs" ? czech : english}
-                onClick={() => {
-                  onChange(id);
-                  setAnchor(null);
-                }}
-              >
-                <ProjectIcon icon={id} name="" size={36} />
-              </button>
-            ))}
-          </div>
-        </Popover>
-      )}
-    </>
+    <PictureChoice
+      label={t("Choose an icon", "Vybrat ikonu")}
+      value={icon}
+      options={projectIcons.map(({ id, czech, english }) => ({
+        value: id,
+        label: currentLanguage() === "cs" ? czech : english,
+        picture: <ProjectIcon icon={id} name="" size={40} />,
+      }))}
+      onChange={onChange}
+    >
+      <ProjectIcon icon={icon} name={name} size={56} />
+    </PictureChoice>
   );
 }

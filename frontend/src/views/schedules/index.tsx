@@ -99,7 +99,7 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
   const { id, name, enabled, conversationId, lastError } = schedule;
   return (
     <li className={css.line} data-off={!enabled || undefined}>
-      <Avatar id={schedule.agentId} picture={agent?.avatar} size={44} working={task?.status === "running"} />
+      <Avatar face={agent?.avatar} size={44} working={task?.status === "running"} />
       <a href={place(id)}>
         <strong>{name}</strong>
         <span>

@@ -78,12 +78,7 @@ export function Given({ holders, others, what, inProjects, nobody, onGive }: Pro
       {holders.length > 0 && (
         <Card>
           {holders.map(({ agent, detail, renew, takeAway }, index) => (
-            <Entry
-              key={index}
-              leading={<Avatar id={agent.id} picture={agent.avatar} size={32} />}
-              title={agent.name}
-              detail={detail}
-            >
+            <Entry key={index} leading={<Avatar face={agent.avatar} size={32} />} title={agent.name} detail={detail}>
               {renew && (
                 <Button size="small" onPress={renew}>
                   {t("Give the new version", "Dát novou verzi")}

@@ -75,7 +75,7 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
                 team.choose(target.checked ? [...team.members, agent.id] : team.members.filter((id) => id !== agent.id))
               }
             />
-            <Avatar id={agent.id} picture={agent.avatar} size={30} />
+            <Avatar face={agent.avatar} size={30} />
             <span>{agent.name}</span>
           </label>
         ))}

@@ -23,7 +23,7 @@ function Rights({ member, scope }: { member: Member; scope: Scope }) {
   const more = backups.map(({ alias }) => alias).join(", ");
   return (
     <li>
-      <Avatar id={agent.id} picture={agent.avatar} size={30} />
+      <Avatar face={agent.avatar} size={30} />
       <div>
         <strong>{agent.name}</strong> <small>{[account.alias, model].join(" · ")}</small>
         <p>

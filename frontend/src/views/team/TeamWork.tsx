@@ -120,7 +120,7 @@ function TurnLine({ turn, agent, name, assignment }: TurnProps) {
   return (
     <li data-working={!over || undefined}>
       <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
-        <Avatar id={agent?.id ?? task.agentId} picture={agent?.avatar} size={26} working={task.status === "running"} />
+        <Avatar face={agent?.avatar} size={26} working={task.status === "running"} />
         <strong>{name}</strong>
         <small>{facts.filter(Boolean).join(" · ")}</small>
         <ChevronRight aria-hidden />
@@ -185,7 +185,7 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
         <button type="button" aria-expanded={shown} disabled={working} onClick={() => setOpen(!open)}>
           <span className={css.faces}>
             {members.map(({ id }) => (
-              <Avatar key={id} id={id} picture={agentOf(id)?.avatar} size={26} />
+              <Avatar key={id} face={agentOf(id)?.avatar} size={26} />
             ))}
           </span>
           <strong>{run.status === "running" ? t("The team is working", "Tým pracuje") : endings[run.status]()}</strong>
@@ -226,7 +226,7 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
           {comingWorkers(run).map(({ id, name }) => (
             <li key={`next-${id}`} data-coming>
               <div className={css.coming}>
-                <Avatar id={id} picture={agentOf(id)?.avatar} size={26} />
+                <Avatar face={agentOf(id)?.avatar} size={26} />
                 <strong>{name}</strong>
                 <small>{t("up next", "je na řadě")}</small>
               </div>

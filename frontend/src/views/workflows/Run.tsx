@@ -51,7 +51,7 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
       {step.kind === "approve" ? (
         <i aria-hidden>{output ? <Check /> : <Hand />}</i>
       ) : (
-        <Avatar id={step.agentId} picture={agent?.avatar} size={36} working={isNow && task?.status === "running"} />
+        <Avatar face={agent?.avatar} size={36} working={isNow && task?.status === "running"} />
       )}
       <div>
         <strong>{name}</strong>

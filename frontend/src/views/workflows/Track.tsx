@@ -19,7 +19,7 @@ export function Track({ steps, run }: { steps: Step[]; run?: WorkflowRun }) {
             {step.kind === "approve" ? (
               <i aria-hidden>{state === "done" ? <Check /> : <Hand />}</i>
             ) : (
-              <Avatar id={step.agentId} picture={agent?.avatar} size={28} working={state === "now"} />
+              <Avatar face={agent?.avatar} size={28} working={state === "now"} />
             )}
             <span>{name}</span>
           </li>

@@ -1,0 +1,54 @@
+// Sixty faces that never rest cost a whole core. So they take turns: each second one of them blinks, now and then one
+// nods. Nothing happens while the window is hidden or nobody is in sight.
+
+const inSight = new Set<Element>();
+let seconds = 0;
+let clock: ReturnType<typeof setInterval> | undefined;
+
+const anyOf = <Item>(items: Iterable<Item>) => {
+  const all = [...items];
+  return all[Math.floor(Math.random() * all.length)];
+};
+
+function move(face: Element, part: string, to: string, duration: number) {
+  for (const shape of face.querySelectorAll(part))
+    shape.animate({ transform: ["none", to, "none"] }, { duration, easing: "ease-in-out" });
+}
+
+function live() {
+  const face = anyOf(inSight);
+  if (!face) return;
+  seconds += 1;
+  if (seconds % 10) move(face, ".blink", "scaleY(0.08)", 160);
+  else move(face, ".sway, .squash", "rotate(3deg) translateY(3px)", 700);
+}
+
+function restOrLive() {
+  const awake = inSight.size > 0 && !document.hidden && !matchMedia("(prefers-reduced-motion: reduce)").matches;
+  if (awake) clock ??= setInterval(live, 1000);
+  else clock = void clearInterval(clock);
+}
+
+let watcher: IntersectionObserver | undefined;
+
+function watch() {
+  document.addEventListener("visibilitychange", restOrLive);
+  return new IntersectionObserver((changes) => {
+    for (const { target, isIntersecting } of changes) {
+      if (isIntersecting) inSight.add(target);
+      else inSight.delete(target);
+    }
+    restOrLive();
+  });
+}
+
+/** Lets a drawn face take part until the returned function is called. */
+export function comesAlive(face: Element): () => void {
+  watcher ??= watch();
+  watcher.observe(face);
+  return () => {
+    watcher?.unobserve(face);
+    inSight.delete(face);
+    restOrLive();
+  };
+}
