@@ -49,6 +49,7 @@ void start_background_work(Services& services) {
     background.every(1min, [&workspace = services.profile.workspace](const std::stop_token& stop) {
         store::give_back_room(workspace, stop);
     });
+    background.every(750ms, [&media = services.media](const std::stop_token&) { media.look(); });
 }
 
 }  // namespace app

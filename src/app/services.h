@@ -7,6 +7,7 @@
 #include "automation/runner.h"
 #include "base/background.h"
 #include "import/jobs.h"
+#include "promotion/media_host.h"
 #include "providers/sign_in.h"
 #include "runs/queue.h"
 #include "store/chats/search_indexer.h"
@@ -34,6 +35,7 @@ struct Services {
     store::SearchIndexer search;
     runs::Queue queue;
     imports::Jobs imports{profile};
+    promotion::MediaHost media;
     automation::Runner schedules{profile, queue};
     health::AutomaticBackups backups{*workspace};
     health::Previews previews;

@@ -114,6 +114,12 @@ bool files_of_a_deleted_chat(const Entry& entry) {
     return !store::conversation_exists(entry.db, entry.name) && unknown_for_long(entry);
 }
 
+// A removed copy, or one whose record was never written.
+bool file_of_no_copy(const Entry& entry) {
+    return !store::has_record(entry.db, store::Table::attachments, entry.path.stem().native()) &&
+           unknown_for_long(entry);
+}
+
 // Each in the order in which it is asked for.
 constexpr std::pair<const char*, Rule> rules[] = {
     {"run-settings", setup_of_a_run},
@@ -133,6 +139,9 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"unfinished-copies", at_once},  // where earlier versions made them
     {"attachments/conversations", files_of_a_deleted_chat},
     {"attachments/imported", files_of_a_deleted_chat},
+    {"promotion-media/assets", file_of_no_copy},
+    {"promotion-media/imports", at_once},
+    {"promotion-media/jobs", at_once},
     {"", half_written},
 };
 

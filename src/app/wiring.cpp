@@ -5,6 +5,7 @@
 #include "app/services.h"
 #include "app/session.h"
 #include "automation/workflow_run.h"
+#include "promotion/media_preparation.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
 #include "providers/antigravity.h"
@@ -40,8 +41,12 @@ Services::Services(Session& session)
       profile{session.folder(), *workspace, session.desktop, active, session.events},
       sign_ins(profile, accounts.busy),
       search(*workspace),
-      queue{profile, [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {
+      queue{profile,
+            [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {
                 runs::carry_out(profile, queue, means, std::move(task), std::move(work));
+            }},
+      media{profile, [](const store::Profile& profile, const Json& job, const std::stop_token& stop) {
+                return promotion::prepare_media_job(profile, job, stop);
             }} {
     set_life_of_a_run();
     accounts.ways = {

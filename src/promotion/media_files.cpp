@@ -113,7 +113,7 @@ std::string check_media_file_type(const fs::path& file) {
 }
 
 Json import_selected_media(const Library& library, const std::string& project, const fs::path& file,
-                           const Json& run) {
+                           const Json& run, const Json& more) {
     library.with([&](Connection& db) { require_existing_project(db, project); });
     const std::string type = check_media_file_type(file);
     const std::uint64_t size = checked_size(file);
@@ -125,15 +125,16 @@ Json import_selected_media(const Library& library, const std::string& project, c
     const fs::path path = folder / (id + '.' + type);
     copy_whole(file, path, size);
     const std::string name = file.filename();
-    const Json copy = {{"id", id},
-                       {"kind", copy_kind},
-                       {"projectId", project},
-                       {"path", path.string()},
-                       {"name", base::is_utf8(name) ? name : "media"},
-                       {"bytes", size},
-                       {"type", is_picture_type(type) ? "image" : "video"},
-                       {"createdAt", base::now_seconds()},
-                       {"runId", run}};
+    Json copy = {{"id", id},
+                 {"kind", copy_kind},
+                 {"projectId", project},
+                 {"path", path.string()},
+                 {"name", base::is_utf8(name) ? name : "media"},
+                 {"bytes", size},
+                 {"type", is_picture_type(type) ? "image" : "video"},
+                 {"createdAt", base::now_seconds()},
+                 {"runId", run}};
+    copy.update(more);
     try {
         library.with([&](Connection& db) { save_media_asset_within_limit(db, copy); });
     } catch (...) {
@@ -194,9 +195,7 @@ std::vector<Json> store_chat_media_attachment(const store::Profile& profile, con
     std::vector<Json> copies;
     for (const fs::path& file : files) {
         if (!is_media(file)) continue;
-        Json& copy = copies.emplace_back(import_selected_media(profile, project, file, run));
-        copy["chatMedia"] = true;
-        save_record(*profile.workspace.lock(), Table::attachments, copy);
+        copies.push_back(import_selected_media(profile, project, file, run, {{"chatMedia", true}}));
     }
     return copies;
 }

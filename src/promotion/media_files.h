@@ -13,10 +13,11 @@ namespace promotion {
 // The lower-case ending of a picture or video that the library takes; fails for others.
 std::string check_media_file_type(const std::filesystem::path& file);
 
-// Copies one file into a project's library and gives the copy's record. The run that brings it is null for
-// the person's own.
+// Copies one file into a project's library and gives the copy's record, in which `more` stands too. The run
+// that brings it is null for the person's own.
 Json import_selected_media(const Library& library, const std::string& project,
-                           const std::filesystem::path& file, const Json& run = nullptr);
+                           const std::filesystem::path& file, const Json& run = nullptr,
+                           const Json& more = Json::object());
 
 // Between one and twenty files, all looked at before the first is copied. Gives their records.
 Json import_chosen_media_files(const store::Profile& profile, const std::string& project,

@@ -81,8 +81,7 @@ void check_media_library_limit(Connection& db, std::string_view project, std::ui
         left -= std::min(left, size);
     };
     for (const Record& copy : copies) {
-        const Json& size = base::member(*copy, "bytes");
-        if (size.is_number_unsigned()) take(size.get<std::uint64_t>());
+        take(static_cast<std::uint64_t>(std::max<std::int64_t>(base::integer(*copy, "bytes"), 0)));
     }
     take(bytes);
     if (!has_room) {

@@ -1,0 +1,249 @@
+#include "promotion/media_preparation.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "media/engine.h"
+#include "pictures/collage.h"
+#include "promotion/media_files.h"
+#include "promotion/media_jobs.h"
+#include "promotion/media_request.h"
+
+namespace promotion {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+using Source = MediaRequest::Source;
+using Format = MediaRequest::Format;
+
+// A folder that goes with the job.
+struct WorkFolder {
+    explicit WorkFolder(const fs::path& profile)
+        : path(profile / "promotion-media" / "jobs" / ("edit-" + base::new_uuid())) {
+        base::or_say("Cannot prepare media copies", [&] { base::make_private_folder(path); });
+    }
+    ~WorkFolder() { base::remove_whole(path); }
+    WorkFolder(const WorkFolder&) = delete;
+    const fs::path path;
+};
+
+const char* label_of(MediaRequest::Kind kind) {
+    switch (kind) {
+        case MediaRequest::cover:
+            return "Cover";
+        case MediaRequest::collage:
+            return "Collage";
+        case MediaRequest::slides:
+            return "Slide";
+        default:
+            return "Reel";
+    }
+}
+
+class Preparation {
+  public:
+    Preparation(const store::Profile& profile, const Json& job, const std::stop_token& stop,
+                const media::Speech& speech)
+        : profile_(profile),
+          job_(job),
+          request_(read_media_request(*profile.workspace.lock(), profile.folder, job)),
+          folder_(profile.folder),
+          work_{.profile = profile.folder,
+                .folder = folder_.path,
+                .stop = stop,
+                .progress = [this](double share) { tell(share); },
+                .speech = speech} {
+        const std::size_t of_each = request_.kind == MediaRequest::photos
+                                        ? request_.sources.size()
+                                        : static_cast<std::size_t>(std::max(request_.slices, 1));
+        expected_ = request_.formats.size() * of_each;
+    }
+
+    Json run() {
+        if (request_.needs_engine() && base::member(job_, "runId").is_string()) {
+            note({{"phase", "preparing-engine"}});
+            media::install_engine(profile_.folder);
+        }
+        note({{"phase", "rendering"}});
+        switch (request_.kind) {
+            case MediaRequest::photos:
+                for (const Source& photo : request_.sources)
+                    make_photo(photo);
+                break;
+            case MediaRequest::slides:
+                for (const Format& format : request_.formats)
+                    make_slides(format);
+                break;
+            case MediaRequest::collage:
+                make_collage();
+                break;
+            case MediaRequest::cover:
+            case MediaRequest::video:
+                for (const Format& format : request_.formats)
+                    make_with_engine(format);
+        }
+        return outputs_;
+    }
+
+  private:
+    using Sources = std::vector<const Source*>;
+
+    // One photo in all formats.
+    void make_photo(const Source& photo) {
+        check_wanted();
+        const std::vector<pictures::Output> pictures = new_pictures();
+        pictures::crop_picture(photo.file, pictures, request_.focus);
+        finish(pictures, photo.title, {&photo});
+    }
+
+    void make_collage() {
+        check_wanted();
+        std::vector<fs::path> photos;
+        for (const Source& source : request_.sources)
+            photos.push_back(source.file);
+        const std::vector<pictures::Output> boards = new_pictures();
+        pictures::build_collage(photos, boards, request_.options["collage"], request_.focus);
+        const auto titled = std::ranges::find_if(request_.sources,
+                                                 [](const Source& source) { return !source.title.empty(); });
+        finish(boards, titled == request_.sources.end() ? "" : titled->title, all_sources());
+    }
+
+    // People see the first one first, so that has the title.
+    void make_slides(const Format& format) {
+        check_wanted();
+        std::vector<fs::path> slides;
+        for (int i = 0; i < request_.slices; ++i)
+            slides.push_back(new_file(".jpg"));
+        const Source& photo = request_.sources.front();
+        pictures::cut_carousel(photo.file, slides, format.size, request_.focus);
+        for (const fs::path& slide : slides)
+            finish_picture(slide, format, slide == slides.front() ? photo.title : "", all_sources());
+    }
+
+    void make_with_engine(const Format& format) {
+        check_wanted();
+        Json options = request_.options;
+        for (const Source& source : request_.sources)
+            options["slideCaptions"].push_back(source.title);
+        if (request_.kind == MediaRequest::cover) {
+            const fs::path picture = new_file(".jpg");
+            media::make_video_cover(work_, request_.sources.front().file, format.size, options, picture);
+            finish_picture(picture, format, "", all_sources());
+            return;
+        }
+        std::vector<media::MediaSource> pieces;
+        for (const Source& source : request_.sources)
+            pieces.push_back({source.file, source.is_photo()});
+        const fs::path video = new_file(".mp4");
+        const Json told = media::run_video_pipeline(work_, pieces, format.size, options, video);
+        store_output(video, format, all_sources(), told);
+    }
+
+    void finish(const std::vector<pictures::Output>& pictures, const std::string& title,
+                const Sources& sources) {
+        for (std::size_t i = 0; i < pictures.size(); ++i)
+            finish_picture(pictures[i].file, request_.formats[i], title, sources);
+    }
+
+    void finish_picture(fs::path picture, const Format& format, const std::string& title,
+                        const Sources& sources) {
+        if (!title.empty()) {
+            const fs::path titled = new_file(".jpg");
+            media::caption_photo(work_, picture, format.size, title, titled);
+            picture = titled;
+        }
+        if (const auto& logo = request_.logo)
+            pictures::add_logo(picture, logo->file, logo->position, logo->size);
+        store_output(picture, format, sources);
+    }
+
+    void store_output(const fs::path& file, const Format& format, const Sources& sources,
+                      const Json& told = Json::object()) {
+        check_wanted();
+        const char* const label = label_of(request_.kind);
+        const fs::path name{base::text(sources.front()->copy, "name", "photo")};
+        Json more = {{"mediaJobId", job_["id"]},
+                     {"chatMedia", std::ranges::all_of(sources,
+                                                       [](const Source* source) {
+                                                           return base::flag(source->copy, "chatMedia");
+                                                       })},
+                     {"format", format.name},
+                     {"edit", request_.options},
+                     {"name", name.stem().string() + " · " + label + file.extension().string()},
+                     {"variant", label}};
+        more["edit"].update(told);
+        for (const Source* const source : sources)
+            more["sources"].push_back(source->copy["id"]);
+        outputs_.push_back(import_selected_media(profile_, std::string{base::text(job_, "projectId")}, file,
+                                                 base::member(job_, "runId"), more));
+        std::error_code ignored;
+        fs::remove(file, ignored);  // a video's place is wanted for the next one
+        note({{"progress", outputs_.size() * 100 / expected_}});
+    }
+
+    void check_wanted() {
+        if (work_.stop.stop_requested() ||
+            media_job_should_stop(*profile_.workspace.lock(), base::text(job_, "id")))
+            throw Failure{"Media preparation cancelled"};
+    }
+
+    void note(Json changes) {
+        const std::string id{base::text(job_, "id")};
+        if (update_media_job(*profile_.workspace.lock(), id, changes).is_null())
+            throw Failure{"Media job was removed"};
+        changes["id"] = id;
+        changes["status"] = "working";
+        profile_.events("quarn:media-progress", changes);
+    }
+
+    // Between two outputs only the page hears it.
+    void tell(double share) {
+        const auto progress =
+            static_cast<int>((static_cast<double>(outputs_.size()) + std::clamp(share, 0.0, 1.0)) * 100 /
+                             static_cast<double>(expected_));
+        if (progress == std::exchange(told_, progress)) return;
+        profile_.events("quarn:media-progress",
+                        {{"id", job_["id"]}, {"status", "working"}, {"progress", progress}});
+    }
+
+    Sources all_sources() const {
+        Sources sources;
+        for (const Source& source : request_.sources)
+            sources.push_back(&source);
+        return sources;
+    }
+
+    std::vector<pictures::Output> new_pictures() {
+        std::vector<pictures::Output> pictures;
+        for (const Format& format : request_.formats)
+            pictures.push_back({new_file(".jpg"), format.size});
+        return pictures;
+    }
+
+    fs::path new_file(const char* ending) {
+        return folder_.path / ("variant-" + std::to_string(++files_) + ending);
+    }
+
+    const store::Profile& profile_;
+    const Json& job_;
+    const MediaRequest request_;
+    const WorkFolder folder_;
+    media::MediaWork work_;
+    std::size_t expected_ = 1;
+    int files_ = 0;
+    int told_ = 0;
+    Json outputs_ = Json::array();
+};
+
+}  // namespace
+
+Json prepare_media_job(const store::Profile& profile, const Json& job, const std::stop_token& stop,
+                       const media::Speech& speech) {
+    return Preparation{profile, job, stop, speech}.run();
+}
+
+}  // namespace promotion

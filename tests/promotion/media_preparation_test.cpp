@@ -1,0 +1,142 @@
+// Jobs done by the real engine and the real module for pictures.
+#include "promotion/media_preparation.h"
+
+#include <gmock/gmock.h>
+
+#include "pictures/convert.h"
+#include "platform/child.h"
+#include "promotion/bakery.h"
+#include "promotion/media_use.h"
+#include "store/failure_of.h"
+
+using promotion::prepare_media_job;
+using store::Table;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::SizeIs;
+namespace fs = std::filesystem;
+
+namespace {
+
+class Preparing : public testing::Test {
+  protected:
+    // A picture or a video of one colour in the library; gives its id.
+    std::string copy(const std::string& name, const std::string& colour, const std::string& seconds = "") {
+        const fs::path file = bakery.pictures.path / name;
+        std::vector<std::string> arguments{"ffmpeg", "-v", "error", "-f", "lavfi", "-i"};
+        arguments.push_back("color=" + colour + ":s=400x300" + (seconds.empty() ? "" : ":d=" + seconds));
+        if (seconds.empty()) arguments.insert(arguments.end(), {"-frames:v", "1"});
+        arguments.push_back(file);
+        EXPECT_EQ(platform::run_program({.arguments = arguments}).status, 0);
+        return promotion::import_selected_media(bakery.profile, "shop", file)["id"];
+    }
+    Json make(const Json& sources, const Json& options, const Json& formats = {"square"}) {
+        const Json job = {{"id", "media-job-1"}, {"kind", "promotion-media-job"},
+                          {"projectId", "shop"}, {"sources", sources},
+                          {"formats", formats},  {"options", options},
+                          {"status", "working"}};
+        bakery.save(Table::attachments, job);
+        return prepare_media_job(bakery.profile, job, {});
+    }
+    fs::path file_of(const Json& copy) {
+        return promotion::path_of_copy(bakery.profile, base::text(copy, "id"));
+    }
+    static std::vector<std::string> all(const Json& copies, const char* member) {
+        std::vector<std::string> values;
+        for (const Json& copy : copies)
+            values.emplace_back(base::text(copy, member));
+        return values;
+    }
+
+    Bakery bakery;
+};
+
+}  // namespace
+
+TEST_F(Preparing, MakesEachShapeOfEachPhoto) {
+    const std::string bread = copy("Chléb.png", "red");
+    const std::string rolls = copy("Housky.jpg", "blue");
+    const std::string logo = copy("logo.png", "white");
+    bakery.save(Table::settings, {{"id", "promo-brand-shop"}, {"logoAsset", logo}});
+    const Json made = make({bread, rolls}, {{"captions", {{rolls, "Čerstvé housky"}}}, {"logo", true}},
+                           {"square", "portrait"});
+    EXPECT_THAT(all(made, "format"), ElementsAre("square", "portrait", "square", "portrait"));
+    EXPECT_EQ(made[1]["sources"], Json{bread});
+    EXPECT_EQ(made[2]["sources"], Json{rolls});
+    EXPECT_EQ(made[2], bakery.load(Table::attachments, base::text(made[2], "id")));
+    EXPECT_EQ(pictures::picture_size(file_of(made[1])), (pictures::Size{1080, 1920}));
+    // The title makes the one, flat photo larger than the other.
+    EXPECT_GT(fs::file_size(file_of(made[2])), 1.2 * fs::file_size(file_of(made[0])));
+    EXPECT_EQ(bakery.load(Table::attachments, "media-job-1")["progress"], 100);
+    EXPECT_TRUE(base::entries_of(bakery.folder.path / "promotion-media/jobs").empty());
+}
+
+TEST_F(Preparing, MakesWhatTheOptionsAskFor) {
+    const std::string bread = copy("bread.png", "red");
+    const std::string rolls = copy("rolls.png", "blue");
+    const std::string clip = copy("clip.mp4", "green", "2");
+    struct Case {
+        Json sources;
+        Json options;
+        std::size_t made;
+        const char* label;
+        const char* name;
+    };
+    const Case cases[] = {
+        {{bread, rolls},
+         {{"collage", Json::object()}, {"caption", "Today"}},
+         1,
+         "Collage",
+         "bread · Collage.jpg"},
+        {{bread}, {{"carousel", {{"slices", 3}}}, {"caption", "Today"}}, 3, "Slide", "bread · Slide.jpg"},
+        {{clip}, {{"cover", {{"time", 1}}}, {"caption", "Today"}}, 1, "Cover", "clip · Cover.jpg"},
+        {{clip}, {{"duration", 1}}, 1, "Reel", "clip · Reel.mp4"},
+        {{bread, rolls}, {{"transition", "fade"}, {"photoSeconds", 2}}, 1, "Reel", "bread · Reel.mp4"},
+        {{bread}, {{"slideshow", true}, {"duration", 1}}, 1, "Reel", "bread · Reel.mp4"},
+    };
+    for (const Case& one : cases) {
+        const Json made = make(one.sources, one.options);
+        EXPECT_THAT(made, SizeIs(one.made)) << one.options;
+        EXPECT_THAT(all(made, "variant"), Each(one.label));
+        EXPECT_THAT(all(made, "name"), Each(one.name));
+        EXPECT_EQ(made[0]["sources"], one.sources);
+        EXPECT_GT(base::integer(made[0], "bytes"), 1000);
+    }
+}
+
+TEST_F(Preparing, SaysWhatIsWrongWithARequest) {
+    const std::string photo = copy("a.png", "red");
+    const std::string clip = copy("a.mp4", "green", "1");
+    Json far = bakery.load(Table::attachments, photo);
+    far["id"] = "media-far";
+    far["projectId"] = "other";
+    bakery.save(Table::attachments, far);
+    const std::string carousel = "A carousel cut needs exactly ONE photo";
+    const std::string too_long(161, 'x');
+    const std::tuple<Json, Json, Json, std::string> cases[] = {
+        {Json::array(), {}, {"square"}, "Choose 1–12 source files"},
+        {Json(13, photo), {}, {"square"}, "Choose 1–12 source files"},
+        {{"media-far"}, {}, {"square"}, "Media belongs to another project or was removed"},
+        {{photo}, {}, Json::array(), "Choose 1–3 output formats"},
+        {{photo}, {}, {"wide"}, "Choose portrait (9:16)"},
+        {{photo}, {{"focusX", 1.5}}, {"square"}, "Media option is outside its supported range"},
+        {{photo}, {{"focusX", "1"}}, {"square"}, "Invalid media option"},
+        {{photo}, {{"zoom", "sideways"}}, {"square"}, "Zoom must be one of"},
+        {{photo}, {{"caption", too_long}}, {"square"}, "Titles may contain at most 160 characters"},
+        {{photo}, {{"captions", nullptr}}, {"square"}, "Photo titles must be keyed by source asset ID"},
+        {{photo}, {{"captions", {{clip, "x"}}}}, {"square"}, "Use titles up to 160 characters"},
+        {{photo}, {{"carousel", {{"slices", 1}}}}, {"square"}, carousel},
+        {{clip}, {{"carousel", {{"slices", 3}}}}, {"square"}, carousel},
+        {{photo}, {{"logo", {{"asset", "media-far"}}}}, {"square"}, "The logo must be a picture from this"},
+        {{photo}, {{"logo", true}}, {"square"}, "The logo must be a picture from this"},
+        {{photo, clip}, {{"collage", Json::object()}}, {"square"}, "A collage needs 2-9 photos"},
+        {{photo}, {{"cover", Json::object()}}, {"square"}, "A cover is made from exactly one video"},
+        {{photo, clip}, {}, {"square"}, "To join several clips or clips with photos, set slideshow=true"},
+        {{clip}, {{"duration", 200}}, {"square"}, "Media option is outside its supported range"},
+    };
+    const std::size_t files = bakery.files_in_library();
+    for (const auto& [sources, options, formats, sentence] : cases)
+        EXPECT_THAT(failure_of([&] { make(sources, options, formats); }), HasSubstr(sentence)) << options;
+    EXPECT_EQ(bakery.files_in_library(), files);
+}
