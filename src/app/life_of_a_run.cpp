@@ -11,12 +11,14 @@
 #include "business/context.h"
 #include "mail/connections/approved_data.h"
 #include "mail/tools_of_a_run.h"
+#include "promotion/media_files.h"
 #include "promotion/tools/grants.h"
 #include "promotion/tools/tools_of_a_run.h"
 #include "providers/prompt_additions.h"
 #include "providers/tool_servers.h"
 #include "runs/after_run.h"
 #include "runs/approval_check.h"
+#include "runs/attachments.h"
 #include "runs/preparation_steps.h"
 #include "skills/learned_skills.h"
 #include "skills/library.h"
@@ -118,6 +120,7 @@ const std::vector<agents::RequestKind> requests = {
 void set_life_of_a_run() {
     runs::set_preparation_steps(preparation);
     runs::set_approval_checks(last_checks);
+    runs::set_media_library(promotion::store_chat_media_attachment);
     providers::set_tool_servers(tool_servers);
     providers::set_skill_staging(skills::stage_packages);
     providers::set_paragraphs(paragraphs);

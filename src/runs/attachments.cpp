@@ -20,6 +20,8 @@ constexpr std::uintmax_t largest_picture = 100 << 20;
 constexpr std::uintmax_t most_picture_bytes = 20 << 20;  // of a request's stored copies together
 constexpr const char* cannot_read = "Cannot read an attached image";
 
+AddToLibrary media_library = nullptr;
+
 // Gives the copy: a JPEG where the picture can be made one.
 fs::path store_picture(const fs::path& source, const fs::path& folder, std::size_t number) {
     if (base::or_say(cannot_read, [&] { return fs::file_size(source); }) > largest_picture)
@@ -92,6 +94,20 @@ class StoredFiles {
     bool kept_ = false;
 };
 
+// An agent that does promotion gets what it is to work on as it came, not only a small picture to look at.
+void give_media(const store::Profile& profile, Json& task, const Paths& files) {
+    if (!base::flag(task, "mediaAgent")) return;
+    const Json ids = add_to_library(profile, std::string{base::text(task, "projectId")},
+                                    std::string{base::text(task, "id")}, files);
+    if (ids.empty()) return;
+    for (const char* const list : {"mediaAssets", "mediaChatAssets"}) {
+        Json given = base::array(task, list);
+        given.insert(given.end(), ids.begin(), ids.end());
+        task[list] = std::move(given);
+    }
+    task["mediaPreparation"] = true;
+}
+
 // Takes the outcome into the stored task, unless somebody has decided about it meanwhile.
 void save_outcome(store::Connection& db, Json& task) {
     const std::string_view id = base::text(task, "id");
@@ -120,6 +136,19 @@ Json store_files(const fs::path& profile, std::string_view owner, std::string_vi
     return entries;
 }
 
+void set_media_library(AddToLibrary add) {
+    media_library = add;
+}
+
+Json add_to_library(const store::Profile& profile, const std::string& project, const std::string& run,
+                    const Paths& files) {
+    Json ids = Json::array();
+    if (!media_library) return ids;
+    for (const Json& copy : media_library(profile, project, run, files))
+        ids.push_back(copy["id"]);
+    return ids;
+}
+
 Json prepare_attachments(const store::Profile& profile, Json task, const Paths& files) {
     if (files.empty()) return task;
     if (!base::is_text(task, "status", "preparing-attachments"))
@@ -129,6 +158,7 @@ Json prepare_attachments(const store::Profile& profile, Json task, const Paths& 
     std::string refusal;
     try {
         task["attachments"] = stored.add(files);
+        give_media(profile, task, files);
         task["status"] = "waiting-approval";
     } catch (const std::exception& failure) {
         refusal = failure.what();

@@ -20,4 +20,12 @@ Json prepare_attachments(const store::Profile& profile, Json task, const Paths& 
 Json store_files(const std::filesystem::path& profile, std::string_view owner, std::string_view conversation,
                  const Paths& files);
 
+// Copies the pictures and videos among the files into a project's media library, from which agents that do
+// promotion work. `run` may always use them. Gives their records.
+using AddToLibrary = std::vector<Json> (*)(const store::Profile& profile, const std::string& project,
+                                           const std::string& run, const Paths& files);
+void set_media_library(AddToLibrary add);  // handed over once, before the first request
+Json add_to_library(const store::Profile& profile, const std::string& project, const std::string& run,
+                    const Paths& files);  // gives their ids
+
 }  // namespace runs

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "programs/names.h"
 #include "providers/agent_programs.h"
+#include "store/agent_record.h"
 #include "store/records.h"
 #include "store/rights.h"
 #include "store/task_members.h"
@@ -59,7 +60,8 @@ std::string model_of(const Json& agent, const Json& account, const Json& lead, s
         fmt::format("{} nemá v nastavení vybraný model. Nastav mu model, pak tým spusť znovu.", name)};
 }
 
-Json capabilities(const Json& agent, const Json& account, const std::vector<std::string>& allowed_programs) {
+Json capabilities(store::Connection& db, const Json& agent, const Json& account,
+                  const std::vector<std::string>& allowed_programs) {
     const store::Rights rights = store::rights_of_agent(agent);
     const bool is_open = store::may_leave_its_folder(rights);
     const Json& tools = base::member(agent, "tools");
@@ -70,7 +72,7 @@ Json capabilities(const Json& agent, const Json& account, const std::vector<std:
         {"web", is_open && base::flag(tools, "web", true)},
         {"browser",
          is_open && base::flag(tools, "browser", true) && !accounts::method_of(account).browser.empty()},
-        // promotion: marketing
+        {"marketing", store::does_promotion(db, agent)},
         {"attachments", true},
         {"make-pictures", is_open && program && program->draws_pictures},
         {"run-programs", is_open || !allowed_programs.empty()},
@@ -148,7 +150,7 @@ Json Members::entry(const std::string& id, const Json& lead) {
             {"model", model},
             {"permission", store::word_of_agent(std::min(rights, store::Rights::files))},
             {store::task::access, store::word_of_run(rights)},
-            {"can", capabilities(*agent, account, programs)},
+            {"can", capabilities(db_, *agent, account, programs)},
             {store::task::allowed_programs, programs},
             // Both were reviewed for the account that they are bound to.
             {"backups",

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "runs/preparation.h"
 #include "runs/work_settings.h"
+#include "store/agent_record.h"
 #include "store/chats/conversations.h"
 #include "store/records.h"
 #include "store/rights.h"
@@ -82,6 +83,13 @@ void add_folder_to_read(runs::Request& request, const Json& run, const Turn& tur
         request.purpose["teamFolder"] = folder;
 }
 
+// A lead looks at pictures and videos, too, when others have worked on some.
+void add_media(Connection& db, runs::Request& request, const Turn& turn, const Tools& tools) {
+    if (tools.has("marketing") &&
+        (turn.stage == stage::review || store::does_promotion(db, base::member(turn.member, "agent"))))
+        request.purpose["mediaAgent"] = true;
+}
+
 void add_files(runs::Request& request, const Json& run, const Turn& turn, const Tools& tools) {
     if (!base::member(run, "originConversation").is_string()) return;
     if (turn.stage == stage::worker && !tools.has("attachments")) return;
@@ -122,7 +130,10 @@ runs::Request request_for(Connection& db, const Json& run, const Turn& turn) {
                           .confirmed = confirmed(run, member, light),
                           .purpose = purpose(db, run, turn),
                           .approval = approval(run, member, task)};
-    if (!light) add_folder_to_read(request, run, turn, tools);
+    if (!light) {
+        add_folder_to_read(request, run, turn, tools);
+        add_media(db, request, turn, tools);
+    }
     add_files(request, run, turn, tools);
     // promotion: the team's channels, for the review
     return request;

@@ -64,18 +64,29 @@ Json confirmed_snapshot(Connection& db, const Json& request, const std::filesyst
     return snapshot;
 }
 
+struct Files {
+    Json entries = Json::array();
+    Json media = Json::array();  // the ids of their copies in the project's media library
+};
+
+bool has_marketing(const Json& member) {
+    return std::ranges::count(base::array(member, "can"), Json("marketing")) > 0;
+}
+
 // Copying takes its time, so it happens before the workspace is locked for the start; nothing is copied for a
 // request that would be refused.
-Json store_files(store::Profile& profile, const std::string& id, const Json& request) {
-    const std::vector<std::string> files = base::texts(request, "attachments");
-    const std::string_view chat = base::text(request, "conversationId");
-    if (files.empty() || chat.empty()) return Json::array();
-    {
-        const auto db = profile.workspace.lock();
-        confirmed_snapshot(*db, request, profile.folder);
-    }
-    return runs::store_files(profile.folder, base::replace_all(id, ":", "-"), chat,
-                             {files.begin(), files.end()});
+Files store_files(store::Profile& profile, const std::string& id, const Json& request) {
+    const std::vector<std::string> names = base::texts(request, "attachments");
+    const std::string chat{base::text(request, "conversationId")};
+    if (names.empty() || chat.empty()) return {};
+    const Json snapshot = confirmed_snapshot(*profile.workspace.lock(), request, profile.folder);
+    const runs::Paths paths{names.begin(), names.end()};
+    Files files{.entries = runs::store_files(profile.folder, base::replace_all(id, ":", "-"), chat, paths)};
+    const std::string project{base::text(snapshot, "projectId")};
+    if (!project.empty() && (has_marketing(base::member(snapshot, "lead")) ||
+                             std::ranges::any_of(base::array(snapshot, "workers"), has_marketing)))
+        files.media = runs::add_to_library(profile, project, id, paths);
+    return files;
 }
 
 void tell_in_chat(Connection& db, const Json& run) {
@@ -91,7 +102,7 @@ void tell_in_chat(Connection& db, const Json& run) {
     }
 }
 
-Json new_run(const std::string& id, const Json& request, Json snapshot, Json files) {
+Json new_run(const std::string& id, const Json& request, Json snapshot, Files files) {
     Json run = {{"id", id},
                 {"kind", kind},
                 {"status", "running"},
@@ -101,8 +112,8 @@ Json new_run(const std::string& id, const Json& request, Json snapshot, Json fil
                 {"workerOutputs", Json::array()}};
     if (const std::string_view chat = base::text(request, "conversationId"); !chat.empty()) {
         run["originConversation"] = chat;
-        run["attachments"] = std::move(files);
-        run["mediaChatAssets"] = Json::array();  // promotion: the media library's copies
+        run["attachments"] = std::move(files.entries);
+        run["mediaChatAssets"] = std::move(files.media);
     }
     return run;
 }
@@ -140,7 +151,7 @@ Json start(store::Profile& profile, runs::Queue& queue, const Json& request) {
     if (!base::flag(request, "confirmed"))
         throw Failure{"Confirm the bounded team scope and cross-account context sharing first"};
     const std::string id = std::string{kind} + ":" + base::new_uuid();
-    Json files = store_files(profile, id, request);
+    Files files = store_files(profile, id, request);
     const std::string plugins = plugin_list();
     Json run;
     {

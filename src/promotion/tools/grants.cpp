@@ -18,10 +18,6 @@ using store::Table;
 
 constexpr std::size_t most_from_chat = 100;
 
-void add_id(Json& list, const Json& id) {
-    if (std::ranges::count(list, id) == 0) list.push_back(id);
-}
-
 // Whether that is an earlier request of the same chat to the same agent, and the person let it begin.
 bool went_before(Connection& db, std::string_view id, const Json& task) {
     constexpr std::string_view not_begun[] = {"failed", "rejected", "cancelled", "waiting-approval",
@@ -41,7 +37,9 @@ Json media_of_chat(Connection& db, const std::vector<Record>& copies, const Json
     std::map<std::string, bool, std::less<>> runs;
     for (const Record& copy : copies) {
         const std::string run{base::text(*copy, "runId")};
-        if (!base::flag(*copy, "chatMedia") || run.empty()) continue;
+        if (!base::flag(*copy, "chatMedia") || run.empty() ||
+            base::member(*copy, "projectId") != task["projectId"])
+            continue;
         const auto [known, is_new] = runs.try_emplace(run, false);
         if (is_new) known->second = went_before(db, run, task);
         if (known->second && ids.size() < most_from_chat) ids.push_back((*copy)["id"]);
@@ -49,20 +47,28 @@ Json media_of_chat(Connection& db, const std::vector<Record>& copies, const Json
     return ids;
 }
 
-// What a team was given, and what its members have made.
+// What the team was given, and what its members have made.
 void add_media_of_team(Connection& db, const std::vector<Record>& copies, const Json& task, Json& ids) {
     const Record team = store::load_record(db, Table::settings, base::text(task, "teamRunId"));
     if (!team) return;
+    const auto add = [&](const Json& id) {
+        if (std::ranges::count(ids, id) == 0) ids.push_back(id);
+    };
     for (const Json& id : base::array(*team, "mediaChatAssets"))
-        add_id(ids, id);
+        add(id);
     const Json& members = base::array(*team, "taskIds");
-    for (const Record& copy : copies)
-        if (std::ranges::count(members, base::member(*copy, "runId")) > 0) add_id(ids, (*copy)["id"]);
+    for (const Record& copy : copies) {
+        if (std::ranges::count(members, base::member(*copy, "runId")) > 0 &&
+            base::member(*copy, "projectId") == task["projectId"])
+            add((*copy)["id"]);
+    }
 }
 
-// The run's own, then the others that its agent works for.
+// The run's own, then the others that its agent works for. A lead who only looks at a team's work has no part
+// in those.
 std::vector<std::string> projects_of(Connection& db, std::string_view own, const Json& agent) {
     std::vector<std::string> projects{std::string{own}};
+    if (!store::does_promotion(db, agent)) return projects;
     for (const std::string& project : base::texts(agent, "projects"))
         if (std::ranges::count(projects, project) == 0 && store::has_record(db, Table::projects, project))
             projects.push_back(project);
@@ -84,62 +90,65 @@ bool is_cloud_folder(const Json& connection) {
            (service == "drive" || service == "onedrive" || service == "dropbox");
 }
 
-// As they are now: one that changes later has to be granted anew.
-Json cloud_folders(const std::vector<Record>& connections, std::string_view project) {
+// As they are now: one that changes later has to be given anew.
+Json cloud_folders(Connection& db) {
     Json folders = Json::array();
-    for (const Record& connection : connections) {
-        if (!base::is_text(*connection, "projectId", project) || !is_cloud_folder(*connection)) continue;
+    for (const Record& connection :
+         store::find_records(db, Table::settings, {.id_prefix = "promotion-account:"})) {
+        if (!is_cloud_folder(*connection)) continue;
         Json& folder = folders.emplace_back(Json::object());
-        for (const char* const member : {"id", "revision", "service", "name", "rootId", "driveId"})
+        for (const char* const member :
+             {"id", "revision", "service", "name", "rootId", "driveId", "projectId"})
             folder[member] = base::member(*connection, member);
     }
     return folders;
 }
 
+// What lies in the libraries that agents may use.
+void give_libraries(Connection& db, const std::vector<Record>& copies, Json& task) {
+    const Json folders = cloud_folders(db);
+    Json given = Json::array();
+    Json sources = Json::array();
+    for (const Json& project : task["mediaProjects"]) {
+        if (!promotion::project_media_access_enabled(db, project.get<std::string>())) continue;
+        for (const Record& copy : copies)
+            if (base::member(*copy, "projectId") == project) given.push_back((*copy)["id"]);
+        for (const Json& folder : folders)
+            if (folder["projectId"] == project) sources.push_back(folder);
+    }
+    if (given.empty() && sources.empty() &&
+        !promotion::project_media_access_enabled(db, base::text(task, "projectId")))
+        return;
+    task.update({{"mediaPreparation", true},
+                 {"mediaLibraryGranted", true},
+                 {"mediaAssets", std::move(given)},
+                 {"mediaSources", std::move(sources)}});
+}
+
+// A team's members get media where its plan says so.
+bool gets_media(const runs::Preparation& preparation) {
+    if (preparation.project().empty() || preparation.request.without_tools) return false;
+    return base::member(preparation.task, "teamRunId").is_string()
+               ? base::flag(preparation.task, "mediaAgent")
+               : store::does_promotion(preparation.db, *preparation.agent);
+}
+
 }  // namespace
 
 void add_media(runs::Preparation& preparation) {
+    if (!gets_media(preparation)) return;
     Connection& db = preparation.db;
     Json& task = preparation.task;
-    const std::string_view own = preparation.project();
-    const bool is_in_team = base::member(task, "teamRunId").is_string();
-    if (own.empty() || preparation.request.without_tools) return;
-    if (is_in_team ? !base::flag(task, "mediaAgent") : !store::does_promotion(db, *preparation.agent)) return;
+    const std::vector<std::string> projects = projects_of(db, preparation.project(), *preparation.agent);
+    task.update(
+        {{"mediaAgent", true}, {"mediaProjects", projects}, {"mediaProjectNames", with_names(db, projects)}});
 
     std::vector<Record> copies = promotion::media_records(db);
     std::erase_if(copies, [](const Record& record) { return !promotion::is_copy(record); });
-    const auto copies_of = [&](std::string_view project) {
-        std::vector<Record> found;
-        std::ranges::copy_if(copies, std::back_inserter(found),
-                             [&](const Record& copy) { return base::is_text(*copy, "projectId", project); });
-        return found;
-    };
-
-    task["mediaAgent"] = true;
-    Json from_chat = media_of_chat(db, copies_of(own), task);
-    if (is_in_team) add_media_of_team(db, copies_of(own), task, from_chat);
+    Json from_chat = media_of_chat(db, copies, task);
+    add_media_of_team(db, copies, task, from_chat);
     if (!from_chat.empty()) task.update({{"mediaChatAssets", from_chat}, {"mediaPreparation", true}});
-
-    const std::vector<std::string> projects = projects_of(db, own, *preparation.agent);
-    task["mediaProjects"] = projects;
-    task["mediaProjectNames"] = with_names(db, projects);
-
-    const std::vector<Record> connections =
-        store::find_records(db, Table::settings, {.id_prefix = "promotion-account:"});
-    Json assets = Json::array();
-    Json folders = Json::array();
-    for (const std::string& project : projects) {
-        if (!promotion::project_media_access_enabled(db, project)) continue;
-        for (const Record& copy : copies_of(project))
-            assets.push_back((*copy)["id"]);
-        for (Json& folder : cloud_folders(connections, project))
-            folders.push_back(std::move(folder));
-    }
-    if (!promotion::project_media_access_enabled(db, own) && assets.empty() && folders.empty()) return;
-    task.update({{"mediaPreparation", true},
-                 {"mediaLibraryGranted", true},
-                 {"mediaAssets", std::move(assets)},
-                 {"mediaSources", std::move(folders)}});
+    give_libraries(db, copies, task);
 }
 
 }  // namespace media_tools

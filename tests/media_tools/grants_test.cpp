@@ -1,0 +1,105 @@
+#include <gmock/gmock.h>
+
+#include "promotion/bakery.h"
+#include "runs/attachments.h"
+#include "runs/preparation.h"
+#include "store/agent_record.h"
+#include "store/chats/conversations.h"
+
+using store::Table;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+namespace fs = std::filesystem;
+
+namespace {
+
+class MediaOfARun : public testing::Test {
+  protected:
+    MediaOfARun() {
+        bakery.save(Table::projects, {{"id", "café"}, {"name", "Café"}});
+        bakery.save(Table::accounts, {{"id", "claude"},
+                                      {"provider", "anthropic"},
+                                      {"method", "claude-code"},
+                                      {"profile", "own"},
+                                      {"status", "connected"},
+                                      {"capabilities", {"chat"}}});
+        bakery.save(Table::agents, mia);
+        chat = store::create_conversation(*bakery.lock(), "claude", "shop", "mia");
+    }
+    Json write(std::vector<std::string> files = {}) {
+        return runs::prepare(*bakery.lock(), bakery.folder.path,
+                             {.conversation = chat,
+                              .account = "claude",
+                              .agent = "mia",
+                              .prompt = "Make a post",
+                              .files = std::move(files)});
+    }
+    Bakery bakery;
+    Json mia{{"id", "mia"}, {"name", "Mia"}, {"promotionKit", true}, {"projects", {"café", "gone", "shop"}}};
+    std::string chat;
+};
+
+TEST_F(MediaOfARun, IsThatOfTheAgentsProjects) {
+    const std::string bread = bakery.copy("bread.jpg");
+    bakery.save(Table::settings, {{"id", "promotion-account:1"},
+                                  {"projectId", "café"},
+                                  {"status", "authorized"},
+                                  {"service", "drive"},
+                                  {"rootId", "photos"},
+                                  {"tokens", "secret"}});
+    Json task = write();
+    EXPECT_EQ(task["mediaProjectNames"],
+              Json::parse(R"([{"id":"shop","name":"Shop"},{"id":"café","name":"Café"}])"));
+    EXPECT_THAT(base::texts(task, "mediaAssets"), ElementsAre(bread));
+    EXPECT_EQ(task["mediaSources"][0]["rootId"], "photos");
+    EXPECT_THAT(task["mediaSources"].dump(), Not(HasSubstr("secret")));
+    EXPECT_EQ(task["mediaPreparation"], true);
+
+    for (const char* const project : {"shop", "café"})
+        bakery.save(Table::settings, {{"id", std::string{"promotion-media:"} + project}, {"enabled", false}});
+    task = write();
+    EXPECT_EQ(task["mediaAgent"], true);
+    EXPECT_FALSE(task.contains("mediaPreparation"));
+
+    mia["promotionKit"] = false;
+    bakery.save(Table::agents, mia);
+    EXPECT_FALSE(write().contains("mediaAgent"));
+}
+
+// The person sends a photo, and asks for more in the next message.
+TEST_F(MediaOfARun, GoesOnFromMessageToMessage) {
+    bakery.save(Table::settings, {{"id", "promotion-media:shop"}, {"enabled", false}});
+    const fs::path photo = bakery.file("rolls.jpg");
+    const fs::path letter = bakery.file("letter.txt");
+    Json first = runs::prepare_attachments(bakery.profile, write({photo, letter}), {photo, letter});
+    ASSERT_EQ(first["mediaChatAssets"].size(), 1u);
+    EXPECT_EQ(first["mediaPreparation"], true);
+    const Json copy = bakery.load(Table::attachments, first["mediaChatAssets"][0].get<std::string>());
+    EXPECT_TRUE(promotion::asset_granted_to_run(*bakery.lock(), first, std::make_shared<const Json>(copy)));
+
+    EXPECT_FALSE(write().contains("mediaChatAssets"));  // nobody has let it begin yet
+    first["status"] = "completed";
+    bakery.save(Table::tasks, first);
+    EXPECT_EQ(write()["mediaChatAssets"], Json::array({copy["id"]}));
+    chat = store::create_conversation(*bakery.lock(), "claude", "shop", "mia");
+    EXPECT_FALSE(write().contains("mediaChatAssets"));
+}
+
+TEST_F(MediaOfARun, IsForAgentsThatPublish) {
+    const auto db = bakery.lock();
+    for (const char* const platform : {"email", "linkedin"})
+        save_record(*db, Table::settings,
+                    {{"id", std::string{"publish-channel:"} + platform}, {"platform", platform}});
+    const std::pair<Json, bool> agents[] = {
+        {{{"promotionKit", false}, {"publishChannels", {"publish-channel:linkedin"}}}, false},
+        {{{"promotionKit", true}}, true},
+        {{{"publishChannels", Json::array()}}, false},
+        {{{"publishChannels", {"publish-channel:email"}}}, false},
+        {{{"publishChannels", {"publish-channel:email", "publish-channel:linkedin"}}}, true},
+        {{{"publishChannels", {"publish-channel:gone"}}}, true}};
+    for (const auto& [agent, does] : agents)
+        EXPECT_EQ(store::does_promotion(*db, agent), does) << agent;
+}
+
+}  // namespace
