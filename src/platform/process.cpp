@@ -29,14 +29,14 @@ std::int64_t number_after(const std::string& text, std::size_t begin, int words_
     return number;
 }
 
-// In seconds since 1970.
+// In seconds since 1970; 0 when nothing tells.
 std::int64_t start_of(std::int64_t id) {
     const std::string process = base::read_file("/proc/" + std::to_string(id) + "/stat", most);
     const std::string system = base::read_file("/proc/stat", most);
     // The program's name stands in brackets and may hold anything.
     const std::size_t name_end = process.rfind(')');
     const std::size_t boot = system.find("\nbtime ");
-    if (name_end == std::string::npos || boot == std::string::npos) throw Failure{"Unknown start"};
+    if (name_end == std::string::npos || boot == std::string::npos) return 0;
     const std::int64_t ticks = number_after(process, name_end + 1, 19);
     return number_after(system, boot, 1) + ticks / ::sysconf(_SC_CLK_TCK);
 }
