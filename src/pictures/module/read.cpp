@@ -80,24 +80,21 @@ double largest_scale(const std::vector<Cut>& cuts) {
     return scale;
 }
 
-// The row in the wanted channels. Colours count as much as they are seen, so
-// that none shine through the edge of what is transparent.
-void convert_row(const Byte* row, int channels, std::vector<float>& into, int wanted) {
+// The row as scalers take it. Colours count as much as they are seen, so that none shine through the edge of
+// what is transparent.
+void convert_row(const Byte* row, const Source& source, std::vector<float>& into, int wanted) {
     float* value = into.data();
-    const std::size_t width = into.size() / std::size_t(wanted);
-    if (channels == wanted && wanted != 4) {
-        std::copy_n(row, into.size(), value);
-        return;
-    }
-    for (std::size_t x = 0; x < width; ++x, row += channels) {
-        if (wanted == 1) {
+    for (int x = 0; x < source.size.width; ++x, row += source.channels) {
+        if (source.channels == 1) {
+            *value++ = row[0];
+        } else if (wanted == 1) {
             *value++ = 0.299F * float(row[0]) + 0.587F * float(row[1]) + 0.114F * float(row[2]);
-            continue;
+        } else {
+            const float opacity = source.channels == 4 ? row[3] : 255;
+            for (int i = 0; i < 3; ++i)
+                *value++ = float(row[i]) * (opacity / 255);
+            *value++ = opacity;
         }
-        const float opacity = channels == 4 ? row[3] : 255;
-        for (int i = 0; i < 3; ++i)
-            *value++ = float(row[i]) * opacity / 255;
-        *value++ = opacity;
     }
 }
 
@@ -108,9 +105,9 @@ std::vector<Picture> make(Source& source, const std::vector<Cut>& cuts, const Re
     for (const Cut& cut : cuts)
         scalers.push_back(scaler_for(cut, source, lie, reading));
 
-    std::vector<float> row(std::size_t(source.size.width) * std::size_t(reading.channels));
+    std::vector<float> row(std::size_t(source.size.width) * numbers_a_pixel(reading.channels));
     for (int y = 0; y < source.size.height; ++y) {
-        convert_row(source.next_row(), source.channels, row, reading.channels);
+        convert_row(source.next_row(), source, row, reading.channels);
         for (Scaler& scaler : scalers)
             scaler.add_row(row.data());
     }

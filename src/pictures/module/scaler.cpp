@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace pictures {
 
@@ -59,41 +60,47 @@ std::size_t most_open(const std::vector<Share>& rows) {
     return most;
 }
 
-// In steps of a fixed length, which every compiler turns into vector
-// instructions.
-void add(float* __restrict into, const float* __restrict row, float weight, std::size_t count) {
-    constexpr std::size_t step = 16;
+// Four numbers that the processor works on at once.
+using Four [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
+
+const Four& four(const float* numbers) {
+    return *reinterpret_cast<const Four*>(numbers);
+}
+
+float grey_at(const float* pixels, const std::vector<float>& weights) {
+    Four sums{};
     std::size_t i = 0;
-    for (; i + step <= count; i += step) {
-        for (std::size_t k = 0; k < step; ++k)
-            into[i + k] += weight * row[i + k];
+    for (; i + 4 <= weights.size(); i += 4)
+        sums += four(&weights[i]) * four(pixels + i);
+    float sum = sums[0] + sums[1] + sums[2] + sums[3];
+    for (; i < weights.size(); ++i)
+        sum += weights[i] * pixels[i];
+    return sum;
+}
+
+// Two sums, so that no step waits for the one before it.
+Four colour_at(const float* pixels, const std::vector<float>& weights) {
+    Four even{};
+    Four odd{};
+    std::size_t i = 0;
+    for (; i + 2 <= weights.size(); i += 2) {
+        even += weights[i] * four(pixels + 4 * i);
+        odd += weights[i + 1] * four(pixels + 4 * i + 4);
     }
-    for (; i < count; ++i)
-        into[i] += weight * row[i];
+    if (i < weights.size()) even += weights[i] * four(pixels + 4 * i);
+    return even + odd;
+}
+
+void add(std::vector<float>& sum, const std::vector<float>& row, float weight) {
+    std::size_t i = 0;
+    for (; i + 4 <= row.size(); i += 4)
+        reinterpret_cast<Four&>(sum[i]) += weight * four(&row[i]);
+    for (; i < row.size(); ++i)
+        sum[i] += weight * row[i];
 }
 
 Byte rounded(float value) {
     return static_cast<Byte>(std::clamp(value + 0.5F, 0.0F, 255.0F));
-}
-
-template <std::size_t channels>
-void write_row(const float* row, const std::vector<Share>& columns, Byte* into) {
-    const int first = columns.front().first;
-    for (const Share& share : columns) {
-        float colour[channels] = {};
-        const float* pixel = row + std::size_t(share.first - first) * channels;
-        for (const float weight : share.weights) {
-            for (std::size_t i = 0; i < channels; ++i)
-                colour[i] += weight * *pixel++;
-        }
-        if constexpr (channels == 4) {
-            const float opacity = std::clamp(colour[3], 0.0F, 255.0F);
-            for (std::size_t i = 0; i < 3; ++i)
-                colour[i] = opacity < 0.5F ? 0 : colour[i] * 255 / opacity;
-        }
-        for (const float value : colour)
-            *into++ = rounded(value);
-    }
 }
 
 }  // namespace
@@ -101,30 +108,40 @@ void write_row(const float* row, const std::vector<Share>& columns, Byte* into) 
 Scaler::Scaler(Stretch across, Stretch down, Size size, int channels, Filter filter)
     : result(size, channels),
       columns_(shares(across, size.width, filter)),
-      rows_(shares(down, size.height, filter)) {
-    const std::size_t width = std::size_t(columns_.back().end() - columns_.front().first);
-    open_.assign(most_open(rows_), std::vector<float>(width * std::size_t(channels)));
-    first_value_ = std::size_t(columns_.front().first) * std::size_t(channels);
-}
+      rows_(shares(down, size.height, filter)),
+      across_(std::size_t(size.width) * numbers_a_pixel(channels)),
+      open_(most_open(rows_), std::vector<float>(across_.size())) {}
 
 void Scaler::add_row(const float* row) {
     const int y = next_++;
-    for (std::size_t i = done_; i < rows_.size() && rows_[i].first <= y; ++i) {
-        if (y >= rows_[i].end()) continue;
-        std::vector<float>& sum = open_[i % open_.size()];
-        add(sum.data(), row + first_value_, rows_[i].weights[std::size_t(y - rows_[i].first)], sum.size());
+    if (done_ == rows_.size() || y < rows_[done_].first) return;
+    float* into = across_.data();
+    for (const Share& column : columns_) {
+        const float* const pixels = row + std::size_t(column.first) * numbers_a_pixel(result.channels);
+        if (result.channels == 1)
+            *into++ = grey_at(pixels, column.weights);
+        else
+            reinterpret_cast<Four&>(*std::exchange(into, into + 4)) = colour_at(pixels, column.weights);
     }
-    while (done_ < rows_.size() && rows_[done_].end() <= y + 1)
-        finish_row();
+    for (std::size_t i = done_; i < rows_.size() && rows_[i].first <= y; ++i)
+        if (y < rows_[i].end())
+            add(open_[i % open_.size()], across_, rows_[i].weights[std::size_t(y - rows_[i].first)]);
+    for (; done_ < rows_.size() && rows_[done_].end() <= y + 1; ++done_) {
+        std::vector<float>& finished = open_[done_ % open_.size()];
+        write_row(finished.data());
+        std::ranges::fill(finished, 0.0F);
+    }
 }
 
-void Scaler::finish_row() {
-    std::vector<float>& row = open_[done_ % open_.size()];
-    Byte* const into = result.at(0, static_cast<int>(done_++));
-    if (result.channels == 1) write_row<1>(row.data(), columns_, into);
-    if (result.channels == 3) write_row<3>(row.data(), columns_, into);
-    if (result.channels == 4) write_row<4>(row.data(), columns_, into);
-    std::ranges::fill(row, 0.0F);
+void Scaler::write_row(const float* row) {
+    Byte* into = result.at(0, static_cast<int>(done_));
+    for (int x = 0; x < result.size.width; ++x, row += numbers_a_pixel(result.channels)) {
+        const float opacity = result.channels == 4 ? std::clamp(row[3], 0.0F, 255.0F) : 255;
+        const float strength = opacity < 0.5F ? 0 : 255 / opacity;
+        for (int i = 0; i < std::min(result.channels, 3); ++i)
+            *into++ = rounded(row[i] * strength);
+        if (result.channels == 4) *into++ = rounded(opacity);
+    }
 }
 
 }  // namespace pictures

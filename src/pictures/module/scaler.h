@@ -20,8 +20,12 @@ struct Stretch {
     double length = 0;
 };
 
-// Makes a smaller or larger picture of a part of another, while that passes by
-// row by row.
+// Grey pixels are one number. Colours are four, as processors like them; the last is the opacity.
+inline std::size_t numbers_a_pixel(int channels) {
+    return channels == 1 ? 1 : 4;
+}
+
+// Makes a smaller or larger picture of a part of another, while that passes by row by row.
 class Scaler {
   public:
     Scaler(Stretch across, Stretch down, Size size, int channels, Filter filter);
@@ -30,14 +34,12 @@ class Scaler {
     Picture result;
 
   private:
-    void finish_row();
+    void write_row(const float* row);
 
     std::vector<Share> columns_;
     std::vector<Share> rows_;
-    // First down, then across: of the other picture only what some rows of the
-    // result are made of is kept.
-    std::vector<std::vector<float>> open_;
-    std::size_t first_value_ = 0;  // of the other's rows
+    std::vector<float> across_;             // the row, already as wide as the result
+    std::vector<std::vector<float>> open_;  // rows of the result that are not finished
     int next_ = 0;
     std::size_t done_ = 0;
 };

@@ -1,0 +1,140 @@
+#include "pictures/edit.h"
+
+#include "painted.h"
+
+namespace pictures {
+namespace {
+
+namespace fs = std::filesystem;
+
+const fs::path files{TEST_FILES};
+
+// Red, white and blue from left to right.
+Colour flag(int x, int) {
+    if (x < 200) return red;
+    return x < 400 ? white : blue;
+}
+
+TEST(PhotoForPosts, IsCutAroundWhatMatters) {
+    EXPECT_EQ(picture_format_size("portrait"), (Size{1080, 1920}));
+    EXPECT_EQ(failure_of([] { picture_format_size("Portrait"); }),
+              "Choose portrait (9:16), square (1:1), feed (4:5) or landscape (16:9)");
+    const Cut cut = fill({4000, 3000}, {1080, 1920});
+    EXPECT_EQ(cut.part, (Size{1688, 3000}));
+    EXPECT_EQ(cut.left, 1156);
+
+    const TestFolder folder;
+    const fs::path photo = folder.path / "photo.jpg";
+    const fs::path post = folder.path / "post.jpg";
+    paint(photo, {600, 200}, flag);
+    const std::pair<double, Colour> cases[] = {{0, red}, {0.5, white}, {1, blue}};
+    for (const auto& [focus, colour] : cases) {
+        crop_picture(photo, post, {300, 300}, {focus, 0.5});
+        const Picture picture = look_at(post);
+        EXPECT_EQ(picture.size, (Size{300, 300}));
+        expect_colour(picture, 6, 6, colour);
+        expect_colour(picture, 293, 293, colour);
+    }
+    // It lies on its side in the file; upright, its red half is above the blue one.
+    crop_picture(files / "sideways.jpg", post, {100, 100}, {0.5, 0});
+    expect_colour(look_at(post), 50, 10, {255, 0, 0});
+}
+
+TEST(PhotoForPosts, SaysWhatIsWrongWithIt) {
+    const TestFolder folder;
+    base::write_file(folder.path / "text.jpg", "a text");
+    std::string jpeg = base::read_file(files / "plain.jpg", 1 << 20);
+    base::write_file(folder.path / "cut.jpg", jpeg.substr(0, jpeg.size() - 30));
+    const std::size_t height = jpeg.find("\xFF\xC0") + 5;
+    jpeg.replace(height, 4, "\x3F\xFF\x3F\xFF");  // 16,383 pixels each way
+    base::write_file(folder.path / "huge.jpg", jpeg);
+    const std::pair<fs::path, const char*> cases[] = {
+        {folder.path / "gone.jpg", "Cannot open picture"},
+        {folder.path / "text.jpg", "Picture cannot be decoded"},
+        {files / "picture.bmp", "Picture cannot be decoded"},
+        {folder.path / "cut.jpg", "Picture is too large or invalid"},
+        {folder.path / "huge.jpg", "Picture is too large or invalid"},
+    };
+    for (const auto& [file, sentence] : cases)
+        EXPECT_EQ(failure_of([&] {
+                      crop_picture(file, folder.path / "out.jpg", {10, 10});
+                  }),
+                  sentence)
+            << file;
+    EXPECT_EQ(failure_of([&] {
+                  crop_picture(files / "plain.jpg", folder.path / "none" / "out.jpg", {10, 10});
+              }),
+              "Cannot create picture output");
+}
+
+// 200, 100, 100 in the wide colours of a phone is a stronger red elsewhere.
+TEST(PhotoForPosts, KeepsTheColoursThatThePhoneSaw) {
+    for (const char* file : {"wide_colours.jpg", "wide_colours.png", "wide_colours.webp"}) {
+        const Picture picture = look_at(files / file);
+        const Byte* const pixel = picture.at(20, 10);
+        EXPECT_NEAR(pixel[0], 215, 2) << file;
+        EXPECT_NEAR(pixel[1], 93, 2) << file;
+        EXPECT_NEAR(pixel[2], 97, 2) << file;
+    }
+}
+
+TEST(Carousel, GoesOnFromSlideToSlide) {
+    const TestFolder folder;
+    const std::vector<fs::path> slides{folder.path / "1.jpg", folder.path / "2.jpg", folder.path / "3.jpg"};
+    paint(folder.path / "photo.jpg", {600, 200}, flag);
+    cut_carousel(folder.path / "photo.jpg", slides, {100, 100});
+    const Colour colours[] = {red, white, blue};
+    for (std::size_t i = 0; i < 3; ++i) {
+        const Picture slide = look_at(slides[i]);
+        EXPECT_EQ(slide.size, (Size{100, 100}));
+        expect_colour(slide, 5, 50, colours[i]);
+        expect_colour(slide, 94, 50, colours[i]);
+    }
+}
+
+// The logo is a blue field in the middle half of a clear picture.
+TEST(Logo, IsStampedWhereItIsWanted) {
+    const TestFolder folder;
+    const fs::path picture = folder.path / "picture.jpg";
+    struct {
+        const char* position;
+        unsigned size;
+        int x, y;  // the middle of the logo
+    } const cases[] = {
+        {"top-left", 20, 140, 90},      {"top-right", 20, 860, 90}, {"bottom-left", 20, 140, 510},
+        {"bottom-right", 20, 860, 510}, {"center", 2, 500, 300},    {"Center", 20, 860, 510},
+        {"top-left", 90, 240, 140},
+    };
+    for (const auto& [position, size, x, y] : cases) {
+        paint(picture, {1000, 600}, [](int, int) { return grey; });
+        add_logo(picture, files / "logo.png", position, size);
+        const Picture stamped = look_at(picture);
+        expect_colour(stamped, x, y, {0, 0, 255});
+        expect_colour(stamped, 500, 20, grey);
+        // Nothing of the green that hides where the logo is clear.
+        for (std::size_t i = 0; i < stamped.pixels.size(); i += 3)
+            ASSERT_LE(stamped.pixels[i + 1], 150) << position;
+    }
+    EXPECT_EQ(failure_of([&] { add_logo(picture, folder.path / "gone.png", "center", 20); }),
+              "Cannot read the logo");
+}
+
+TEST(Backdrop, RunsFromOneColourToTheOther) {
+    const TestFolder folder;
+    const fs::path file = folder.path / "backdrop.jpg";
+    write_gradient_backdrop(file, {200, 100}, {0, 0, 0}, white);
+    const Picture backdrop = look_at(file);
+    EXPECT_EQ(backdrop.size, (Size{200, 100}));
+    expect_colour(backdrop, 0, 0, {0, 0, 0});
+    expect_colour(backdrop, 100, 50, grey);
+    expect_colour(backdrop, 199, 99, white);
+}
+
+TEST(Colour, IsReadFromItsSixDigits) {
+    EXPECT_EQ(parse_hex_colour("#FFa500"), (Colour{255, 165, 0}));
+    for (const char* text : {"", "ffa500", "#fff", "#ffa5000", "#ffa50g", "#\xC3\xA9\xC3\xA9\xC3\xA9"})
+        EXPECT_EQ(failure_of([&] { parse_hex_colour(text); }), "Use a colour like #ffffff") << text;
+}
+
+}  // namespace
+}  // namespace pictures
