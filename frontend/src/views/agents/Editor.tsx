@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { Agent } from "../../bridge/records";
+import type { Agent, Setting } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { useRecordForm } from "../../frame/recordForm";
@@ -26,6 +26,15 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
   { value: "off", label: t("No chats", "Žádné") },
 ];
 
+const mailboxes = ["email", "gmail", "outlook"];
+
+const usesMedia = ({ promotionKit, publishChannels = [] }: Agent, settings: Setting[]) =>
+  promotionKit ??
+  publishChannels.some((id) => {
+    const platform = settings.find((row) => row.id === id)?.platform;
+    return !mailboxes.some((mailbox) => mailbox === platform);
+  });
+
 const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
 
 /** Everything about one agent, on one page that is saved as a whole. */
@@ -39,6 +48,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     created: ({ name }) => t("{0} is ready", "{0} je připraven", name),
   });
   const accounts = useWorkspace(({ accounts }) => accounts);
+  const hasMedia = useWorkspace(({ settings }) => usesMedia(draft, settings));
   const [speaking, setSpeaking] = useState(false);
   const permission = draft.permission ?? "read-only";
   const always = draft.alwaysAllow ?? [];
@@ -146,6 +156,15 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               onChange={(personalSetup) => change({ personalSetup })}
             />
           )}
+          <Toggle
+            label={t("Works with photos and videos", "Pracuje s fotkami a videi")}
+            hint={t(
+              "It may use what is in Promotion › Library and makes pictures and videos for posts.",
+              "Smí používat, co je v Propagaci › Knihovně, a vyrábí obrázky a videa pro příspěvky.",
+            )}
+            checked={hasMedia}
+            onChange={(promotionKit) => change({ promotionKit })}
+          />
           <Entry title={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}>
             <Choices
               label={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}

@@ -1,7 +1,10 @@
 import type { Agent } from "../../bridge/records";
 import { t } from "../../texts";
 
-export type ReadyMade = Pick<Agent, "name" | "avatar" | "role" | "personality" | "permission" | "tavrelSkills">;
+export type ReadyMade = Pick<
+  Agent,
+  "name" | "avatar" | "role" | "personality" | "permission" | "tavrelSkills" | "promotionKit"
+>;
 
 /** Agents that can be hired as they are. */
 export const readyMade = (): ReadyMade[] => [
@@ -98,6 +101,7 @@ export const readyMade = (): ReadyMade[] => [
     avatar: "v3-42-ema",
     permission: "read-only",
     tavrelSkills: [],
+    promotionKit: true,
     role: t("Writes posts, pages and newsletters", "Píše příspěvky, stránky a newslettery"),
     personality: t(
       "Write in the company's voice, for one reader at a time. One idea per text, with a concrete example. Offer two openings to choose from.",
