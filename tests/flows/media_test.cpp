@@ -1,4 +1,5 @@
 #include "flows/story.h"
+#include "pictures/edit.h"
 #include "platform/child.h"
 
 using testing::SizeIs;
@@ -26,6 +27,24 @@ class MediaStory : public Story {
                                {"options", {{"duration", seconds}}}});
     }
     Json library() { return media("list", {{"projectId", "shop"}}); }
+
+    // Two shops, a photo in each, and an agent that works for the first.
+    std::string photo(const std::string& project) {
+        const std::filesystem::path file = home.path / (project + ".jpg");
+        pictures::write_gradient_backdrop(file, {1200, 900}, {200, 90, 0}, {20, 90, 200});
+        return media("importPaths", {{"projectId", project}, {"paths", {file}}})[0]["id"];
+    }
+    static std::string uses(const std::string& tool, const Json& arguments) {
+        return "use tavrel_media " + tool + " " + arguments.dump() + "\n";
+    }
+    // What the agent read of its tools' answers, the last ones.
+    std::vector<Json> answers(std::size_t count) {
+        const std::vector<Json> all = noted("answer");
+        std::vector<Json> read;
+        for (std::size_t i = all.size() - count; i < all.size(); ++i)
+            read.push_back(Json::parse(all[i].get<std::string>(), nullptr, false));
+        return read;
+    }
 };
 
 }  // namespace
@@ -65,4 +84,50 @@ TEST_F(MediaStory, AVideoIsCutAndOneThatWasCutOffSaysSo) {
     wait_until([&] { return base::entries_of(tavrel->folder() / "promotion-media/jobs").empty(); },
                "removal of half a video");
     media("cancel", {{"id", start(source, 60)["id"]}});  // there is room again
+}
+
+TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
+    open_tavrel();
+    connect_claude();
+    for (const char* const project : {"shop", "bank"})
+        save("projects", {{"id", project}, {"name", project}});
+    const std::string first = photo("shop");
+    const std::string second = photo("shop");
+    const std::string film = clip(3);
+    const std::string vault = photo("bank");
+    const std::string chat = chat_with("mia", {{"projectId", "shop"}, {"promotionKit", true}});
+    const std::string result = uses("media_job", {{"id", "$id"}});
+    claude_does(uses("list_media", Json::object()) +
+                uses("prepare_media", {{"sources", {first, second}},
+                                       {"formats", {"feed"}},
+                                       {"options", {{"collage", {{"layout", "row"}}}}}}) +
+                result +
+                uses("prepare_media",
+                     {{"sources", {film}}, {"formats", {"portrait"}}, {"options", {{"duration", 1}}}}) +
+                result + uses("view_media", {{"id", vault}}) + says("Both are ready"));
+    const Json task = end_of(write(chat, "mia", "A collage and a short video, please"));
+    EXPECT_EQ(task["status"], "completed") << task["error"];
+
+    const std::vector<Json> read = answers(6);
+    EXPECT_THAT(read[0]["assets"], SizeIs(3));
+    const Json& collage = read[2];
+    const Json& video = read[4];
+    EXPECT_EQ(collage["status"], "ready") << collage;
+    EXPECT_EQ(video["status"], "ready") << video;
+    EXPECT_EQ(noted("answer").back(), "Choose an asset from this run's project library");
+
+    // The person finds them below the answer and in the library.
+    const Json made = media("runOutputs", {{"runId", task["id"]}});
+    ASSERT_THAT(made, SizeIs(2));
+    EXPECT_EQ(made[0]["id"], collage["outputs"][0]["id"]);
+    EXPECT_EQ(made[1]["type"], "video");
+    EXPECT_THAT(library(), SizeIs(5));
+
+    // Whoever works for the bank sees nothing of it.
+    const std::string other = chat_with("otto", {{"projectId", "bank"}, {"promotionKit", true}});
+    claude_does(uses("list_media", Json::object()) + uses("media_job", {{"id", video["id"]}}) +
+                says("Nothing"));
+    end_of(write(other, "otto", "What is there?"));
+    EXPECT_THAT(answers(2)[0]["assets"], SizeIs(1));
+    EXPECT_THAT(noted("answer").back().get<std::string>(), testing::HasSubstr("belongs to another chat"));
 }
