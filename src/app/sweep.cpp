@@ -114,9 +114,8 @@ bool files_of_a_deleted_chat(const Entry& entry) {
     return !store::conversation_exists(entry.db, entry.name) && unknown_for_long(entry);
 }
 
-// A removed copy, or one whose record was never written.
-bool file_of_no_copy(const Entry& entry) {
-    return !store::has_record(entry.db, store::Table::attachments, entry.path.stem().native()) &&
+bool file_of_no_media(const Entry& entry) {
+    return !store::has_record(entry.db, store::Table::attachments, health::record_of_folder(entry.path)) &&
            unknown_for_long(entry);
 }
 
@@ -139,7 +138,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"unfinished-copies", at_once},  // where earlier versions made them
     {"attachments/conversations", files_of_a_deleted_chat},
     {"attachments/imported", files_of_a_deleted_chat},
-    {"promotion-media/assets", file_of_no_copy},
+    {"promotion-media/assets", file_of_no_media},
     {"promotion-media/imports", at_once},
     {"promotion-media/jobs", at_once},
     {"", half_written},

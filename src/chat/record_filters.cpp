@@ -6,12 +6,6 @@
 
 namespace chat {
 
-std::vector<store::Record> promotion_assets(store::Connection& db, std::string_view project) {
-    if (project.empty()) return {};
-    return store::find_records(db, store::Table::attachments,
-                               {.kind = "promotion-asset", .project = project});
-}
-
 std::vector<store::Record> approved_skills(store::Connection& db, std::string_view agent) {
     if (agent.empty()) return {};
     return store::find_records(db, store::Table::settings,

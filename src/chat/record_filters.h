@@ -8,8 +8,6 @@
 
 namespace chat {
 
-std::vector<store::Record> promotion_assets(store::Connection& db, std::string_view project);
-
 // The approved skills that agents proposed for this one.
 std::vector<store::Record> approved_skills(store::Connection& db, std::string_view agent);
 

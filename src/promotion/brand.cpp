@@ -1,6 +1,7 @@
 #include "promotion/brand.h"
 
 #include "base/failure.h"
+#include "promotion/media_store.h"
 
 namespace promotion {
 
@@ -23,9 +24,7 @@ Record load_brand(store::Connection& db, std::string_view project) {
 }
 
 void check_logo(store::Connection& db, std::string_view project, std::string_view picture) {
-    const Record media = store::load_record(db, Table::attachments, picture);
-    if (!media || !base::is_text(*media, "kind", "promotion-asset") ||
-        !base::is_text(*media, "projectId", project) || !base::is_text(*media, "type", "image"))
+    if (!is_project_picture(store::load_record(db, Table::attachments, picture), project))
         throw Failure{"The logo must be a picture from this project's library"};
 }
 

@@ -119,7 +119,10 @@ Json import_selected_media(const Library& library, const std::string& project, c
     const std::uint64_t size = checked_size(file);
     const fs::path folder = library_folder(library.profile());
     base::or_say("Cannot create media library", [&] { base::make_private_folder(folder); });
-    library.with([&](Connection& db) { check_media_library_limit(db, project, size); });
+    const Json agent = library.with([&](Connection& db) {
+        check_media_library_limit(db, project, size);
+        return agent_of_run(db, run);
+    });
 
     const std::string id = "media-" + base::new_uuid();
     const fs::path path = folder / (id + '.' + type);
@@ -134,6 +137,7 @@ Json import_selected_media(const Library& library, const std::string& project, c
                  {"type", is_picture_type(type) ? "image" : "video"},
                  {"createdAt", base::now_seconds()},
                  {"runId", run}};
+    if (!agent.is_null()) copy["agentId"] = agent;
     copy.update(more);
     try {
         library.with([&](Connection& db) { save_media_asset_within_limit(db, copy); });

@@ -83,6 +83,7 @@ Json create_media_job(Connection& db, Json request) {
     job["phase"] = "queued";
     job["hostNonce"] = base::member(*host, "nonce");
     job["awaitingHost"] = true;
+    job["agentId"] = agent_of_run(db, base::member(job, "runId"));
     save_media_job_if_room(db, job);
     return job;
 }

@@ -6,6 +6,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "media/video/options.h"
+#include "promotion/brand.h"
 #include "store/records.h"
 
 namespace promotion {
@@ -79,18 +80,17 @@ void resolve_photo_titles(const Json& options, std::vector<Source>& sources) {
 
 std::optional<MediaRequest::Logo> read_logo(Connection& db, const fs::path& profile, const Json& job) {
     Json wish = base::member(base::member(job, "options"), "logo");
-    const std::string project{base::text(job, "projectId")};
+    const std::string_view project = base::text(job, "projectId");
     if (wish == true) {
-        const Record brand = load_record(db, Table::settings, "promo-brand-" + project);
+        const Record brand = load_brand(db, project);
         wish = {{"asset", brand ? base::text(*brand, "logoAsset") : ""},
                 {"position", brand ? base::member(*brand, "logoPosition") : Json()}};
     }
     const auto id = base::optional_text(wish, "asset");
     if (!id) return std::nullopt;
-    const Record copy = load_record(db, Table::attachments, *id);
-    if (!is_project_picture(copy, project))
-        throw Failure{"The logo must be a picture from this project's library"};
-    MediaRequest::Logo logo{.file = check_media_asset_path(profile, *copy)};
+    check_logo(db, project, *id);
+    MediaRequest::Logo logo{.file =
+                                check_media_asset_path(profile, *load_record(db, Table::attachments, *id))};
     logo.position = base::text(wish, "position", logo.position);
     if (const auto size = whole_number(wish, "size"))
         logo.size = static_cast<unsigned>(std::min<std::int64_t>(*size, 100));

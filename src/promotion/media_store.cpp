@@ -99,6 +99,12 @@ void save_media_asset_within_limit(Connection& db, const Json& copy) {
     write.release();
 }
 
+Json agent_of_run(Connection& db, const Json& run) {
+    const Record task =
+        run.is_string() ? load_record(db, Table::tasks, run.get_ref<const std::string&>()) : nullptr;
+    return task ? base::member(*task, "agentId") : Json();
+}
+
 std::vector<std::string> run_projects(const Json& task) {
     std::vector<std::string> projects = base::texts(task, "mediaProjects");
     const std::string own{base::text(task, "projectId")};

@@ -70,6 +70,9 @@ std::filesystem::path check_media_asset_path(const std::filesystem::path& profil
 void check_media_library_limit(store::Connection& db, std::string_view project, std::uint64_t bytes);
 void save_media_asset_within_limit(store::Connection& db, const Json& copy);
 
+// The agent of a run; null when there is none. Media show whose work they are long after the run has gone.
+Json agent_of_run(store::Connection& db, const Json& run);
+
 // The projects whose media a run may use: its own first, then those that it was given.
 std::vector<std::string> run_projects(const Json& task);
 

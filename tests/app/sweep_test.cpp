@@ -57,6 +57,9 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
         {"checkpoints/1.removed", 0, false},
         {"attachments/conversations/" + chat, 90, true},
         {"attachments/conversations/deleted", 90, true},
+        {"promotion-media/assets/media-1.jpg", 90, true},
+        {"promotion-media/jobs/edit-1", 0, false},
+        {"promotion-media/imports/1", 0, false},
         {"backups/unfinished/left", 0, false},
         {".config.json.1.part", 3, false},
     };
@@ -75,8 +78,8 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
         EXPECT_EQ(fs::exists(test.profile.folder / path), stays) << path;
 }
 
-// The copy that a restore replaces knows chats that the restored one doesn't.
-TEST(Sweep, KeepsTheFilesOfChatsThatACopyKnows) {
+// The copy that a restore replaces knows chats and photos that the restored one doesn't.
+TEST(Sweep, KeepsTheFilesThatACopyKnows) {
     TestProfile test;
     const auto folder_of = [&](const std::string& chat) {
         return test.profile.folder / "attachments/conversations" / chat;
@@ -85,14 +88,20 @@ TEST(Sweep, KeepsTheFilesOfChatsThatACopyKnows) {
     store::save_record(*test.lock(), store::Table::accounts, {{"id", "a"}});
     const std::string chat = store::create_conversation(*test.lock(), "a", "", "");
     fs::create_directories(folder_of(chat));
+    const fs::path photo = test.profile.folder / "promotion-media/assets/media-1.jpg";
+    fs::create_directories(photo.parent_path());
+    std::ofstream{photo} << "x";
+    store::save_record(*test.lock(), store::Table::attachments, {{"id", "media-1"}});
     health::make_due_backup(test.profile.workspace);
     const fs::path plain = health::make_manual_copy(test.profile.workspace.file());
     fs::create_directories(folder_of("of-nobody"));
     store::delete_conversation(*test.lock(), chat);
+    store::delete_record(*test.lock(), store::Table::attachments, "media-1");
 
     const auto sweep_after_days = [&](int days) {
         clock.advance(days * 86'400);
         app::sweep(test.profile)({});
+        EXPECT_EQ(fs::exists(photo), fs::exists(folder_of(chat)));
     };
     sweep_after_days(90);  // they have only just vanished
     EXPECT_TRUE(fs::exists(folder_of("of-nobody")));

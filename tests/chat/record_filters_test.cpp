@@ -11,16 +11,10 @@ using testing::IsEmpty;
 
 namespace {
 
-TEST(RecordFilters, ChooseAssetsAndSkills) {
+TEST(RecordFilters, ChooseApprovedSkills) {
     TestWorkspace test;
     const auto guard = test.lock();
     Connection& db = *guard;
-    save_record(db, Table::attachments, {{"id", "1"}, {"kind", "promotion-asset"}, {"projectId", "p"}});
-    save_record(db, Table::attachments, {{"id", "2"}, {"kind", "promotion-asset"}});
-    save_record(db, Table::attachments, {{"id", "3"}, {"kind", "document"}, {"projectId", "p"}});
-    EXPECT_EQ(chat::promotion_assets(db, "p").size(), 1);
-    EXPECT_THAT(chat::promotion_assets(db, ""), IsEmpty());
-
     for (const auto& [id, status] :
          {std::pair{"skill-proposal:1", "approved"}, std::pair{"skill-proposal:2", "Approved"},
           std::pair{"other:3", "approved"}})

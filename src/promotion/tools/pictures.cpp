@@ -34,10 +34,8 @@ class TemporaryFolder {
 
 // Adds a picture that the run has made to the library.
 Json keep(const Call& call, const std::string& project, const fs::path& picture, const std::string& name) {
-    Json copy = promotion::import_selected_media({call.profile, call.db}, project, picture, call.run["id"]);
-    copy["name"] = name;
-    store::save_record(call.db, store::Table::attachments, copy);
-    return copy;
+    return promotion::import_selected_media({call.profile, call.db}, project, picture, call.run["id"],
+                                            {{"name", name}});
 }
 
 Record granted_photo(const Call& call, const char* refusal) {

@@ -18,7 +18,10 @@ namespace fs = std::filesystem;
 
 bool knows(store::Connection& workspace, std::string_view record) {
     return workspace
-        .query("SELECT 1 FROM conversations WHERE id=?1 UNION ALL SELECT 1 FROM tasks WHERE id=?1", record)
+        .query(
+            "SELECT 1 FROM conversations WHERE id=?1 UNION ALL SELECT 1 FROM tasks WHERE id=?1 "
+            "UNION ALL SELECT 1 FROM attachments WHERE id=?1",
+            record)
         .next();
 }
 

@@ -7,12 +7,12 @@
 
 #include "store/connection.h"
 
-// Files of chats and work copies lie beside the workspace, each in a folder with the record's id. Whoever
-// goes back to a copy of the workspace needs those that it knows.
+// Files of chats, work copies and media lie beside the workspace, each under its record's id. Whoever goes
+// back to a copy of the workspace needs those that it knows.
 namespace health {
 
 inline constexpr const char* folders_of_records[] = {"attachments/conversations", "attachments/imported",
-                                                     "sandboxes"};
+                                                     "sandboxes", "promotion-media/assets"};
 std::string record_of_folder(const std::filesystem::path& folder);
 
 // What an archive needs is noted beside it, under its name with this ending: no start unpacks it.
@@ -26,7 +26,7 @@ class Copies {
     explicit Copies(std::filesystem::path profile);
     ~Copies();
     Copies(const Copies&) = delete;
-    bool may_know(std::string_view record);  // a chat or run
+    bool may_know(std::string_view record);  // a chat, run or picture
 
   private:
     struct Copy;
