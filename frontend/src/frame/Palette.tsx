@@ -89,8 +89,8 @@ function Open() {
             onPointerMove={() => setAt(index)}
             onClick={() => choose(action)}
           >
-            {action.icon && <action.icon aria-hidden />}
-            <span>{action.label()}</span>
+            {action.picture ?? (action.icon && <action.icon aria-hidden />)}
+            <span data-label>{action.label()}</span>
             {action.detail && <small data-detail>{action.detail}</small>}
             {action.checked?.() && <small>{t("on", "zapnuto")}</small>}
             {action.shortcut && <Keys shortcut={action.shortcut} />}

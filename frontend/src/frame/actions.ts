@@ -12,7 +12,7 @@ import {
   UserRoundPlus,
   Wand2,
 } from "lucide-react";
-import { useEffect } from "react";
+import { type ReactNode, useEffect } from "react";
 import { savePlain } from "../bridge/interfaceState";
 import { createStore } from "../bridge/store";
 import { report } from "../parts/Toast";
@@ -39,6 +39,8 @@ export interface Action {
   /** Tells in the palette what it is, where the label is only a name. */
   detail?: string;
   icon?: LucideIcon;
+  /** Stands in the icon's place. */
+  picture?: ReactNode;
   /** Such as "Mod+Shift+K"; Mod is Ctrl. */
   shortcut?: string;
   /** Stands in the main menu too. */

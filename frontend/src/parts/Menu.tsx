@@ -13,6 +13,7 @@ export interface MenuItem {
   label: string;
   hint?: string;
   icon?: LucideIcon;
+  picture?: ReactNode;
   shortcut?: string;
   danger?: boolean;
   disabled?: boolean;
@@ -64,7 +65,7 @@ export function Menu({ children, items, placement }: MenuProps) {
                   disabled={item.disabled}
                   onClick={() => (close(), run(item))}
                 >
-                  {item.checked ? <Check aria-hidden /> : item.icon && <item.icon aria-hidden />}
+                  {item.checked ? <Check aria-hidden /> : (item.picture ?? (item.icon && <item.icon aria-hidden />))}
                   <Words label={item.label} hint={item.hint} />
                   {item.count ? <Badge tone="agent">{formatNumber(item.count)}</Badge> : null}
                   {item.shortcut && <Keys shortcut={item.shortcut} />}

@@ -3,6 +3,7 @@ import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Select } from "../../parts/Menu";
 import { Filter } from "../../parts/Pane";
+import { agentOption, projectOption } from "../../parts/options";
 import { t } from "../../texts";
 import type { Filter as Chosen } from "./list";
 
@@ -35,14 +36,14 @@ export function Filters({ filter, onChange }: Props) {
         showLabel
         label={t("Agent", "Agent")}
         value={filter.agent ?? ""}
-        options={[all, ...agents.map(({ id, name }) => ({ value: id, label: name }))]}
+        options={[all, ...agents.map(agentOption)]}
         onChange={(agent) => onChange({ ...filter, agent })}
       />
       <Select
         showLabel
         label={t("Project", "Projekt")}
         value={filter.project ?? ""}
-        options={[all, ...projects.map(({ id, name }) => ({ value: id, label: name }))]}
+        options={[all, ...projects.map(projectOption)]}
         onChange={(project) => onChange({ ...filter, project })}
       />
       <Select

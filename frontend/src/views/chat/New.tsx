@@ -5,6 +5,7 @@ import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty, Strands } from "../../parts/Empty";
 import { Select } from "../../parts/Menu";
+import { projectOption } from "../../parts/options";
 import { t } from "../../texts";
 import { Face } from "./Face";
 import { Write } from "./Write";
@@ -137,10 +138,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
           showLabel
           label={t("Project", "Projekt")}
           value={project}
-          options={[
-            { value: "", label: t("None", "Žádný") },
-            ...projects.map(({ id, name }) => ({ value: id, label: name })),
-          ]}
+          options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
           onChange={setProject}
         />
       )}

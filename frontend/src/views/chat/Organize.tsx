@@ -6,6 +6,7 @@ import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
+import { projectOption } from "../../parts/options";
 import { t } from "../../texts";
 import { titleOf } from "./names";
 import { organize } from "./organize";
@@ -82,10 +83,7 @@ export function Organize({ chat, what, onClose }: Organizing & { onClose: () => 
             showLabel
             label={t("Project", "Projekt")}
             value={projectId}
-            options={[
-              { value: "", label: t("None", "Žádný") },
-              ...projects.map(({ id, name }) => ({ value: id, label: name })),
-            ]}
+            options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
             onChange={setProject}
           />
         </>

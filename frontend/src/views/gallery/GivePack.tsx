@@ -7,6 +7,7 @@ import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
+import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
 import css from "./gallery.module.css";
 import type { Pack } from "./packs";
@@ -92,10 +93,7 @@ export function GivePack({ pack, onClose }: { pack: Pack; onClose: () => void })
           showLabel
           label={t("Who should learn it", "Kdo se to naučí")}
           value={chosen}
-          options={[
-            ...agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role })),
-            { value: somebodyNew, label: t("A new agent", "Nový agent") },
-          ]}
+          options={[...agents.map(agentOption), { value: somebodyNew, label: t("A new agent", "Nový agent") }]}
           onChange={setChosen}
         />
         {isNew && <TextField label={t("Name", "Název")} maxLength={120} value={name} onChange={setName} />}

@@ -7,6 +7,7 @@ import { Toggle } from "../../parts/Choice";
 import { Select } from "../../parts/Menu";
 import { Entry, Problem } from "../../parts/Page";
 import { Progress } from "../../parts/Progress";
+import { projectOption } from "../../parts/options";
 import { formatBytes, t } from "../../texts";
 import css from "./import.module.css";
 import { type Item, type Source, bringIn, change, goOn, isSessions, leaveOut } from "./importing";
@@ -142,10 +143,7 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
             showLabel
             label={t("Project", "Projekt")}
             value={item.project}
-            options={[
-              { value: "", label: t("None", "Žádný") },
-              ...projects.map(({ id, name }) => ({ value: id, label: name })),
-            ]}
+            options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
             onChange={(project) => change(path, { project })}
           />
         )}

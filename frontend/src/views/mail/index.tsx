@@ -13,6 +13,7 @@ import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
+import { agentOption } from "../../parts/options";
 import { counted, formatMoment, t } from "../../texts";
 
 /** Without a sender it can't be read. */
@@ -174,7 +175,7 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
           >
             <Menu
               placement="bottom-end"
-              items={rest.map((agent) => ({ label: agent.name, hint: agent.role, onChoose: () => give(agent) }))}
+              items={rest.map((agent) => ({ ...agentOption(agent), onChoose: () => give(agent) }))}
             >
               <Button size="small" icon={UserPlus}>
                 {t("Give it to an agent", "Dát agentovi")}

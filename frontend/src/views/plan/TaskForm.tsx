@@ -8,6 +8,7 @@ import { Dialog } from "../../parts/Dialog";
 import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
+import { projectOption } from "../../parts/options";
 import { formatMoment, t } from "../../texts";
 import { nextDays, typedDay, withDay } from "./days";
 import { givingInWords, letStart } from "./giving";
@@ -102,10 +103,7 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
             showLabel
             label={t("Project", "Projekt")}
             value={draft.projectId}
-            options={[
-              { value: "", label: t("None", "Žádný") },
-              ...projects.map(({ id, name }) => ({ value: id, label: name })),
-            ]}
+            options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
             onChange={(projectId) => change({ projectId })}
           />
         )}

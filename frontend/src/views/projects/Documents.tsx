@@ -9,6 +9,7 @@ import { Select } from "../../parts/Menu";
 import { Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { Row } from "../../parts/Row";
+import { projectOption } from "../../parts/options";
 import { formatAgo, formatBytes, t, useMinute } from "../../texts";
 import { Some } from "./Some";
 import { type Document, documentsChanged, letAgentsKnow, useDocuments } from "./documents";
@@ -51,7 +52,7 @@ function Preview({ document, onClose }: { document: Document; onClose: () => voi
             options={[
               ...(isLeft ? [{ value: projectId, label: t("No project", "Žádný projekt") }] : []),
               { value: "", label: t("All projects", "Všechny projekty") },
-              ...projects.map(({ id, name }) => ({ value: id, label: name })),
+              ...projects.map(projectOption),
             ]}
             onChange={move}
           />

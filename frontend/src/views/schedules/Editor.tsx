@@ -10,6 +10,7 @@ import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
+import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
@@ -110,7 +111,7 @@ function Sentence({ schedule, change }: PieceProps) {
         <Select
           label={t("Agent", "Agent")}
           value={schedule.agentId}
-          options={agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role }))}
+          options={agents.map(agentOption)}
           onChange={(agentId) => change({ agentId, accountId: "", model: "" })}
         />
       )}

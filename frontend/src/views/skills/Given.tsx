@@ -6,6 +6,7 @@ import { Button } from "../../parts/Button";
 import { Select } from "../../parts/Menu";
 import { Card, Entry } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
+import { projectOption } from "../../parts/options";
 import { t } from "../../texts";
 import css from "./skills.module.css";
 
@@ -55,7 +56,7 @@ export function Given({ holders, others, what, inProjects, nobody, onGive }: Pro
                 value={project}
                 options={[
                   { value: "", label: t("In all its chats", "Ve všech jeho chatech") },
-                  ...projects.map(({ id, name }) => ({ value: id, label: name })),
+                  ...projects.map(projectOption),
                 ]}
                 onChange={setProject}
               />

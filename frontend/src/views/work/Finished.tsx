@@ -14,6 +14,7 @@ import { Filter as FilterButton, ListPane, Nothing } from "../../parts/Pane";
 import { Problem } from "../../parts/Page";
 import { Row, RowPlace } from "../../parts/Row";
 import { VirtualList } from "../../parts/VirtualList";
+import { agentOption, projectOption } from "../../parts/options";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
 import { aboutOf, placeOfRun, stateOf, useTaking } from "./runs";
@@ -73,14 +74,14 @@ function Filters({ filter, onChange }: { filter: Filter; onChange: (filter: Filt
         showLabel
         label={t("Agent", "Agent")}
         value={filter.agent}
-        options={[all, ...agents.map(({ id, name }) => ({ value: id, label: name }))]}
+        options={[all, ...agents.map(agentOption)]}
         onChange={(agent) => onChange({ ...filter, agent })}
       />
       <Select
         showLabel
         label={t("Project", "Projekt")}
         value={filter.project}
-        options={[all, ...projects.map(({ id, name }) => ({ value: id, label: name }))]}
+        options={[all, ...projects.map(projectOption)]}
         onChange={(project) => onChange({ ...filter, project })}
       />
       <Select

@@ -9,6 +9,7 @@ import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
+import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
 import { Hire } from "../gallery/Hire";
 import { Days } from "../schedules/Days";
@@ -82,7 +83,7 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
                 ...(step.agentId
                   ? []
                   : [{ value: "", label: step.agentName ?? t("Choose an agent", "Vyberte agenta") }]),
-                ...agents.map(({ id, name, role }) => ({ value: id, label: name, hint: role })),
+                ...agents.map(agentOption),
               ]}
               onChange={(agentId) => change({ ...step, agentId })}
             />

@@ -1,6 +1,6 @@
 import { useWorkspace } from "../../bridge/workspace";
+import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
-import { Face } from "../chat/Face";
 
 /** Who can have a task. */
 export function useOwners() {
@@ -8,6 +8,6 @@ export function useOwners() {
   return [
     { value: "user", label: t("Me", "Já") },
     { value: "", label: t("Anyone available", "Kdokoli volný") },
-    ...agents.map((agent) => ({ value: agent.id, label: agent.name, picture: <Face agent={agent} size={20} /> })),
+    ...agents.map(agentOption),
   ];
 }

@@ -1,8 +1,10 @@
-import { CircleQuestionMark, FolderKanban, MessagesSquare, UserRound } from "lucide-react";
+import { CircleQuestionMark, MessagesSquare } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { Conversation } from "../bridge/records";
 import { useAnswer } from "../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../bridge/workspace";
+import { Avatar } from "../parts/Avatar";
+import { ProjectIcon } from "../parts/ProjectIcon";
 import { currentLanguage, t } from "../texts";
 import type { Action } from "./actions";
 import { go } from "./place";
@@ -11,18 +13,18 @@ import { go } from "./place";
 export function useNamed(): Action[] {
   const { agents, projects } = useWorkspace(({ agents, projects }) => ({ agents, projects }));
   return [
-    ...agents.map(({ id, name }) => ({
+    ...agents.map(({ id, name, avatar }) => ({
       id: `agent-${id}`,
       label: () => name,
       detail: t("Agent", "Agent"),
-      icon: UserRound,
+      picture: <Avatar face={avatar} size={22} />,
       run: () => go("agents", id),
     })),
-    ...projects.map(({ id, name }) => ({
+    ...projects.map(({ id, name, icon }) => ({
       id: `project-${id}`,
       label: () => name,
       detail: t("Project", "Projekt"),
-      icon: FolderKanban,
+      picture: <ProjectIcon icon={icon} name={name} size={22} />,
       run: () => go("projects", id),
     })),
   ];
