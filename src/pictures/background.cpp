@@ -41,8 +41,7 @@ Byte border_channel_median(const Picture& picture, const std::vector<std::size_t
     return *middle;
 }
 
-// Everything that is reached from the border through pixels in about the colour
-// of most of the border.
+// Everything that is reached from the border through pixels in about the colour of most of the border.
 Wall find_wall(const Picture& picture, double tolerance) {
     const std::vector<std::size_t> border = border_of(picture.size);
     std::array<double, 3> colour{};
@@ -73,8 +72,7 @@ Wall find_wall(const Picture& picture, double tolerance) {
     return wall;
 }
 
-// The product's outline is half wall, half itself, so that it does not look cut
-// out.
+// The product's outline is half wall, half itself, so that it does not look cut out.
 void paint(Picture& picture, const Wall& wall, Colour background) {
     const std::array<Byte, 3> colour{background.red, background.green, background.blue};
     const auto width = std::size_t(picture.size.width);

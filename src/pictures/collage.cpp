@@ -93,8 +93,7 @@ Size turned(Size size) {
     return {size.height, size.width};
 }
 
-// The same on a wide board, where the first cell stands to the left of the
-// others.
+// The same on a wide board, where the first cell stands to the left of the others.
 std::vector<Cell> turned(std::vector<Cell> cells) {
     for (Cell& cell : cells)
         cell = {cell.top, cell.left, turned(cell.size)};

@@ -14,6 +14,7 @@ constexpr int quality = 85;
 const Reading any_size{.filter = Filter::linear,
                        .channels = 3,
                        .every_pixel = false,
+                       .hidden_colours = true,
                        .longest_side = std::numeric_limits<int>::max(),
                        .most_bytes = 512 << 20};
 

@@ -6,8 +6,7 @@
 
 #include "pictures/photo.h"
 
-// Pictures for posts: cut to the shape of a network, with a logo, or painted.
-// All are JPEGs.
+// Pictures for posts: cut to the shape of a network, with a logo, or painted. All are JPEGs.
 namespace pictures {
 
 // Of "portrait", "square", "feed" and "landscape".
@@ -30,8 +29,7 @@ void crop_picture(const std::filesystem::path& source, const std::vector<Output>
 void cut_carousel(const std::filesystem::path& source, const std::vector<std::filesystem::path>& slides,
                   Size slide, Focus focus = {});
 
-// Stamps the logo onto the picture, which is replaced. The size is in per cent
-// of its width.
+// Stamps the logo onto the picture, which is replaced. The size is in per cent of its width.
 void add_logo(const std::filesystem::path& picture, const std::filesystem::path& logo,
               std::string_view position, unsigned size);
 

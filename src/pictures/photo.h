@@ -9,9 +9,8 @@
 
 #include "pictures/picture.h"
 
-// How everything in this room gets at the pixels of a photo (JPEG, PNG, WebP,
-// GIF). The libraries that read photos lie in a module, which is opened at its
-// first use.
+// How everything in this room gets at the pixels of a photo (JPEG, PNG, WebP, GIF). The libraries that read
+// photos lie in a module, which is opened at its first use.
 namespace pictures {
 
 // Where a photo is cut: 0 keeps the left or upper edge, 1 the other one.
@@ -38,9 +37,11 @@ enum class Filter { average, linear, lanczos };
 
 struct Reading {
     Filter filter = Filter::lanczos;
-    int channels = 3;           // see Picture
-    bool every_pixel = false;   // else a large JPEG is read at a reduced size where
-                                // that is as good
+    int channels = 3;  // see Picture
+    // Else a large JPEG is read at a reduced size where that is as good.
+    bool every_pixel = false;
+    // What some files keep under their transparent places, which are white otherwise.
+    bool hidden_colours = false;
     int longest_side = 16'000;  // what is larger is refused
     std::uint64_t most_bytes = 256 << 20;
 };
@@ -49,9 +50,8 @@ struct Reading {
 using Choice = std::function<std::vector<Cut>(Size photo)>;
 
 struct Functions {
-    // All that was chosen, upright and in sRGB, made while the file is read once.
-    // Fails with "Picture cannot be decoded" before the choice, with "Picture is
-    // too large or invalid" after it.
+    // All that was chosen, upright and in sRGB, made while the file is read once. Fails with "Picture cannot
+    // be decoded" before the choice, with "Picture is too large or invalid" after it.
     std::vector<Picture> (*read)(std::string_view file, const Choice& choice, const Reading& reading);
 
     std::string (*write_jpeg)(const Picture& picture, int quality);
@@ -63,8 +63,7 @@ const Functions& module();
 // Fails with "Cannot open picture".
 std::string read_photo_file(const std::filesystem::path& path);
 
-// One picture of a photo, whatever is wrong with it said as "Picture cannot be
-// decoded".
+// One picture of a photo, whatever is wrong with it said as "Picture cannot be decoded".
 Picture open_picture(const std::filesystem::path& path, const std::function<Cut(Size photo)>& choice,
                      const Reading& reading = {});
 

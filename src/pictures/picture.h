@@ -20,8 +20,7 @@ struct Colour {
     friend bool operator==(const Colour&, const Colour&) = default;
 };
 
-// Rows from the top. A pixel is one byte of grey, or red, green and blue, or
-// these and its opacity.
+// Rows from the top. A pixel is one byte of grey, or red, green and blue, or these and its opacity.
 struct Picture {
     explicit Picture(Size size, int channels = 3)
         : size(size),

@@ -67,6 +67,18 @@ TEST(Picture, BecomesAnUprightJpegThatFits) {
     }
 }
 
+TEST(Picture, BecomesSmallerOnesWithOneLook) {
+    const fs::path large = fs::path{TEST_FILES} / "large.png";
+    EXPECT_EQ(picture_size(large), (Size{4000, 3000}));
+    EXPECT_EQ(picture_size(fs::path{TEST_FILES} / "sideways.jpg"), (Size{20, 40}));
+    EXPECT_FALSE(picture_size(fs::path{TEST_FILES} / "picture.bmp"));
+    const auto jpegs = convert_to_jpegs(large, {2000, 480});
+    ASSERT_TRUE(jpegs);
+    EXPECT_EQ(decode(jpegs->at(0)).width, 2000);
+    EXPECT_EQ(decode(jpegs->at(1)).width, 480);
+    EXPECT_EQ(decode(jpegs->at(1)).height, 360);
+}
+
 TEST(Picture, IsRefusedWhenItCannotBeRead) {
     const TestFolder folder;
     const auto refused = [&](const std::string& content) {

@@ -67,6 +67,14 @@ TEST(PhotoForPosts, SaysWhatIsWrongWithIt) {
               "Cannot create picture output");
 }
 
+TEST(PhotoForPosts, IsWhiteWhereTheFileIsClear) {
+    const TestFolder folder;
+    crop_picture(files / "logo.png", folder.path / "post.jpg", {80, 40});
+    const Picture post = look_at(folder.path / "post.jpg");
+    expect_colour(post, 5, 5, white);
+    expect_colour(post, 40, 20, {0, 0, 255});
+}
+
 // 200, 100, 100 in the wide colours of a phone is a stronger red elsewhere.
 TEST(PhotoForPosts, KeepsTheColoursThatThePhoneSaw) {
     for (const char* file : {"wide_colours.jpg", "wide_colours.png", "wide_colours.webp"}) {

@@ -27,7 +27,7 @@ class GifSource : public DecodedSource {
         held_whole = true;
     }
 
-    void start(int, double) override {
+    void start(const Wish&) override {
         pixels.resize(row_bytes() * std::size_t(size.height));
         find_frame(gif_.get());
         read_frame(gif_.get());

@@ -29,7 +29,7 @@ class JpegSource : public Source {
     }
     ~JpegSource() override { jpeg_destroy_decompress(&jpeg_); }
 
-    void start(int wanted_channels, double scale) override {
+    void start(const Wish& wish) override {
         progress_.progress_monitor = [](j_common_ptr common) {
             const auto* const jpeg = reinterpret_cast<j_decompress_ptr>(common);
             if (jpeg->input_scan_number > most_scans) throw Failure{"Too many scans"};
@@ -37,9 +37,9 @@ class JpegSource : public Source {
         jpeg_.progress = &progress_;
         const bool for_print = jpeg_.jpeg_color_space == JCS_CMYK || jpeg_.jpeg_color_space == JCS_YCCK;
         const bool has_grey = jpeg_.jpeg_color_space == JCS_YCbCr || jpeg_.jpeg_color_space == JCS_GRAYSCALE;
-        if (wanted_channels == 1 && has_grey) channels = 1;
+        if (wish.grey && has_grey) channels = 1;
         jpeg_.out_color_space = for_print ? JCS_CMYK : channels == 1 ? JCS_GRAYSCALE : JCS_RGB;
-        while (jpeg_.scale_denom < 8 && scale * 4 * jpeg_.scale_denom <= 1)
+        while (jpeg_.scale_denom < 8 && wish.scale * 4 * jpeg_.scale_denom <= 1)
             jpeg_.scale_denom *= 2;
         jpeg_start_decompress(&jpeg_);
         size = {static_cast<int>(jpeg_.output_width), static_cast<int>(jpeg_.output_height)};

@@ -25,8 +25,8 @@ class PngSource : public DecodedSource {
     }
     ~PngSource() override { png_destroy_read_struct(&png_, &info_, nullptr); }
 
-    void start(int wanted_channels, double) override {
-        channels = wanted_channels == 4 ? 4 : 3;
+    void start(const Wish& wish) override {
+        channels = wish.opacity ? 4 : 3;
         png_set_expand(png_);
         png_set_scale_16(png_);
         png_set_gray_to_rgb(png_);

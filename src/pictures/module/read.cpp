@@ -56,8 +56,7 @@ void check_size(Size size, const Reading& reading) {
         throw Failure{"Picture is too large or invalid"};
 }
 
-// The cut as it lies in the rows of the source, which may be of a smaller
-// picture.
+// The cut as it lies in the rows of the source, which may be of a smaller picture.
 Scaler scaler_for(Cut cut, const Source& source, const Lie& lie, const Reading& reading) {
     if (lie.turned) std::swap(cut.left, cut.top);
     cut.part = lie.size(cut.part);
@@ -80,34 +79,43 @@ double largest_scale(const std::vector<Cut>& cuts) {
     return scale;
 }
 
-// The row as scalers take it. Colours count as much as they are seen, so that none shine through the edge of
-// what is transparent.
-void convert_row(const Byte* row, const Source& source, std::vector<float>& into, int wanted) {
+// The row as scalers take it. Transparent places are white, unless the opacity is wanted: then colours count
+// as much as they are seen, so that none shine through at the edges.
+void convert_row(const Byte* row, const Source& source, int wanted, std::vector<float>& into) {
     float* value = into.data();
     for (int x = 0; x < source.size.width; ++x, row += source.channels) {
         if (source.channels == 1) {
             *value++ = row[0];
-        } else if (wanted == 1) {
-            *value++ = 0.299F * float(row[0]) + 0.587F * float(row[1]) + 0.114F * float(row[2]);
-        } else {
-            const float opacity = source.channels == 4 ? row[3] : 255;
-            for (int i = 0; i < 3; ++i)
-                *value++ = float(row[i]) * (opacity / 255);
-            *value++ = opacity;
+            continue;
         }
+        const float opacity = source.channels == 4 ? float(row[3]) / 255 : 1;
+        const float below = wanted == 4 ? 0 : 255 * (1 - opacity);
+        const float red = float(row[0]) * opacity + below;
+        const float green = float(row[1]) * opacity + below;
+        const float blue = float(row[2]) * opacity + below;
+        if (wanted == 1) {
+            *value++ = 0.299F * red + 0.587F * green + 0.114F * blue;
+            continue;
+        }
+        *value++ = red;
+        *value++ = green;
+        *value++ = blue;
+        *value++ = 255 * opacity;
     }
 }
 
 std::vector<Picture> make(Source& source, const std::vector<Cut>& cuts, const Reading& reading) {
     const Lie lie{source.orientation};
-    source.start(reading.channels, reading.every_pixel ? 1 : largest_scale(cuts));
+    source.start({.grey = reading.channels == 1,
+                  .opacity = !reading.hidden_colours,
+                  .scale = reading.every_pixel ? 1 : largest_scale(cuts)});
     std::vector<Scaler> scalers;
     for (const Cut& cut : cuts)
         scalers.push_back(scaler_for(cut, source, lie, reading));
 
     std::vector<float> row(std::size_t(source.size.width) * numbers_a_pixel(reading.channels));
     for (int y = 0; y < source.size.height; ++y) {
-        convert_row(source.next_row(), source, row, reading.channels);
+        convert_row(source.next_row(), source, reading.channels, row);
         for (Scaler& scaler : scalers)
             scaler.add_row(row.data());
     }

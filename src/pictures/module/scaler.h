@@ -6,8 +6,7 @@
 
 namespace pictures {
 
-// Which pixels of a row or column one pixel of the result is made of, and how
-// much each counts.
+// Which pixels of a row or column one pixel of the result is made of, and how much each counts.
 struct Share {
     int first = 0;
     std::vector<float> weights;

@@ -10,18 +10,19 @@
 
 namespace pictures {
 
-// A picture as it comes out of its file. Opening reads only what stands before
-// the pixels; that and all else fails when the file is damaged. The file must
-// outlive it.
+// A picture as it comes out of its file. Opening reads only what stands before the pixels; that and all else
+// fails when the file is damaged. The file must outlive it.
 class Source {
   public:
+    struct Wish {
+        bool grey;     // if that is quicker than colours
+        bool opacity;  // if it has any
+        double scale;  // of a smaller picture, if that is quicker; it may be twice as large or more
+    };
     virtual ~Source() = default;
 
-    // Begins with the pixels. Their rows come from the top, of the wanted
-    // channels or in colour without opacity. Where it is quicker they may be of a
-    // smaller picture, at least twice as large as the scale asks for.
-    virtual void start(int wanted_channels, double scale) = 0;
-    virtual const Byte* next_row() = 0;  // valid until the next call
+    virtual void start(const Wish& wish) = 0;  // with the pixels, whose rows come from the top
+    virtual const Byte* next_row() = 0;        // valid until the next call
 
     Size full;                // in the file
     Size size;                // of what the rows make up

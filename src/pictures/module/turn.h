@@ -4,8 +4,8 @@
 
 namespace pictures {
 
-// Some photos are held whole while they are read, and many may be read at once:
-// each waits until there is memory for it.
+// Some photos are held whole while they are read, and many may be read at once: each waits until there is
+// memory for it.
 class Turn {
   public:
     explicit Turn(std::uint64_t bytes);

@@ -24,8 +24,8 @@ class WebpSource : public DecodedSource {
         held_whole = true;
     }
 
-    void start(int wanted_channels, double) override {
-        channels = wanted_channels == 4 ? 4 : 3;
+    void start(const Wish& wish) override {
+        channels = wish.opacity ? 4 : 3;
         pixels.resize(row_bytes() * std::size_t(size.height));
         const auto decode = channels == 4 ? WebPDecodeRGBAInto : WebPDecodeRGBInto;
         if (!decode(first_.bytes, first_.size, pixels.data(), pixels.size(), static_cast<int>(row_bytes())))
