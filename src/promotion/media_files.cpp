@@ -207,19 +207,23 @@ std::vector<Json> store_chat_media_attachment(const store::Profile& profile, con
 // First the record goes and then the file: what a crash leaves between the two is a file that nobody knows,
 // never a copy without its file.
 void remove_media_library_copy(const store::Profile& profile, const std::string& id) {
-    const auto db = profile.workspace.lock();
-    const Record copy = load_copy(*db, id);
-    const fs::path file = check_media_asset_path(profile.folder, *copy);
-    MediaWrite write{*db};
-    if (is_used(*db, id, file)) {
-        throw Failure{
-            "This copy is used by a post or active task; keep it until those references are removed"};
+    Record copy;
+    fs::path file;
+    {
+        const auto db = profile.workspace.lock();
+        copy = load_copy(*db, id);
+        file = check_media_asset_path(profile.folder, *copy);
+        MediaWrite write{*db};
+        if (is_used(*db, id, file)) {
+            throw Failure{
+                "This copy is used by a post or active task; keep it until those references are removed"};
+        }
+        base::or_say("Cannot remove media record", [&] { delete_record(*db, Table::attachments, id); });
+        write.release();
     }
-    base::or_say("Cannot remove media record", [&] { delete_record(*db, Table::attachments, id); });
-    write.release();
     if (::unlink(file.c_str()) == 0) return;
     base::or_say(("Media removal could not roll back. The copy is preserved at " + file.string()).c_str(),
-                 [&] { save_record(*db, Table::attachments, *copy); });
+                 [&] { save_record(*profile.workspace.lock(), Table::attachments, *copy); });
     throw Failure{"Close the media preview before removing this copy"};
 }
 
