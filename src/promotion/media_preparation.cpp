@@ -1,10 +1,12 @@
 #include "promotion/media_preparation.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "base/text.h"
 #include "media/engine.h"
 #include "pictures/collage.h"
 #include "promotion/media_files.h"
@@ -19,6 +21,8 @@ namespace fs = std::filesystem;
 using store::Connection;
 using Source = MediaRequest::Source;
 using Format = MediaRequest::Format;
+
+constexpr std::size_t longest_name = 200;  // bytes; a file's name has room for 255
 
 // A folder that goes with the job.
 struct WorkFolder {
@@ -165,7 +169,7 @@ class Preparation {
                       const Json& told = Json::object()) {
         check_wanted();
         const char* const label = label_of(request_.kind);
-        const fs::path name{base::text(sources.front()->copy, "name", "photo")};
+        const std::string name = fs::path{base::text(sources.front()->copy, "name", "photo")}.stem();
         Json more = {{"mediaJobId", job_["id"]},
                      {"chatMedia", std::ranges::all_of(sources,
                                                        [](const Source* source) {
@@ -173,7 +177,8 @@ class Preparation {
                                                        })},
                      {"format", format.name},
                      {"edit", request_.options},
-                     {"name", name.stem().string() + " · " + label + file.extension().string()},
+                     {"name", fmt::format("{} · {}{}", base::first_bytes(name, longest_name), label,
+                                          file.extension().string())},
                      {"variant", label}};
         more["edit"].update(told);
         for (const Source* const source : sources)
