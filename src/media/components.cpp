@@ -21,6 +21,9 @@ namespace fs = std::filesystem;
 constexpr std::chrono::seconds longest_download{600};
 constexpr int most_redirects = 5;  // release hosts lead to where their files lie
 constexpr std::uint64_t largest_file = 400 << 20;
+constexpr std::uint64_t largest_release = 600 << 20;  // unpacked
+constexpr std::size_t most_members = 1500;
+constexpr const char* use_lock = "use.lock";
 constexpr std::string_view download_prefix = "download-";
 
 bool is_digest(std::string_view text) {
@@ -81,10 +84,14 @@ void download(const Component& component, int archive, const std::stop_token& st
 void unpack(int archive, const Component& component, const fs::path& folder, const std::stop_token& stop) {
     const archives::Functions& zip = archives::module();
     const auto members = base::or_say("Media archive invalid", [&] { return zip.list(archive); });
+    if (members.size() > most_members) throw Failure{"Media archive has too many entries"};
+    std::uint64_t unpacked = 0;
     for (const Component::File& file : component.files) {
         const auto member = std::ranges::find(members, file.path, &archives::Listed::name);
         if (member == members.end()) throw Failure{"Media archive invalid"};
-        if (member->size > largest_file) throw Failure{"Media archive exceeds its extraction limit"};
+        unpacked += std::min(member->size, largest_release + 1);
+        if (member->size > largest_file || unpacked > largest_release)
+            throw Failure{"Media archive exceeds its extraction limit"};
         const std::uint64_t size = base::or_say("Cannot unpack media file", [&] {
             const fs::path path = folder / file.path;
             base::make_private_folder(path.parent_path());
@@ -106,6 +113,14 @@ fs::path find_installed(const fs::path& profile, const Component& component) {
     return verify(folder, component);
 }
 
+platform::FileLock hold_installed(const fs::path& profile, const Component& component) {
+    const fs::path lock = (profile / component.folder).parent_path() / use_lock;
+    auto held = base::or_say("Media engine unavailable",
+                             [&] { return platform::FileLock::try_take(lock, platform::FileLock::shared); });
+    if (!held) throw Failure{"Media engine needs repair"};
+    return std::move(*held);
+}
+
 fs::path install(const fs::path& profile, const Component& component, const std::stop_token& stop) {
     if (!is_pinned(component)) throw Failure{"Media download unavailable"};
     const fs::path folder = profile / component.folder;
@@ -119,6 +134,9 @@ fs::path install(const fs::path& profile, const Component& component, const std:
     } catch (const Failure&) {
         // Missing or damaged: it is fetched anew.
     }
+    const auto unused = base::or_say("Cannot prepare media engine",
+                                     [&] { return platform::FileLock::try_take(room / use_lock); });
+    if (!unused) throw Failure{"Finish running media jobs before repairing the video engine"};
     remove_leftovers(room);
 
     struct Staging {

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/file_lock.h"
+
 namespace media {
 
 // A program of others that is fetched when it is first needed. It runs only as the very release that was
@@ -28,7 +30,11 @@ struct Component {
 // The program of an installed component. Fails when one of its files is missing or was changed.
 std::filesystem::path find_installed(const std::filesystem::path& profile, const Component& component);
 
-// The same, after fetching what is missing or damaged. Whoever else wants it meanwhile waits for the outcome.
+// Whoever runs it holds this meanwhile, so that nothing takes its place.
+platform::FileLock hold_installed(const std::filesystem::path& profile, const Component& component);
+
+// The program, after fetching what is missing or damaged. Whoever else wants it meanwhile waits for the
+// outcome.
 std::filesystem::path install(const std::filesystem::path& profile, const Component& component,
                               const std::stop_token& stop = {});
 

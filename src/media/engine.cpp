@@ -12,11 +12,14 @@ const Component* engine_release() {
     return nullptr;
 }
 
-fs::path find_engine(const fs::path& profile, const Component* release) {
-    if (release) return find_installed(profile, *release);
+Engine find_engine(const fs::path& profile, const Component* release) {
+    if (release) {
+        fs::path program = find_installed(profile, *release);
+        return {std::move(program), hold_installed(profile, *release)};
+    }
     const auto found = platform::find_program("ffmpeg");
     if (!found) throw Failure{"Media download unavailable"};
-    return *found;
+    return {*found, std::nullopt};
 }
 
 Json engine_status(const fs::path& profile, const Component* release) {

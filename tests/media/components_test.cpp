@@ -65,7 +65,7 @@ class Components : public testing::Test {
 
 const auto installed =
     ElementsAre("a/profile/engines/engine-1/bin/engine", "a/profile/engines/engine-1/lib/part.so",
-                "a/profile/engines/install.lock");
+                "a/profile/engines/install.lock", "a/profile/engines/use.lock");
 
 TEST_F(Components, are_fetched_once_for_all_who_want_them) {
     standins::Service service;
@@ -119,6 +119,21 @@ TEST_F(Components, that_were_changed_are_not_used_but_fetched_anew) {
     EXPECT_TRUE(fs::exists(elsewhere / "kept"));
 }
 
+TEST_F(Components, are_not_replaced_while_they_run) {
+    standins::Service service;
+    service.on("/release.zip", {net::answer("application/zip", archive)});
+    component.address = service.address() + "/release.zip";
+    const fs::path engine = media::install(profile, component);
+    {
+        const auto first = media::hold_installed(profile, component);
+        const auto second = media::hold_installed(profile, component);
+        base::write_file(engine, "something else");
+        EXPECT_EQ(refusal(), "Finish running media jobs before repairing the video engine");
+    }
+    EXPECT_EQ(refusal(), "none");
+    EXPECT_EQ(media::find_installed(profile, component), engine);
+}
+
 TEST_F(Components, that_are_not_the_chosen_release_leave_nothing_behind) {
     const std::string digest = component.sha256;
     const struct {
@@ -141,7 +156,7 @@ TEST_F(Components, that_are_not_the_chosen_release_leave_nothing_behind) {
         const media::Component chosen = component;
         change();
         EXPECT_EQ(refusal(), sentence);
-        EXPECT_THAT(files(), ElementsAre("a/profile/engines/install.lock"));
+        EXPECT_THAT(files(), ElementsAre("a/profile/engines/install.lock", "a/profile/engines/use.lock"));
         component = chosen;
     }
 }
@@ -171,7 +186,7 @@ TEST_F(Components, say_why_they_could_not_be_fetched) {
          }) {
         component.address = address;
         EXPECT_EQ(refusal(), sentence);
-        EXPECT_THAT(files(), ElementsAre("a/profile/engines/install.lock"));
+        EXPECT_THAT(files(), ElementsAre("a/profile/engines/install.lock", "a/profile/engines/use.lock"));
     }
 }
 

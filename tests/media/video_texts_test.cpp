@@ -119,7 +119,7 @@ TEST(Colours, are_brought_to_those_of_every_video) {
     const std::pair<const char*, const char*> cases[] = {
         {"yuv420p10le(tv, bt2020nc/bt2020/arib-std-b67, progressive), 480x270", "zscale"},
         {"yuv420p(tv, bt709, progressive), 1920x1080", "null"},
-        {"(avc1 / 0x31637661), yuv420p(progressive), 1920x1080 [SAR", "in_color_matrix=bt709"},
+        {"(avc1 / 0x31637661), yuv420p(progressive), 1920x1080 [SAR", "null"},
         {"(avc1 / 0x31637661), yuv420p(progressive), 480x270 [SAR", "scale=out_color_matrix"},
         {"yuvj420p(pc, bt470bg/bt470bg/smpte170m), 1920x1080", "scale=out_color_matrix"},
     };

@@ -51,11 +51,9 @@ std::string build_overlay_enable_expression(const TimeSpan& span) {
 std::string build_colour_filter(std::string_view stream) {
     const auto names = [&](std::string_view word) { return stream.find(word) != stream.npos; };
     if (names("arib-std-b67") || names("smpte2084")) return "zscale=p=bt709:t=bt709:m=bt709:r=tv:npl=203";
-    if (names("(tv, bt709, ")) return "null";
     // Where nothing is said, large videos have the newer colours, as everybody assumes.
-    const bool is_told = names("bt709") || names("bt470bg") || names("smpte170m") || names("bt2020");
-    if (!is_told && is_large(stream))
-        return "scale=in_color_matrix=bt709:out_color_matrix=bt709:out_range=tv";
+    const bool is_told = names("bt470bg") || names("smpte170m") || names("bt2020") || names("smpte240m");
+    if (!is_told && !names("(pc") && (names("bt709") || is_large(stream))) return "null";
     return photo_colours;
 }
 

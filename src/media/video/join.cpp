@@ -48,9 +48,13 @@ std::string build_picture(std::size_t i, const JoinSegment& segment, pictures::S
 }
 
 std::string build_sound(std::size_t i, const JoinSegment& segment) {
-    const std::string source = segment.has_audio
-                                   ? fmt::format("[{}:a]aresample=48000:async=1:first_pts=0,apad", i)
-                                   : "anullsrc=r=48000:cl=stereo";
+    // A sound that breaks off clicks.
+    constexpr double fade = 0.03;
+    const std::string source =
+        segment.has_audio
+            ? fmt::format("[{}:a]aresample=48000:async=1:first_pts=0,apad,afade=d={},afade=t=out:st={}:d={}",
+                          i, write_seconds(fade), write_seconds(segment.duration - fade), write_seconds(fade))
+            : "anullsrc=r=48000:cl=stereo";
     return fmt::format(
         "{1},aformat=sample_fmts=fltp:channel_layouts=stereo,atrim=duration={2},"
         "asetpts=PTS-STARTPTS[a{0}];",

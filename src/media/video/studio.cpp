@@ -11,7 +11,6 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
-#include "media/engine.h"
 #include "media/video/filters.h"
 #include "programs/find.h"
 #include "programs/run.h"
@@ -128,7 +127,7 @@ Studio::Studio(const MediaWork& work)
       engine_(find_engine(work.profile)),
       folder_(work.folder),
       prepared_(programs::prepare(work.profile, folder_.path, {})) {
-    prepared_.policy.programs["media"] = {engine_, {}};
+    prepared_.policy.programs["media"] = {engine_.program, {}};
     programs::check_places(prepared_.policy);
 }
 
@@ -157,7 +156,7 @@ VideoProbe Studio::probe_video(const std::string& file) {
 }
 
 platform::Outcome Studio::start(const Arguments& arguments, Report report) {
-    const Arguments command = joined({{engine_, "-hide_banner", "-nostdin", "-nostats", "-v"},
+    const Arguments command = joined({{engine_.program, "-hide_banner", "-nostdin", "-nostats", "-v"},
                                       {report == info ? "info" : "error", "-n", "-max_alloc", "268435456"},
                                       {"-threads", "2", "-filter_threads", "2"},
                                       arguments});
@@ -182,7 +181,7 @@ Arguments Studio::video_encoder() {
     static std::mutex mutex;
     static std::map<fs::path, bool> known;
     const std::lock_guard held{mutex};
-    const auto [engine, is_new] = known.try_emplace(engine_);
+    const auto [engine, is_new] = known.try_emplace(engine_.program);
     if (is_new) {
         try {
             const std::string about = start({"-h", "encoder=libopenh264"}, errors).output;

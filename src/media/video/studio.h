@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "media/engine.h"
 #include "media/video/pipeline.h"
 #include "platform/child.h"
 #include "programs/isolation.h"
@@ -62,7 +63,7 @@ class Studio {
     Arguments video_encoder();
 
     const MediaWork& work_;
-    const std::filesystem::path engine_;
+    const Engine engine_;
     const Folder folder_;
     programs::Prepared prepared_;
 };
