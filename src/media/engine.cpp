@@ -12,14 +12,17 @@ const Component* engine_release() {
     return nullptr;
 }
 
-Engine find_engine(const fs::path& profile, const Component* release) {
-    if (release) {
-        fs::path program = find_installed(profile, *release);
-        return {std::move(program), hold_installed(profile, *release)};
-    }
+fs::path find_engine(const fs::path& profile, const Component* release) {
+    if (release) return find_installed(profile, *release);
     const auto found = platform::find_program("ffmpeg");
     if (!found) throw Failure{"Media download unavailable"};
-    return {*found, std::nullopt};
+    return *found;
+}
+
+Engine hold_engine(const fs::path& profile, const Component* release) {
+    Engine engine{find_engine(profile, release), std::nullopt};
+    if (release) engine.held = hold_installed(profile, *release);
+    return engine;
 }
 
 Json engine_status(const fs::path& profile, const Component* release) {

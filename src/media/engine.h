@@ -13,14 +13,16 @@ namespace media {
 // search path.
 const Component* engine_release();
 
-// Its program, in whose place nothing comes while this lives.
+// Its program; fails with the sentence that says what to do.
+std::filesystem::path find_engine(const std::filesystem::path& profile,
+                                  const Component* release = engine_release());
+
+// The same for work in several runs: nothing takes its place while this lives.
 struct Engine {
     std::filesystem::path program;
     std::optional<platform::FileLock> held;
 };
-
-// Fails with the sentence that says what to do.
-Engine find_engine(const std::filesystem::path& profile, const Component* release = engine_release());
+Engine hold_engine(const std::filesystem::path& profile, const Component* release = engine_release());
 
 // {installed, sandboxAvailable}, and of what is fetched {downloadBytes, license, source, version}. Looks only
 // whether it is there, not whether it is whole.

@@ -34,7 +34,7 @@ TEST(Engine, is_the_one_that_the_computer_has) {
     EXPECT_TRUE(base::flag(status, "installed"));
     EXPECT_TRUE(base::flag(status, "sandboxAvailable"));
     EXPECT_EQ(status["downloadBytes"], 0);
-    EXPECT_EQ(media::find_engine(top.path).program, programs / "ffmpeg");
+    EXPECT_EQ(media::find_engine(top.path), programs / "ffmpeg");
     ::setenv("PATH", search_path.c_str(), 1);
 }
 

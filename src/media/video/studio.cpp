@@ -124,7 +124,7 @@ Studio::Folder::~Folder() {
 
 Studio::Studio(const MediaWork& work)
     : work_(work),
-      engine_(find_engine(work.profile)),
+      engine_(hold_engine(work.profile)),
       folder_(work.folder),
       prepared_(programs::prepare(work.profile, folder_.path, {})) {
     prepared_.policy.programs["media"] = {engine_.program, {}};
