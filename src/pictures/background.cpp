@@ -133,10 +133,8 @@ double clean_picture_background(const std::filesystem::path& source, const std::
     const double share = double(std::ranges::count(wall, true)) / double(wall.size());
     if (share < 0.08 || share > 0.92)
         throw Failure{
-            "The background is not plain enough to clean automatically "
-            "(it is busy, or the subject "
-            "touches every edge). Use a plain backdrop when "
-            "photographing, or keep the original."};
+            "The background is not plain enough to clean automatically (it is busy, or the subject touches "
+            "every edge). Use a plain backdrop when photographing, or keep the original."};
     paint(picture, wall, background);
     stretch_contrast(picture, wall);
     base::or_say("Cannot save the cleaned picture",

@@ -31,9 +31,7 @@ Options read_options(const Json& options, std::size_t photos) {
     if (gap >= 0) result.gap = static_cast<int>(std::min(gap, widest_gap));
     result.background = parse_hex_colour(base::text(options, "background", "#ffffff"));
     if (result.layout == "before-after" && photos != 2)
-        throw Failure{
-            "before-after needs exactly 2 photos: the first is 'before', "
-            "the second 'after'"};
+        throw Failure{"before-after needs exactly 2 photos: the first is 'before', the second 'after'"};
     return result;
 }
 

@@ -51,7 +51,7 @@ using Choice = std::function<std::vector<Cut>(Size photo)>;
 
 struct Functions {
     // All that was chosen, upright and in sRGB, made while the file is read once. Fails with "Picture cannot
-    // be decoded" before the choice, with "Picture is too large or invalid" after it.
+    // be decoded", "Picture is too large or invalid" or "Picture is empty".
     std::vector<Picture> (*read)(std::string_view file, const Choice& choice, const Reading& reading);
 
     std::string (*write_jpeg)(const Picture& picture, int quality);

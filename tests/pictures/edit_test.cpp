@@ -123,8 +123,9 @@ TEST(Logo, IsStampedWhereItIsWanted) {
         for (std::size_t i = 0; i < stamped.pixels.size(); i += 3)
             ASSERT_LE(stamped.pixels[i + 1], 150) << position;
     }
-    EXPECT_EQ(failure_of([&] { add_logo(picture, folder.path / "gone.png", "center", 20); }),
-              "Cannot read the logo");
+    // A thread of a picture would become hundreds of metres long.
+    for (const fs::path& logo : {folder.path / "gone.png", files / "strip.png"})
+        EXPECT_EQ(failure_of([&] { add_logo(picture, logo, "center", 20); }), "Cannot read the logo");
 }
 
 TEST(Backdrop, RunsFromOneColourToTheOther) {

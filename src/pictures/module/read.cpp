@@ -19,12 +19,12 @@ std::unique_ptr<Source> open_source(std::string_view file) {
     throw Failure{"Unknown kind of picture"};
 }
 
-// How a picture lies in its file: on its side, and from which edges it is read.
-struct Lie {
-    explicit Lie(int orientation)
-        : turned(orientation >= 5),
-          from_right(orientation == 2 || orientation == 3 || orientation == 7 || orientation == 8),
-          from_bottom(orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7) {}
+// How a picture stands in its file: on its side, and from which edges it is read.
+struct Orientation {
+    explicit Orientation(int exif)
+        : turned(exif >= 5),
+          from_right(exif == 2 || exif == 3 || exif == 7 || exif == 8),
+          from_bottom(exif == 3 || exif == 4 || exif == 6 || exif == 7) {}
 
     Size size(Size other) const { return turned ? Size{other.height, other.width} : other; }
 
@@ -33,40 +33,45 @@ struct Lie {
     bool from_bottom;
 };
 
-Picture upright(Picture picture, const Lie& lie) {
-    if (!lie.turned && !lie.from_right && !lie.from_bottom) return picture;
-    Picture result{lie.size(picture.size), picture.channels};
+Picture upright(Picture picture, const Orientation& orientation) {
+    if (!orientation.turned && !orientation.from_right && !orientation.from_bottom) return picture;
+    Picture result{orientation.size(picture.size), picture.channels};
     Byte* into = result.pixels.data();
     for (int y = 0; y < result.size.height; ++y) {
         for (int x = 0; x < result.size.width; ++x) {
-            int from_x = lie.turned ? y : x;
-            int from_y = lie.turned ? x : y;
-            if (lie.from_right) from_x = picture.size.width - 1 - from_x;
-            if (lie.from_bottom) from_y = picture.size.height - 1 - from_y;
+            int from_x = orientation.turned ? y : x;
+            int from_y = orientation.turned ? x : y;
+            if (orientation.from_right) from_x = picture.size.width - 1 - from_x;
+            if (orientation.from_bottom) from_y = picture.size.height - 1 - from_y;
             into = std::copy_n(picture.at(from_x, from_y), picture.channels, into);
         }
     }
     return result;
 }
 
-void check_size(Size size, const Reading& reading) {
-    if (size.width <= 0 || size.height <= 0) throw Failure{"Picture is empty"};
-    const std::uint64_t bytes = std::uint64_t(size.width) * std::uint64_t(size.height) * 3;
-    if (std::max(size.width, size.height) > reading.longest_side || bytes > reading.most_bytes)
+void check_memory(Size size, const Reading& reading) {
+    if (std::uint64_t(size.width) * std::uint64_t(size.height) * 3 > reading.most_bytes)
         throw Failure{"Picture is too large or invalid"};
 }
 
+void check_size(Size photo, const Reading& reading) {
+    if (photo.width <= 0 || photo.height <= 0) throw Failure{"Picture is empty"};
+    if (std::max(photo.width, photo.height) > reading.longest_side)
+        throw Failure{"Picture is too large or invalid"};
+    check_memory(photo, reading);
+}
+
 // The cut as it lies in the rows of the source, which may be of a smaller picture.
-Scaler scaler_for(Cut cut, const Source& source, const Lie& lie, const Reading& reading) {
-    if (lie.turned) std::swap(cut.left, cut.top);
-    cut.part = lie.size(cut.part);
-    if (lie.from_right) cut.left = source.full.width - cut.left - cut.part.width;
-    if (lie.from_bottom) cut.top = source.full.height - cut.top - cut.part.height;
+Scaler scaler_for(Cut cut, const Source& source, const Orientation& orientation, const Reading& reading) {
+    if (orientation.turned) std::swap(cut.left, cut.top);
+    cut.part = orientation.size(cut.part);
+    if (orientation.from_right) cut.left = source.full.width - cut.left - cut.part.width;
+    if (orientation.from_bottom) cut.top = source.full.height - cut.top - cut.part.height;
     const double across = double(source.size.width) / source.full.width;
     const double down = double(source.size.height) / source.full.height;
     return {{cut.left * across, cut.part.width * across},
             {cut.top * down, cut.part.height * down},
-            lie.size(cut.size),
+            orientation.size(cut.size),
             reading.channels,
             reading.filter};
 }
@@ -105,13 +110,13 @@ void convert_row(const Byte* row, const Source& source, int wanted, std::vector<
 }
 
 std::vector<Picture> make(Source& source, const std::vector<Cut>& cuts, const Reading& reading) {
-    const Lie lie{source.orientation};
+    const Orientation orientation{source.orientation};
     source.start({.grey = reading.channels == 1,
                   .opacity = !reading.hidden_colours,
                   .scale = reading.every_pixel ? 1 : largest_scale(cuts)});
     std::vector<Scaler> scalers;
     for (const Cut& cut : cuts)
-        scalers.push_back(scaler_for(cut, source, lie, reading));
+        scalers.push_back(scaler_for(cut, source, orientation, reading));
 
     std::vector<float> row(std::size_t(source.size.width) * numbers_a_pixel(reading.channels));
     for (int y = 0; y < source.size.height; ++y) {
@@ -123,7 +128,7 @@ std::vector<Picture> make(Source& source, const std::vector<Cut>& cuts, const Re
     std::vector<Picture> pictures;
     for (Scaler& scaler : scalers) {
         turn_into_srgb(scaler.result, source.profile);
-        pictures.push_back(upright(std::move(scaler.result), lie));
+        pictures.push_back(upright(std::move(scaler.result), orientation));
     }
     return pictures;
 }
@@ -133,10 +138,12 @@ std::vector<Picture> make(Source& source, const std::vector<Cut>& cuts, const Re
 std::vector<Picture> read(std::string_view file, const Choice& choice, const Reading& reading) {
     const auto source = base::or_say("Picture cannot be decoded", [&] { return open_source(file); });
     check_size(source->full, reading);
-    const std::vector<Cut> cuts = choice(Lie{source->orientation}.size(source->full));
+    const std::vector<Cut> cuts = choice(Orientation{source->orientation}.size(source->full));
     if (cuts.empty()) return {};
+    for (const Cut& cut : cuts)
+        check_memory(cut.size, reading);
     return base::or_say("Picture is too large or invalid", [&] {
-        constexpr std::uint64_t bytes_a_pixel = 4;
+        constexpr std::uint64_t bytes_a_pixel = 6;  // at most, in JPEGs that come in several scans
         const std::uint64_t pixels = std::uint64_t(source->full.width) * std::uint64_t(source->full.height);
         const Turn turn{file.size() + (source->held_whole ? pixels * bytes_a_pixel : 0)};
         return make(*source, cuts, reading);

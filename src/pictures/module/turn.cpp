@@ -8,7 +8,7 @@ namespace pictures {
 
 namespace {
 
-constexpr std::uint64_t most_bytes = 1 << 30;
+constexpr std::uint64_t most_bytes = 768 << 20;
 constexpr std::uint64_t most_at_once = 8;
 
 std::mutex mutex;
