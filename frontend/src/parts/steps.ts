@@ -6,6 +6,7 @@ import {
   FilePen,
   Globe,
   History,
+  Image,
   ListTodo,
   type LucideIcon,
   MessageSquareText,
@@ -59,6 +60,7 @@ const known: [RegExp, LucideIcon, () => string][] = [
   [/^ToolSearch$/, Wrench, () => t("Looks for the right tool", "Hledá vhodný nástroj")],
   [/^(mcp__)?tavrel_history\b/, History, () => t("Looks into earlier chats", "Nahlíží do dřívějších chatů")],
   [/^(mcp__)?tavrel_files\b/, Paperclip, () => t("Reads the attached files", "Čte přiložené soubory")],
+  [/^(mcp__)?tavrel_media\b/, Image, () => t("Works with photos and videos", "Pracuje s fotkami a videi")],
   [/^(mcp__)?tavrel_(folder|projects)\b/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
 ];
 
