@@ -28,6 +28,10 @@ void start_background_work(Services& services) {
         providers::acp::tell_efforts_apart(*services.workspace);
         accounts::keep_accounts_up(*services.workspace, services.accounts, stop);
     });
+    background.once([&feedback = services.feedback](const std::stop_token& stop) {
+        for (auto pause = 1min; base::wait(pause, stop); pause = 15min)
+            feedback.send_waiting(stop);
+    });
     background.every(10min, providers::job_sweep(folder));
     background.once(providers::put_away_left(folder));
     background.once(providers::acp::forget_left_talks(folder));

@@ -14,6 +14,7 @@
 #include "platform/opener.h"
 #include "platform/person.h"
 #include "platform/restart.h"
+#include "support/installation.h"
 
 namespace app {
 
@@ -93,7 +94,7 @@ bool show_window(Setup setup, bool automation) {
     second_starts.reset();  // whoever starts now gets a window of its own as soon as this run has ended
     // What is still at work then, ends with the process: the workspace takes no harm from that.
     const bool is_idle = bridge.wait(patience_at_the_end);
-    if (desktop.is_restarting() && !is_idle) platform::start_anew();
+    if (desktop.is_restarting() && !is_idle) platform::start_anew(support::program_to_start());
     if (!is_idle) ::_exit(0);
     return desktop.is_restarting();
 }
@@ -114,8 +115,9 @@ int run_desktop(bool automation) {
     }
     if (!setup) return 0;
     platform::await_left_children();
+    if (const auto earlier = support::version_that_starts()) platform::start_anew(*earlier);
     try {
-        if (show_window(std::move(*setup), automation)) platform::start_anew();
+        if (show_window(std::move(*setup), automation)) platform::start_anew(support::program_to_start());
     } catch (const std::exception& failure) {
         stop("Could not start Tavrel", failure);
     }

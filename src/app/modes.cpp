@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <tavrel_version.h>
 
+#include "app/window/window.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "mail/server.h"
@@ -56,6 +58,12 @@ constexpr auto modes = std::to_array<Mode>({
      [](const Arguments& own) { media_tools::serve(own[0], base::valid_utf8(own[1])); }},
     {"--reviewed-skill-reader", 1, "Missing skill workspace",
      [](const Arguments& own) { skills::serve_references(own[0]); }},
+    // An update tries its new version before it takes the place of the old one.
+    {"--trial-start", 0, "",
+     [](const Arguments&) {
+         window::try_libraries();
+         std::puts(platform::version);
+     }},
     {"--marketing-playbook-mcp", 0, "", without_tools<tools::marketing_playbook_server>},
 });
 

@@ -7,6 +7,7 @@
 #include "automation/runner.h"
 #include "base/background.h"
 #include "import/jobs.h"
+#include "net/hosts.h"
 #include "promotion/media_host.h"
 #include "providers/sign_in.h"
 #include "runs/queue.h"
@@ -15,6 +16,9 @@
 #include "store/health/backup_preview.h"
 #include "store/profile.h"
 #include "store/workspace.h"
+#include "support/feedback.h"
+#include "support/report.h"
+#include "support/updates.h"
 
 namespace app {
 
@@ -40,6 +44,9 @@ struct Services {
     health::AutomaticBackups backups{*workspace};
     health::Previews previews;
     Lock lock;
+    support::Preview report;
+    support::Feedback feedback{profile.folder, net::maker()};
+    support::Updates updates = support::updates_of_this_program();
     base::Background background;  // last: it works with what stands above
 };
 

@@ -2,8 +2,12 @@
 
 namespace net {
 
-// Alone in its file, so that a test program's version takes its place when it is linked.
+// Alone in their file, so that a test program's versions take their place when it is linked.
 std::optional<std::string> redirected(std::string_view) {
+    return std::nullopt;
+}
+
+std::optional<std::string> maker() {
     return std::nullopt;
 }
 

@@ -15,4 +15,8 @@ const char* outside(std::string_view name);
 // astray.
 std::optional<std::string> redirected(std::string_view origin);
 
+// The maker's own service, for feedback and new versions: "https://example.com". There is none yet, and then
+// nothing is contacted.
+std::optional<std::string> maker();
+
 }  // namespace net

@@ -7,12 +7,9 @@
 #include <unistd.h>
 #include <vector>
 
-#include "platform/folders.h"
-
 namespace platform {
 
-void start_anew() {
-    const std::string program = own_program();
+void start_anew(const std::filesystem::path& program) {
     const char* const arguments[] = {program.c_str(), nullptr};
     ::execv(program.c_str(), const_cast<char* const*>(arguments));
     ::_exit(1);

@@ -53,4 +53,10 @@ std::optional<std::string> redirected(std::string_view origin) {
     return "http://127.0.0.1:9";  // where nobody listens
 }
 
+std::optional<std::string> maker() {
+    const std::lock_guard held{standins::mutex};
+    constexpr const char* origin = "https://maker.example";
+    return standins::table().contains(origin) ? std::optional<std::string>{origin} : std::nullopt;
+}
+
 }  // namespace net

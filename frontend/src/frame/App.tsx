@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { call } from "../bridge/call";
 import type { StartupStatus } from "../bridge/commands";
 import { followRuns } from "../bridge/live";
+import { followUpdates } from "../bridge/updates";
 import { followToolRequests } from "../bridge/waiting";
 import { followWorkspace } from "../bridge/workspace";
 import { useLanguage } from "../texts";
@@ -23,6 +24,7 @@ export function App() {
   useEffect(() => followWindow(), []);
   useEffect(() => followShortcuts(), []);
   useEffect(() => followRuns(), []);
+  useEffect(() => followUpdates(), []);
   useEffect(() => followToolRequests(), []);
   useEffect(() => followMemory(), []);
   useEffect(() => followNotifications(), []);

@@ -16,7 +16,9 @@ import {
 import { isMailbox } from "../bridge/mailboxes";
 import { useProposedSkills } from "../bridge/proposals";
 import { isShown } from "../bridge/runs";
+import { useStore } from "../bridge/store";
 import { useDueTodos } from "../bridge/todos";
+import { update } from "../bridge/updates";
 import { isWaitingWorkflow, useWaitingWork } from "../bridge/waiting";
 import type { Workspace } from "../bridge/workspace";
 import { later } from "../parts/later";
@@ -222,7 +224,13 @@ const map: Page[] = [
     foot: true,
     alone: true,
     parts: {
-      guide: { view: later(() => import("../views/help")) },
+      guide: { name: () => t("Guides", "Návody"), view: later(() => import("../views/help")) },
+      feedback: { name: () => t("Write to us", "Napište nám"), view: later(() => import("../views/help/Feedback")) },
+      updates: {
+        name: () => t("Updates", "Aktualizace"),
+        view: later(() => import("../views/help/Updates")),
+        useCount: () => (useStore(update) ? 1 : 0),
+      },
     },
   },
   {

@@ -140,6 +140,7 @@ Json short_records(Services& services, const std::string& since) {
 
 // The page sends `short`, the cursor of its last answer or an empty text, and gets only what it keeps.
 Json bootstrap(Services& services, const Json& payload) {
+    services.updates.note_page_is_there();
     const std::optional<std::string> since = base::optional_text(payload, "short");
     Json reply = since ? short_records(services, *since) : whole_records(services, payload);
     const std::filesystem::path& profile = services.profile.folder;

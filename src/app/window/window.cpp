@@ -20,6 +20,10 @@ OpenShell* load_module() {
 
 }  // namespace
 
+void try_libraries() {
+    load_module();
+}
+
 struct Window::State : Program, std::enable_shared_from_this<State> {
     Settings settings;
     Host* host = nullptr;

@@ -26,6 +26,9 @@ struct Videos {
     std::string address;  // what their addresses begin with
 };
 
+// Fails when the window's libraries can't be loaded on this system.
+void try_libraries();
+
 // What the program does for its window. All of it is called on the window's thread and must return at once.
 class Host {
   public:

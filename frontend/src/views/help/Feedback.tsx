@@ -1,0 +1,183 @@
+import { Paperclip } from "lucide-react";
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { useDraft } from "../../bridge/drafts";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Button } from "../../parts/Button";
+import { Choices, Toggle } from "../../parts/Choice";
+import { TextArea, TextField } from "../../parts/Field";
+import { FileChip, fileName } from "../../parts/FileChip";
+import { Card, Page, Problem, Section } from "../../parts/Page";
+import { LowText, PlainText } from "../../parts/PlainText";
+import { Working } from "../../parts/Progress";
+import { notify } from "../../parts/Toast";
+import { counted, t } from "../../texts";
+import css from "./help.module.css";
+
+declare module "../../bridge/commands" {
+  interface Results {
+    pending_feedback: number;
+  }
+}
+
+interface Report {
+  text: string;
+  token: string;
+}
+
+/** The report as it will be sent: what the person has not seen never goes out. */
+function ReportText({ onRead }: { onRead: (report: Report) => void }) {
+  const report = useAnswer(async () => {
+    const read = (await call("support_report", { action: "preview" })) as Report;
+    onRead(read);
+    return read;
+  }, []);
+  const save = async () => {
+    const { path } = (await call("support_report", { action: "save", token: report.value!.token })) as {
+      path: string | null;
+    };
+    if (path) notify(t("Saved as {0}", "Uloženo jako {0}", fileName(path)));
+  };
+  if (report.problem !== undefined) return <Problem problem={report.problem} onRetry={report.reload} />;
+  if (!report.value) return <Working small label={t("Writing the report…", "Zpráva se sestavuje…")} />;
+  return (
+    <div className={css.report}>
+      <LowText>
+        <PlainText text={report.value.text} />
+      </LowText>
+      <Button size="small" onPress={save}>
+        {t("Save it as a file", "Uložit jako soubor")}
+      </Button>
+    </div>
+  );
+}
+
+const ratings = ["1", "2", "3", "4", "5"] as const;
+type Rating = (typeof ratings)[number];
+
+export default function Feedback() {
+  const [message, setMessage] = useDraft("feedback");
+  const [files, setFiles] = useState<string[]>([]);
+  const [name, setName] = useState("");
+  const [email, setEmail] = useState("");
+  const [isReview, setIsReview] = useState(false);
+  const [rating, setRating] = useState<Rating>("5");
+  const [publish, setPublish] = useState(false);
+  const [withReport, setWithReport] = useState(false);
+  const [report, setReport] = useState<Report>();
+  const [problem, setProblem] = useState<unknown>();
+  const waiting = useAnswer(() => call("pending_feedback"), []);
+
+  const attach = async () => {
+    const chosen = await call("choose_files", { purpose: "attachment" });
+    setFiles((current) => [...new Set([...current, ...chosen])]);
+  };
+  const send = async () => {
+    setProblem(undefined);
+    const review = isReview ? { kind: "review", rating: Number(rating), publish } : { kind: "feedback" };
+    const input = { message, files, name, email, ...review, withReport, previewToken: report?.token };
+    try {
+      const { status } = (await call("send_feedback", { input })) as { status: "sent" | "queued" };
+      notify(
+        status === "sent"
+          ? t("Sent. Thank you!", "Odesláno. Děkujeme!")
+          : t("Kept here. It goes out by itself later.", "Uloženo. Odejde samo později."),
+      );
+      setMessage("");
+      setFiles([]);
+      setWithReport(false);
+      waiting.reload();
+    } catch (refusal) {
+      setProblem(refusal);
+    }
+  };
+
+  return (
+    <Page
+      title={t("Write to us", "Napište nám")}
+      lead={t("What works, what doesn't, and what you miss.", "Co funguje, co ne a co vám chybí.")}
+    >
+      <Section title={t("Your message", "Vaše zpráva")}>
+        <TextArea
+          quiet
+          label={t("Your message", "Vaše zpráva")}
+          value={message}
+          onChange={setMessage}
+          rows={6}
+          maxLength={10_000}
+        />
+        <div className={css.files}>
+          {files.map((path) => (
+            <FileChip key={path} path={path} onRemove={() => setFiles(files.filter((other) => other !== path))} />
+          ))}
+          <Button size="small" icon={Paperclip} onPress={attach}>
+            {t("Add a file", "Přidat soubor")}
+          </Button>
+        </div>
+        <Card>
+          <Toggle
+            label={t("Add a report on this workspace", "Přidat zprávu o tomto pracovním prostoru")}
+            hint={t(
+              "Versions, counts and what went wrong. Nothing that you wrote or an agent answered.",
+              "Verze, počty a co se nepovedlo. Nic, co jste napsali nebo co odpověděl agent.",
+            )}
+            checked={withReport}
+            onChange={setWithReport}
+          />
+          {withReport && <ReportText onRead={setReport} />}
+          <Toggle
+            label={t("It is a review", "Je to hodnocení")}
+            hint={t("You say how many stars Tavrel deserves.", "Řeknete, kolik hvězd si Tavrel zaslouží.")}
+            checked={isReview}
+            onChange={setIsReview}
+          />
+          {isReview && (
+            <div className={css.review}>
+              <Choices
+                label={t("Stars", "Hvězdy")}
+                value={rating}
+                options={ratings.map((value) => ({ value, label: `${value} ★` }))}
+                onChange={setRating}
+              />
+              <Toggle label={t("It may be published", "Smí se zveřejnit")} checked={publish} onChange={setPublish} />
+            </div>
+          )}
+        </Card>
+      </Section>
+      <Section
+        title={t("If you want an answer", "Když chcete odpověď")}
+        lead={t("Otherwise leave this empty.", "Jinak nechte prázdné.")}
+      >
+        <div className={css.person}>
+          <TextField label={t("Your name", "Vaše jméno")} value={name} onChange={setName} maxLength={80} />
+          <TextField
+            label={t("Your e-mail address", "Váš e-mail")}
+            type="email"
+            value={email}
+            onChange={setEmail}
+            maxLength={200}
+          />
+        </div>
+      </Section>
+      {problem !== undefined && <Problem problem={problem} />}
+      <div className={css.send}>
+        <Button tone="main" disabled={!message.trim() || (withReport && !report)} onPress={send}>
+          {t("Send", "Odeslat")}
+        </Button>
+        {!!waiting.value && (
+          <p>
+            {counted(
+              waiting.value,
+              ["{0} message waits until it can go out.", "{0} messages wait until they can go out."],
+              [
+                "{0} zpráva čeká, až bude moci odejít.",
+                "{0} zprávy čekají, až budou moci odejít.",
+                "{0} zpráv čeká, až bude moci odejít.",
+              ],
+            )}
+          </p>
+        )}
+      </div>
+    </Page>
+  );
+}

@@ -1,0 +1,56 @@
+import { useState } from "react";
+import { call } from "../../bridge/call";
+import { useStore } from "../../bridge/store";
+import { lookForUpdate, update } from "../../bridge/updates";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Button } from "../../parts/Button";
+import { Markdown } from "../../parts/Markdown";
+import { Card, Entry, Page, Problem } from "../../parts/Page";
+import { t, useLanguage } from "../../texts";
+import css from "./help.module.css";
+
+export default function Updates() {
+  const language = useLanguage();
+  const version = useAnswer(() => call("app_version"), []);
+  const found = useStore(update);
+  const [problem, setProblem] = useState<unknown>();
+  const trying = (work: () => Promise<void>) => async () => {
+    setProblem(undefined);
+    await work().catch(setProblem);
+  };
+  const look = trying(lookForUpdate);
+  const install = trying(async () => void (await call("update_install")));
+  const notes = found?.notesByLanguage?.[language] ?? found?.notes;
+  return (
+    <Page
+      title={t("Updates", "Aktualizace")}
+      lead={t(
+        "Before a new version is installed, Tavrel makes a copy of your workspace.",
+        "Než se nová verze nainstaluje, Tavrel udělá kopii vašeho pracovního prostoru.",
+      )}
+    >
+      <div className={css.update}>
+        <Card>
+          <Entry
+            title={
+              found
+                ? t("Version {0} is here", "Je tu verze {0}", found.version)
+                : t("Version {0}", "Verze {0}", version.value ?? "")
+            }
+            detail={found === null && t("There is no newer one.", "Novější není.")}
+          >
+            {found ? (
+              <Button tone="main" onPress={install}>
+                {t("Install and restart", "Nainstalovat a spustit znovu")}
+              </Button>
+            ) : (
+              <Button onPress={look}>{t("Look for a new one", "Hledat novou")}</Button>
+            )}
+          </Entry>
+        </Card>
+        {typeof notes === "string" && notes && <Markdown text={notes} />}
+        {problem !== undefined && <Problem problem={problem} />}
+      </div>
+    </Page>
+  );
+}

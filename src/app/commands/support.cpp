@@ -1,0 +1,91 @@
+// When something goes wrong, and when there is something new.
+#include "app/commands/areas.h"
+#include "app/services.h"
+#include "app/session.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/time.h"
+#include "store/health/copies.h"
+#include "store/records.h"
+#include "store/settings.h"
+
+namespace app {
+
+namespace {
+
+Json preview_report(Services& services, const Json&) {
+    const std::string system = support::system_line();
+    const std::string report = support::write_report(*services.workspace->lock(), services.profile.folder,
+                                                     base::now_seconds(), system);
+    return {{"text", report}, {"token", services.report.keep(report)}};
+}
+
+Json save_report(Services& services, const Json& arguments) {
+    const std::string report = services.report.text(base::optional_text(arguments, "token"));
+    const auto chosen = services.profile.desktop.choose({.kind = platform::FileDialog::save_file,
+                                                         .file_name = "tavrel-podpora.txt",
+                                                         .filter_name = "Text",
+                                                         .extensions = {"txt"}});
+    if (chosen.empty()) return {{"path", nullptr}};
+    if (!chosen.front().is_absolute()) throw Failure{"Invalid file path"};
+    base::or_say("Cannot write the report", [&] { base::write_file(chosen.front(), report); });
+    return {{"path", chosen.front().string()}};
+}
+
+Json send_feedback(Services& services, const Arguments& arguments) {
+    const Json& input = arguments.json("input");
+    const std::string diagnostics = base::flag(input, "withReport")
+                                        ? services.report.text(base::optional_text(input, "previewToken"))
+                                        : std::string{};
+    return services.feedback.send(input, diagnostics);
+}
+
+Json pending_feedback(Session& session, const Arguments&) {
+    return support::waiting_reports(session.folder());
+}
+
+Json update_check(Services& services, const Arguments&) {
+    return services.updates.check();
+}
+
+// Runs begin under the lock of the workspace. With it nothing starts until the answer is given, and nothing
+// is written that the copy lacks.
+void need_idle(const store::ActiveWork& active, store::Connection& db) {
+    constexpr const char* is_busy = "Finish active agents, imports and team runs before updating.";
+    if (!active.keys().empty() ||
+        !store::find_ids(db, store::Table::tasks,
+                         {.statuses = {"queued", "running", "preparing-attachments"}})
+             .empty() ||
+        !store::find_ids(db, store::Table::settings, {.kind = "team-run", .statuses = {"running"}}).empty())
+        throw Failure{is_busy};
+}
+
+Json update_install(Services& services, const Arguments&) {
+    need_idle(services.active, *services.workspace->lock());
+    std::optional<store::Workspace::Guard> db;
+    services.updates.install(services.profile.folder, [&] {
+        db.emplace(*services.workspace);
+        need_idle(services.active, **db);
+        store::keep_local_state(**db);
+        health::make_safety_copy(services.workspace->file());
+    });
+    (*db)->keep_log_on_close(true);
+    services.profile.desktop.restart();
+    return nullptr;
+}
+
+}  // namespace
+
+std::vector<Command> support_commands() {
+    return {
+        {"pending_feedback", {}, pending_feedback, true},
+        {"send_feedback", {{"input", Kind::json}}, send_feedback},
+        {"support_report",
+         {{"action", Kind::text}, {"token", Kind::optional_text}},
+         Actions{"Unknown action", {{"preview", preview_report}, {"save", save_report}}}},
+        {"update_check", {}, update_check},
+        {"update_install", {}, update_install},
+    };
+}
+
+}  // namespace app

@@ -1,0 +1,32 @@
+#include "providers/failures_of_others.h"
+
+#include <algorithm>
+
+namespace providers {
+
+namespace {
+
+constexpr std::string_view beginnings[] = {
+    "unsuccessful result",
+    "CLI said",
+    "The agent answered with an error",
+    "The account hit its usage limit",
+    "start the agent once and sign in, then try again",
+    "The agent program ended before it answered",
+};
+
+}  // namespace
+
+std::size_t find_others_words(std::string_view failure) {
+    std::size_t first = std::string_view::npos;
+    for (const std::string_view beginning : beginnings) {
+        const std::size_t at = failure.find(beginning);
+        if (at == std::string_view::npos) continue;
+        const std::size_t end = at + beginning.size();
+        const std::string_view rest = failure.substr(end);
+        if (rest.starts_with(":") || rest.starts_with(" (")) first = std::min(first, end);
+    }
+    return first;
+}
+
+}  // namespace providers

@@ -1,0 +1,139 @@
+#include "support/installation.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "archives/archives.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/child.h"
+#include "platform/folders.h"
+
+namespace support {
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+constexpr const char* not_installed = "The update could not be installed";
+constexpr const char* mark = "updates-itself";
+// Holds the version before, and "started" once the new one has begun its first start.
+constexpr const char* first_start = "first-start";
+constexpr const char* program_name = "tavrel";
+constexpr std::uint64_t most_unpacked = std::uint64_t{4} << 30;
+constexpr std::size_t most_note = 1000;
+
+bool is_inner_path(const fs::path& name) {
+    return !name.empty() && name.is_relative() && name == name.lexically_normal() && *name.begin() != "..";
+}
+
+void unpack(int package, const fs::path& folder, const std::stop_token& stop) {
+    const archives::Functions& zip = archives::module();
+    std::uint64_t room = most_unpacked;
+    const auto members = zip.list(package);
+    for (std::size_t i = 0; i < members.size(); ++i) {
+        const fs::path name = members[i].name;
+        if (members[i].name.ends_with('/')) continue;
+        if (!is_inner_path(name)) throw Failure{not_installed};
+        fs::create_directories((folder / name).parent_path());
+        const base::Descriptor file{
+            ::open((folder / name).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC | O_NOFOLLOW, 0755)};
+        if (file.get() < 0) throw Failure{not_installed};
+        const std::uint64_t written = zip.unpack(package, i, file.get(), room, stop);
+        if (written > room) throw Failure{not_installed};
+        room -= written;
+        if (::fsync(file.get()) != 0) throw Failure{not_installed};
+    }
+}
+
+// Whether it finds all that it needs on this system.
+void try_version(const fs::path& folder, const std::string& version) {
+    const auto outcome =
+        platform::run_program({.arguments = {folder / program_name, "--trial-start"}}, {}, {.time = 30s});
+    if (outcome.status != 0 || base::trim(outcome.output) != version) throw Failure{not_installed};
+}
+
+}  // namespace
+
+std::optional<Installation> Installation::of(const fs::path& program) {
+    const fs::path version = program.parent_path();
+    const fs::path folder = version.parent_path().parent_path();
+    std::error_code error;
+    if (version.parent_path().filename() != "versions" || !fs::is_regular_file(folder / mark, error) ||
+        ::access(folder.c_str(), W_OK) != 0)
+        return std::nullopt;
+    return Installation{folder, version.filename()};
+}
+
+void Installation::install(int package, const std::string& version, const std::stop_token& stop) const {
+    const fs::path unfinished = folder_ / "versions" / (version + ".part");
+    const fs::path whole = folder_ / "versions" / version;
+    base::remove_whole(unfinished);
+    unpack(package, unfinished, stop);
+    try_version(unfinished, version);
+    base::remove_whole(whole);
+    fs::rename(unfinished, whole);
+    base::write_file(folder_ / first_start, version_);
+    make_current(version);
+}
+
+std::optional<fs::path> Installation::settle_start() const {
+    const fs::path note = folder_ / first_start;
+    std::error_code error;
+    if (!fs::exists(note, error)) return std::nullopt;
+    const std::string noted = base::read_file(note, most_note);
+    const auto lines = base::lines(noted);
+    const std::string earlier{lines.empty() ? "" : lines[0]};
+    if (earlier.empty() || earlier == version_) {
+        fs::remove(note, error);
+        return std::nullopt;
+    }
+    if (lines.size() == 1) {
+        base::write_file(note, earlier + "\nstarted");
+        return std::nullopt;
+    }
+    if (!fs::exists(folder_ / "versions" / earlier / program_name, error)) return std::nullopt;
+    make_current(earlier);
+    fs::remove(note, error);
+    return current_program();
+}
+
+void Installation::note_page_is_there() const {
+    std::error_code error;
+    const fs::path note = folder_ / first_start;
+    if (!fs::exists(note, error)) return;
+    const std::string noted = base::read_file(note, most_note);
+    fs::remove(note, error);
+    remove_other_versions(noted.substr(0, noted.find('\n')));
+}
+
+fs::path Installation::current_program() const {
+    return folder_ / "current" / program_name;
+}
+
+void Installation::make_current(const std::string& version) const {
+    const fs::path link = folder_ / "current.new";
+    std::error_code ignored;
+    fs::remove(link, ignored);
+    fs::create_directory_symlink(fs::path{"versions"} / version, link);
+    fs::rename(link, folder_ / "current");
+}
+
+void Installation::remove_other_versions(const std::string& kept) const {
+    for (const fs::path& version : base::entries_of(folder_ / "versions"))
+        if (version.filename() != kept && version.filename() != version_) base::remove_whole(version);
+}
+
+fs::path program_to_start() {
+    const auto installation = Installation::of(platform::own_program());
+    return installation ? installation->current_program() : platform::own_program();
+}
+
+std::optional<fs::path> version_that_starts() {
+    const auto installation = Installation::of(platform::own_program());
+    return installation ? installation->settle_start() : std::nullopt;
+}
+
+}  // namespace support

@@ -1,0 +1,157 @@
+#include "support/updates.h"
+
+#include <charconv>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/utsname.h>
+#include <tavrel_version.h>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "net/hosts.h"
+#include "net/http.h"
+#include "net/url.h"
+#include "platform/folders.h"
+#include "support/signature.h"
+
+namespace support {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* not_available = "Updates are not available";
+constexpr const char* not_checked = "Could not check for updates";
+constexpr const char* not_fetched = "The update could not be downloaded or its signature is not valid";
+constexpr std::size_t largest_package = std::size_t{2} << 30;
+
+// The value of a line such as VERSION_ID="12".
+std::string release_value(const std::string& release, std::string_view key) {
+    for (const std::string_view line : base::lines(release))
+        if (line.starts_with(key)) return base::replace_all(std::string{line.substr(key.size())}, "\"", "");
+    return {};
+}
+
+std::vector<int> numbers(std::string_view version) {
+    std::vector<int> parts;
+    for (const std::string_view part : base::split(version, '.')) {
+        int number = 0;
+        const auto [end, error] = std::from_chars(part.data(), part.data() + part.size(), number);
+        if (error != std::errc{} || end != part.data() + part.size()) return {};
+        parts.push_back(number);
+    }
+    return parts;
+}
+
+bool is_secure(const std::string& address) {
+    const auto url = net::read_url(address);
+    return url && url->scheme == "https";
+}
+
+}  // namespace
+
+std::string this_system() {
+    const std::string release =
+        base::or_say(not_available, [] { return base::read_file("/etc/os-release", 1 << 16); });
+    utsname machine{};
+    ::uname(&machine);
+    return fmt::format("{}{}-{}", release_value(release, "ID="), release_value(release, "VERSION_ID="),
+                       machine.machine);
+}
+
+Updates updates_of_this_program() {
+    const auto maker = net::maker();
+    const std::string key = TAVREL_UPDATE_KEY;
+    auto installation = Installation::of(platform::own_program());
+    if (!maker || key.empty() || !installation) return {std::nullopt, std::move(installation)};
+    return {UpdateSource{*maker + "/updates/latest.json", key, this_system()}, std::move(installation)};
+}
+
+Updates::Updates(std::optional<UpdateSource> source, std::optional<Installation> installation)
+    : source_(std::move(source)), installation_(std::move(installation)) {}
+
+const UpdateSource& Updates::source() const {
+    if (!source_ || !installation_) throw Failure{not_available};
+    return *source_;
+}
+
+std::optional<Updates::Update> Updates::look(const std::stop_token& stop) const {
+    const net::Response response = net::send({.url = source().feed, .redirects = 4, .stop = stop});
+    const auto feed = response.is_success() ? base::read_json(response.body) : std::nullopt;
+    if (!feed) throw Failure{not_checked};
+    const std::string version{base::text(*feed, "version")};
+    const std::vector<int> offered = numbers(version);
+    if (offered.empty()) throw Failure{not_checked};
+    const Json& package = base::member(base::member(*feed, "platforms"), source().system);
+    if (offered <= numbers(platform::version) || !package.is_object()) return std::nullopt;
+
+    const Json& notes = base::member(*feed, "notesByLanguage");
+    return Update{.version = version,
+                  .address = std::string{base::text(package, "url")},
+                  .signature = std::string{base::text(package, "signature")},
+                  .shown = {{"version", version},
+                            {"notes", base::text(*feed, "notes")},
+                            {"notesByLanguage", notes.is_object() ? notes : Json()}}};
+}
+
+void Updates::note_page_is_there() {
+    std::call_once(page_is_there_, [this] {
+        if (installation_) installation_->note_page_is_there();
+    });
+}
+
+Json Updates::check(const std::stop_token& stop) {
+    source();
+    auto update = base::or_say(not_checked, [&] { return look(stop); });
+    const std::lock_guard held{mutex_};
+    found_ = std::move(update);
+    return found_ ? found_->shown : Json();
+}
+
+Updates::Update Updates::wanted(const std::stop_token& stop) {
+    const auto found = [&] {
+        const std::lock_guard held{mutex_};
+        return found_;
+    };
+    if (const auto update = found()) return *update;
+    check(stop);
+    if (const auto update = found()) return *update;
+    throw Failure{"Check for updates first"};
+}
+
+// The feed isn't signed, so what the signature says decides: an old package can't be offered as a new one.
+base::Descriptor Updates::fetch(const Update& update, const std::filesystem::path& folder,
+                                const std::stop_token& stop) const {
+    return base::or_say(not_fetched, [&] {
+        if (!is_secure(update.address)) throw Failure{not_fetched};
+        base::Descriptor file{::open(folder.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0600)};
+        if (file.get() < 0) throw Failure{not_fetched};
+        const net::Response response = net::send({.url = update.address,
+                                                  .headers = {{"Accept", "application/octet-stream"}},
+                                                  .time = 1h,
+                                                  .silence = 60s,
+                                                  .most_bytes = largest_package,
+                                                  .redirects = 4,
+                                                  .stop = stop,
+                                                  .on_data = [&](std::string_view piece) {
+                                                      base::write_all(file.get(), piece);
+                                                      return true;
+                                                  }});
+        const auto comment = signed_comment(file.get(), update.signature, source().key);
+        if (!response.is_success() || comment != fmt::format("tavrel {} {}", update.version, source().system))
+            throw Failure{not_fetched};
+        return file;
+    });
+}
+
+void Updates::install(const std::filesystem::path& folder, const std::function<void()>& prepare,
+                      const std::stop_token& stop) {
+    source();
+    const Update update = wanted(stop);
+    const base::Descriptor package = fetch(update, folder, stop);
+    prepare();
+    base::or_say("The update could not be installed",
+                 [&] { installation_->install(package.get(), update.version, stop); });
+}
+
+}  // namespace support
