@@ -12,6 +12,7 @@
 #include "mail/connections/settings_rows.h"
 #include "memory/settings_rows.h"
 #include "planning/settings_rows.h"
+#include "promotion/publishing/settings_rows.h"
 #include "promotion/settings_rows.h"
 #include "providers/settings_rows.h"
 #include "runs/settings_rows.h"
@@ -29,29 +30,11 @@ void mask_sign_in(Json& account) {
     account.erase("tokens");
 }
 
-void mask_credentials(Json& channel) {
-    constexpr std::string_view plain[] = {
-        "user",     "from",      "pageId",    "privacy",      "igUserId",
-        "username", "clientId",  "imapHost",  "imapPort",     "smtpHost",
-        "smtpPort", "subreddit", "clientKey", "connectionId", "connectionRevision"};
-    Json& all = channel["credentials"];
-    if (!all.is_object()) return;
-    all.erase("_tiktok");
-    for (const auto& [name, value] : all.items()) {
-        if (std::ranges::count(plain, name) == 0) value = store::saved_or_empty(value);
-    }
-}
-
 // Of the app itself, and of rooms that are not built yet: a workspace of another version may have them.
 constexpr store::SettingsRow own[] = {
     {.id = "startup-times", .kept = store::nothing},
 
     // promotion
-    {.id = "publish-channel:",
-     .kind = "publish-channel",
-     .refusal = "Use the publishing workflow",
-     .shown = store::rewritten<mask_credentials>,
-     .restored = store::switch_off},
     {.id = "promotion-account:",
      .kind = "promotion-account",
      .refusal = "Use the service authorization workflow",
@@ -70,25 +53,16 @@ constexpr store::SettingsRow own[] = {
 
 void set_settings_rows() {
     store::set_settings_rows({
-        accounts::settings_rows,
-        folders::settings_rows,
-        memory::settings_rows,
-        planning::settings_rows,
-        calendar::settings_rows,
-        outside::settings_rows,
-        local_programs::settings_rows,
-        providers::settings_rows,
-        runs::settings_rows,
-        chat::settings_rows,
-        agents::settings_rows,
-        teams::settings_rows,
-        skills::settings_rows,
-        automation::settings_rows,
-        ideas::settings_rows,
-        feeds::settings_rows,
-        connections::settings_rows,
-        promotion::settings_rows,
-        own,
+        accounts::settings_rows,       folders::settings_rows,
+        memory::settings_rows,         planning::settings_rows,
+        calendar::settings_rows,       outside::settings_rows,
+        local_programs::settings_rows, providers::settings_rows,
+        runs::settings_rows,           chat::settings_rows,
+        agents::settings_rows,         teams::settings_rows,
+        skills::settings_rows,         automation::settings_rows,
+        ideas::settings_rows,          feeds::settings_rows,
+        connections::settings_rows,    promotion::settings_rows,
+        publishing::settings_rows,     own,
     });
 }
 

@@ -157,6 +157,18 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
     }
 }
 
+Descriptor copy_without_name(int file, const std::filesystem::path& folder, std::uint64_t most) {
+    Descriptor copy{::open(folder.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0600)};
+    if (!copy) {  // not every file system can
+        const std::filesystem::path named = folder / ("." + new_uuid() + ".part");
+        copy.reset(::open(named.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        if (!copy) fail();
+        ::unlink(named.c_str());
+    }
+    copy_content(file, copy.get(), most);
+    return copy;
+}
+
 void remove_whole(const std::filesystem::path& path) {
     std::error_code error;
     std::filesystem::path aside = path;

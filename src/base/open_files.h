@@ -11,6 +11,10 @@ namespace base {
 // The file's bytes from where it stands, no more than `most`.
 std::string read_open_file(int file, std::size_t most);
 
+// A copy of all that an open file holds, which nobody else can reach: it has no name and goes with its
+// descriptor. It lies on the disk of `folder`. Fails when there is more than `most`.
+Descriptor copy_without_name(int file, const std::filesystem::path& folder, std::uint64_t most);
+
 // Opens a folder below an open one without following any link on the way. With `make`, folders that are
 // missing are made. Without a descriptor, errno tells why.
 Descriptor open_folder(int top, const std::filesystem::path& inner, bool make = false);

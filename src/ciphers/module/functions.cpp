@@ -28,21 +28,32 @@ unsigned char* writable(std::string& text) {
     return reinterpret_cast<unsigned char*>(text.data());
 }
 
-std::string sha256(int file) {
-    const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> digest{::EVP_MD_CTX_new(), &::EVP_MD_CTX_free};
-    check(::EVP_DigestInit_ex(digest.get(), ::EVP_sha256(), nullptr));
-    std::string piece(1 << 20, '\0');
+void update_with_file(EVP_MD_CTX* digest, int file, std::string& piece) {
     for (off_t place = 0;;) {
         const ssize_t count = ::pread(file, piece.data(), piece.size(), place);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) throw Failure{std::strerror(errno)};
-        if (count == 0) break;
-        check(::EVP_DigestUpdate(digest.get(), piece.data(), static_cast<std::size_t>(count)));
+        if (count == 0) return;
+        check(::EVP_DigestUpdate(digest, piece.data(), static_cast<std::size_t>(count)));
         place += count;
+    }
+}
+
+std::string sha256_of_files(const std::vector<NamedFile>& files) {
+    const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> digest{::EVP_MD_CTX_new(), &::EVP_MD_CTX_free};
+    check(::EVP_DigestInit_ex(digest.get(), ::EVP_sha256(), nullptr));
+    std::string piece(1 << 20, '\0');
+    for (const NamedFile& file : files) {
+        check(::EVP_DigestUpdate(digest.get(), file.name.data(), file.name.size()));
+        update_with_file(digest.get(), file.file, piece);
     }
     std::string bytes(32, '\0');
     check(::EVP_DigestFinal_ex(digest.get(), writable(bytes), nullptr));
     return base::hex(bytes);
+}
+
+std::string sha256(int file) {
+    return sha256_of_files({{"", file}});
 }
 
 std::string hmac_sha1(std::string_view key, std::string_view text) {
@@ -86,6 +97,7 @@ std::optional<std::string> decipher(std::string_view key, std::string_view nonce
 
 extern "C" const ciphers::Functions tavrel_ciphers{
     .sha256 = ciphers::sha256,
+    .sha256_of_files = ciphers::sha256_of_files,
     .hmac_sha1 = ciphers::hmac_sha1,
     .encipher = ciphers::encipher,
     .decipher = ciphers::decipher,

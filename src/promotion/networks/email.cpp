@@ -1,0 +1,21 @@
+#include "promotion/networks/email.h"
+
+#include "mail/inbox.h"
+#include "mail/send.h"
+
+namespace networks {
+
+std::string send_email(const publishing::Posting& posting) {
+    if (!posting.media.empty())
+        throw Failure{
+            "This legacy mail channel does not support attachments. Use a Gmail or Outlook draft channel "
+            "instead"};
+    const auto text = [&](const char* member) { return std::string{base::text(posting.post, member)}; };
+    return mail::send(mail::read_mailbox(posting.credentials()), text("to"), text("subject"), text("text"));
+}
+
+std::string check_email(store::Profile&, const Json& channel, const std::stop_token&) {
+    return mail::describe_mailbox(mail::read_mailbox(base::member(channel, "credentials")));
+}
+
+}  // namespace networks

@@ -1,0 +1,162 @@
+#include "promotion/publishing/channel.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fmt/format.h>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+
+namespace publishing {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::string_view connection = "connectionId connectionRevision";
+constexpr const char* drafts_wait = "Mailbox drafts always wait for approval";
+constexpr Platform platforms[] = {
+    {.name = "x", .keys = "apiKey apiSecret accessToken accessSecret", .tokens = "_x"},
+    {.name = "facebook", .keys = "pageId pageToken", .has_stories = true},
+    {.name = "instagram", .keys = "igUserId pageId pageToken", .has_stories = true},
+    {.name = "tiktok", .keys = "clientKey clientSecret refreshToken", .tokens = "_tiktok"},
+    {.name = "discord", .keys = "webhook"},
+    {.name = "reddit",
+     .keys = "subreddit",
+     .always_asks = "Reddit posts always wait for your approval",
+     .needs_title = true},
+    {.name = "email",
+     .keys = "imapHost smtpHost user password",
+     .always_asks = "E-mails always wait for your approval",
+     .is_mail = true},
+    {.name = "gmail", .keys = connection, .always_asks = drafts_wait, .is_mail = true, .is_account = true},
+    {.name = "outlook", .keys = connection, .always_asks = drafts_wait, .is_mail = true, .is_account = true},
+    {.name = "youtube", .keys = connection, .needs_title = true, .is_account = true},
+    {.name = "linkedin", .keys = connection, .is_account = true},
+    {},  // any other
+};
+
+std::optional<int> read_number(std::string_view text) {
+    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+    int number = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    return error == std::errc{} && end == text.end() ? std::optional{number} : std::nullopt;
+}
+
+Json without_tokens(const Json& channel) {
+    Json settings = channel;
+    const char* const tokens = platform_of(channel).tokens;
+    if (tokens && base::member(settings, "credentials").is_object()) settings["credentials"].erase(tokens);
+    return settings;
+}
+
+}  // namespace
+
+const Platform& platform_of(const Json& channel) {
+    const std::string_view name = base::text(channel, "platform");
+    const Platform* const last = std::end(platforms) - 1;
+    return *std::find_if(std::begin(platforms), last,
+                         [&](const Platform& platform) { return platform.name == name; });
+}
+
+std::vector<Record> load_channels(Connection& db) {
+    return find_records(db, Table::settings, {.kind = "publish-channel"});
+}
+
+Record load_channel(Connection& db, std::string_view id) {
+    Record channel = load_record(db, Table::settings, id);
+    if (!channel || !base::is_text(*channel, "kind", "publish-channel")) throw Failure{"Channel not found"};
+    return channel;
+}
+
+// Channels of earlier versions may say "7:5".
+std::optional<int> send_time(const Json& channel) {
+    const std::string_view time = base::text(channel, "sendTime");
+    const std::size_t colon = time.find(':');
+    if (colon == std::string_view::npos) return std::nullopt;
+    const auto hour = read_number(time.substr(0, colon));
+    const auto minute = read_number(time.substr(colon + 1));
+    if (!hour || !minute || *hour < 0 || *hour > 23 || *minute < 0 || *minute > 59) return std::nullopt;
+    return *hour * 60 + *minute;
+}
+
+bool can_post_to_reddit(const Json& credentials) {
+    return std::ranges::all_of(
+        std::initializer_list<const char*>{"clientId", "clientSecret", "username", "password"},
+        [&](const char* key) { return !base::trim(base::text(credentials, key)).empty(); });
+}
+
+std::string_view subreddit(const Json& credentials) {
+    std::string_view name = base::text(credentials, "subreddit");
+    while (name.starts_with("r/"))
+        name.remove_prefix(2);
+    return name;
+}
+
+std::string reddit_user_agent(const Json& credentials) {
+    return fmt::format("windows:tavrel:0.2.98 (by /u/{})", base::text(credentials, "username"));
+}
+
+bool is_same_channel(const Json& one, const Json& other) {
+    return without_tokens(one) == without_tokens(other);
+}
+
+const Json& current_tokens(const Json& channel) {
+    const char* const tokens = platform_of(channel).tokens;
+    return base::member(base::member(channel, "credentials"), tokens ? tokens : "");
+}
+
+std::string fingerprint_of_keys(const Json& channel) {
+    Json values = Json::array();
+    for (const std::string_view key : base::words(platform_of(channel).keys))
+        values.push_back(base::member(base::member(channel, "credentials"), key));
+    return base::sha256_hex(base::write_json(values));
+}
+
+bool save_tokens(Connection& db, const Json& channel, const Json& tokens) {
+    const auto id = base::optional_text(channel, "id");
+    if (!id) throw Failure{"Channel not found"};
+    const Record stored = load_record(db, Table::settings, *id);
+    if (!stored) throw Failure{"Channel no longer exists"};
+    const char* const place = platform_of(channel).tokens;
+    if (!place || base::member(*stored, "platform") != channel["platform"] ||
+        fingerprint_of_keys(*stored) != fingerprint_of_keys(channel))
+        throw Failure{base::is_text(channel, "platform", "x")
+                          ? "X authorization changed; try again with the current connection"
+                          : "TikTok authorization changed; try again with the current connection"};
+    Json changed = *stored;
+    changed["credentials"][place] = tokens;
+    save_record(db, Table::settings, changed);
+    return is_same_channel(*stored, channel);
+}
+
+std::vector<Record> social_channels(Connection& db, std::string_view project) {
+    std::vector<Record> channels = load_channels(db);
+    std::erase_if(channels, [&](const Record& channel) {
+        return !base::flag(*channel, "enabled") || !base::is_text(*channel, "projectId", project) ||
+               !platform_of(*channel).has_stories;
+    });
+    return channels;
+}
+
+void remove_channel(Connection& db, std::string_view id) {
+    if (!id.starts_with(channel_prefix)) throw Failure{"Invalid channel"};
+    store::Savepoint savepoint{db, "remove_channel"};
+    delete_record(db, Table::settings, id);
+    for (const Record& agent : load_records(db, Table::agents)) {
+        const Json& given = base::array(*agent, "publishChannels");
+        Json kept = Json::array();
+        for (const Json& channel : given)
+            if (channel != id) kept.push_back(channel);
+        if (kept.size() == given.size()) continue;
+        Json changed = *agent;
+        changed["publishChannels"] = std::move(kept);
+        save_record(db, Table::agents, changed);
+    }
+    savepoint.release();
+}
+
+}  // namespace publishing

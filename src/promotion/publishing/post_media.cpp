@@ -1,0 +1,130 @@
+#include "promotion/publishing/post_media.h"
+
+#include <algorithm>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/open_files.h"
+#include "base/text.h"
+#include "ciphers/ciphers.h"
+#include "platform/file_lock.h"
+
+namespace publishing {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t most_files = 4;
+constexpr std::uint64_t largest_file = 512ULL << 20;
+constexpr std::uint64_t most_together = 640ULL << 20;
+
+constexpr std::pair<std::string_view, const char*> types[] = {
+    {".jpg", "image/jpeg"},  {".jpeg", "image/jpeg"}, {".png", "image/png"},       {".gif", "image/gif"},
+    {".webp", "image/webp"}, {".mp4", "video/mp4"},   {".mov", "video/quicktime"}, {".webm", "video/webm"}};
+
+// Says which file is wrong before any is copied.
+void check_sizes(const std::vector<std::string>& paths) {
+    if (paths.size() > most_files) throw Failure{"A post can include at most four media files"};
+    std::uint64_t together = 0;
+    for (const std::string& path : paths) {
+        media_type(path);
+        struct stat status {};
+        if (::stat(path.c_str(), &status) != 0) throw Failure{fmt::format("Media file not found: {}", path)};
+        const auto size = static_cast<std::uint64_t>(status.st_size);
+        if (size > largest_file) throw Failure{fmt::format("Media file is too large: {}", path)};
+        together += size;
+        if (together > most_together)
+            throw Failure{"The post's pictures and videos are too large together (640 MB at most)"};
+    }
+}
+
+struct stat status_of(int file) {
+    struct stat status {};
+    if (::fstat(file, &status) != 0) throw Failure{"Cannot read media size"};
+    return status;
+}
+
+bool has_changed(const struct stat& before, const struct stat& now) {
+    return before.st_size != now.st_size || before.st_mtim.tv_sec != now.st_mtim.tv_sec ||
+           before.st_mtim.tv_nsec != now.st_mtim.tv_nsec;
+}
+
+MediaItem open_copy(const fs::path& profile, const std::string& path, std::uint64_t& room) {
+    const std::string being_edited = fmt::format("Cannot read {}; finish editing it and retry", path);
+    constexpr const char* unfit = "Media must be non-empty files within the post's size limit";
+    if (platform::is_being_written(path)) throw Failure{being_edited};
+    // Not blocking, or opening a pipe without a writer would hang before its kind is known.
+    const base::Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK)};
+    if (!file) throw Failure{errno == ELOOP ? unfit : being_edited};
+    const struct stat status = status_of(file.get());
+    const auto size = static_cast<std::uint64_t>(status.st_size);
+    if (!S_ISREG(status.st_mode) || size == 0 || size > std::min(largest_file, room)) throw Failure{unfit};
+    MediaItem item{.path = path, .type = media_type(path)};
+    item.file = base::or_say("Cannot copy selected media",
+                             [&] { return base::copy_without_name(file.get(), profile, largest_file); });
+    item.size = static_cast<std::uint64_t>(status_of(item.file.get()).st_size);
+    if (item.size != size || has_changed(status, status_of(file.get()))) throw Failure{being_edited};
+    room -= size;
+    return item;
+}
+
+}  // namespace
+
+const char* media_type(const fs::path& path) {
+    const std::string ending = base::ascii_lower(path.extension().native());
+    const auto known = std::ranges::find(types, ending, &std::pair<std::string_view, const char*>::first);
+    if (known != std::end(types)) return known->second;
+    throw Failure{fmt::format("Unsupported media type: {}", base::valid_utf8(path.filename().native()))};
+}
+
+std::string MediaItem::name() const {
+    const std::string& name = path.filename().native();
+    return name.empty() || !base::is_utf8(name) ? "file" : name;
+}
+
+net::Part MediaItem::range(std::uint64_t from, std::uint64_t length) const {
+    if (from > size || length > size - from) throw Failure{"Invalid media upload range"};
+    return {.file = file.get(), .from = from, .length = length};
+}
+
+std::vector<MediaItem> open_media(const fs::path& profile, const std::vector<std::string>& paths) {
+    check_sizes(paths);
+    std::vector<MediaItem> items;
+    std::uint64_t room = most_together;
+    for (const std::string& path : paths)
+        items.push_back(open_copy(profile, path, room));
+    return items;
+}
+
+MediaDigest digest_media(const std::vector<MediaItem>& media) {
+    std::vector<ciphers::NamedFile> files;
+    MediaDigest digest;
+    for (const MediaItem& item : media) {
+        files.push_back({item.path.native(), item.file.get()});
+        digest.sizes.push_back(item.size);
+    }
+    digest.digest =
+        base::or_say("Cannot read approved media", [&] { return ciphers::module().sha256_of_files(files); });
+    return digest;
+}
+
+std::string read_attachment(const MediaItem& item, std::uint64_t& budget) {
+    if (item.size > budget) throw Failure{"Mailbox attachments exceed the size limit"};
+    std::string bytes(item.size, '\0');
+    std::size_t length = 0;
+    while (length < bytes.size()) {
+        const ssize_t count = ::pread(item.file.get(), bytes.data() + length, bytes.size() - length,
+                                      static_cast<off_t>(length));
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) throw Failure{"Cannot read approved attachment"};
+        length += static_cast<std::size_t>(count);
+    }
+    budget -= item.size;
+    return bytes;
+}
+
+}  // namespace publishing

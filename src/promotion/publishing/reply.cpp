@@ -1,0 +1,56 @@
+#include "promotion/publishing/reply.h"
+
+#include <fmt/format.h>
+
+#include "base/redact.h"
+
+namespace publishing {
+
+namespace {
+
+// What the network says went wrong.
+std::string_view explanation(const Json& reply) {
+    const Json& error = base::member(reply, "error");
+    for (const Json* const text : {&base::member(error, "message"), &base::member(reply, "detail"),
+                                   &base::member(reply, "message"), &base::member(reply, "title")})
+        if (text->is_string()) return text->get_ref<const std::string&>();
+    return {};
+}
+
+bool may_have_arrived(const net::HttpFailure& failure) {
+    using enum net::HttpFailure::Reason;
+    return failure.reason == timed_out || failure.reason == broken || failure.reason == stopped ||
+           failure.reason == too_large;
+}
+
+}  // namespace
+
+net::Request request_to(std::string url, const char* method) {
+    return {.url = std::move(url),
+            .method = method,
+            .headers = {{"User-Agent", "Tavrel"}},
+            .time = std::chrono::seconds{300},
+            .sending_takes_no_time = true};
+}
+
+Json ask(net::Request request, const Step& step) {
+    request.once = request.once || step.publishes;
+    try {
+        const net::Response response = send(request);
+        const bool is_uncertain = step.publishes && response.status >= 500;
+        return read_reply(response, step.label, is_uncertain ? may_be_out : "");
+    } catch (const net::HttpFailure& failure) {
+        throw Failure{fmt::format("{} is unreachable", step.network),
+                      step.publishes && may_have_arrived(failure) ? may_be_out : ""};
+    }
+}
+
+Json read_reply(const net::Response& response, std::string_view label, const char* kind_of_failure) {
+    Json reply = base::read_json(response.body).value_or(Json());
+    if (response.is_success()) return reply;
+    const std::string_view said = explanation(reply);
+    const std::string detail = said.empty() ? "" : ": " + base::redacted_summary(said);
+    throw Failure{fmt::format("{} failed (HTTP {}){}", label, response.status, detail), kind_of_failure};
+}
+
+}  // namespace publishing

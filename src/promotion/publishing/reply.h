@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+#include "net/http.h"
+
+namespace publishing {
+
+// The kind of a failure after which a post may be out all the same: the network got it, and nobody knows what
+// became of it. The person looks before it is sent again.
+inline constexpr const char* may_be_out = "may-be-out";
+
+// A request as networks get it: 300 seconds for everything but the sending of its body.
+net::Request request_to(std::string url, const char* method = "GET");
+
+// What a network is asked for.
+struct Step {
+    const char* network;     // "Facebook", which may be unreachable
+    const char* label;       // "Facebook photo", which may have failed
+    bool publishes = false;  // then it is sent once, and a failure says whether the post may be out
+};
+
+// Sends it and gives what the network says; JSON null where it says nothing that can be read.
+Json ask(net::Request request, const Step& step);
+
+// The same for an answer that is there.
+Json read_reply(const net::Response& response, std::string_view label, const char* kind_of_failure = "");
+
+}  // namespace publishing

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <algorithm>
+
+#include "store/settings_rows.h"
+
+namespace publishing {
+
+// What the app keeps among the credentials for itself; the page neither sees nor sends it.
+inline constexpr const char* own_members[] = {"_tiktok", "_x"};
+
+inline void mask_credentials(Json& channel) {
+    constexpr std::string_view plain[] = {
+        "user",     "from",      "pageId",    "privacy",      "igUserId",
+        "username", "clientId",  "imapHost",  "imapPort",     "smtpHost",
+        "smtpPort", "subreddit", "clientKey", "connectionId", "connectionRevision"};
+    Json& all = channel["credentials"];
+    if (!all.is_object()) return;
+    for (const char* const own : own_members)
+        all.erase(own);
+    for (const auto& [name, value] : all.items()) {
+        if (std::ranges::count(plain, name) == 0) value = store::saved_or_empty(value);
+    }
+}
+
+inline constexpr store::SettingsRow settings_rows[] = {
+    {.id = "publish-channel:",
+     .kind = "publish-channel",
+     .refusal = "Use the publishing workflow",
+     .shown = store::rewritten<mask_credentials>,
+     .restored = store::switch_off},
+};
+
+}  // namespace publishing
