@@ -86,6 +86,27 @@ TEST_F(MediaOfARun, GoesOnFromMessageToMessage) {
     EXPECT_FALSE(write().contains("mediaChatAssets"));
 }
 
+// The photo that came with the request, and what a colleague has made of it.
+TEST_F(MediaOfARun, GoesFromHandToHandInATeam) {
+    const std::string photo = bakery.copy("rolls.jpg", "team-run:1");
+    const std::string collage = bakery.copy("collage.jpg", "first");
+    bakery.save(Table::settings,
+                {{"id", "team-run:1"}, {"taskIds", {"first"}}, {"mediaChatAssets", {photo}}});
+    bakery.save(Table::settings, {{"id", "promotion-media:shop"}, {"enabled", false}});
+    const auto prepare = [&](const Json& purpose) {
+        return runs::prepare(*bakery.lock(), bakery.folder.path,
+                             {.conversation = chat,
+                              .account = "claude",
+                              .agent = "mia",
+                              .prompt = "Review",
+                              .purpose = purpose});
+    };
+    Json purpose{{"teamRunId", "team-run:1"}, {"teamStage", "review"}};
+    EXPECT_FALSE(prepare(purpose).contains("mediaPreparation"));
+    purpose["mediaAgent"] = true;
+    EXPECT_THAT(base::texts(prepare(purpose), "mediaChatAssets"), ElementsAre(photo, collage));
+}
+
 TEST_F(MediaOfARun, IsForAgentsThatPublish) {
     const auto db = bakery.lock();
     for (const char* const platform : {"email", "linkedin"})

@@ -10,6 +10,9 @@ namespace media_tools {
 
 namespace {
 
+// speech: goes when it can be recognised
+constexpr const char* not_yet = "autoCaptions don't work yet: leave them out.";
+
 bool has_media(const providers::AgentRun& agent) {
     return agent.purpose.has_tools && base::flag(agent.task(), "mediaPreparation") &&
            !base::flag(agent.task(), "quick");
@@ -26,11 +29,16 @@ std::optional<providers::ToolServer> offer_media(const providers::AgentRun& agen
 
 std::string tell_media(const providers::AgentRun& agent) {
     if (!has_media(agent)) return {};
+    const Json& task = agent.task();
+    const char* const guides = base::member(task, "promotionKit").is_null()
+                                   ? ""
+                                   : " Read the matching guide with read_playbook before using them.";
     return fmt::format(
-        "{}\nProjects (brands) you serve in this run, with their ids: {}\n"
+        "{}{}{}{}\nProjects (brands) you serve in this run, with their ids: {}\n"
         "Granted cloud media sources: {}",
-        texts::instructions, base::write_json(base::member(agent.task(), "mediaProjectNames")),
-        base::write_json(base::member(agent.task(), "mediaSources")));
+        texts::extras, guides, texts::instructions, not_yet,
+        base::write_json(base::member(task, "mediaProjectNames")),
+        base::write_json(base::member(task, "mediaSources")));
 }
 
 }  // namespace media_tools
