@@ -50,6 +50,7 @@ void start_background_work(Services& services) {
     background.once([&workspace = services.profile.workspace](const std::stop_token& stop) {
         store::trim_old_runs(workspace, stop);
     });
+    background.every(1min, [&engine = services.speech.engine](const std::stop_token&) { engine.rest(); });
     background.every(1min, [&workspace = services.profile.workspace](const std::stop_token& stop) {
         store::give_back_room(workspace, stop);
     });

@@ -11,6 +11,7 @@
 #include "promotion/media_host.h"
 #include "providers/sign_in.h"
 #include "runs/queue.h"
+#include "speech/speech.h"
 #include "store/chats/search_indexer.h"
 #include "store/health/automatic_backups.h"
 #include "store/health/backup_preview.h"
@@ -43,6 +44,7 @@ struct Services {
     automation::Runner schedules{profile, queue};
     health::AutomaticBackups backups{*workspace};
     health::Previews previews;
+    speech::Speech speech;
     Lock lock;
     support::Preview report;
     support::Feedback feedback{profile.folder, net::maker()};

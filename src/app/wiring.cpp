@@ -45,9 +45,11 @@ Services::Services(Session& session)
             [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {
                 runs::carry_out(profile, queue, means, std::move(task), std::move(work));
             }},
-      media{profile, [](const store::Profile& profile, const Json& job, const std::stop_token& stop) {
+      media{profile,
+            [](const store::Profile& profile, const Json& job, const std::stop_token& stop) {
                 return promotion::prepare_media_job(profile, job, stop);
-            }} {
+            }},
+      speech(session.data_folder(), session.folder(), session.events) {
     set_life_of_a_run();
     accounts.ways = {
         {"api",

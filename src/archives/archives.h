@@ -42,6 +42,9 @@ struct Functions {
 
     // Makes the empty file `archive` an archive of one member, and syncs it.
     void (*pack)(int from, const char* name, int level, int archive, const std::stop_token& stop);
+
+    // Nothing when it is damaged, or longer than `most`.
+    std::optional<std::string> (*unpack_zlib)(std::string_view packed, std::size_t most);
 };
 inline constexpr const char* functions_symbol = "tavrel_archives";
 

@@ -37,6 +37,9 @@ constexpr struct {
     {"yahoo-1", "https://query1.finance.yahoo.com"},
     {"yahoo-2", "https://query2.finance.yahoo.com"},
     {"nasdaq", "https://api.nasdaq.com"},
+
+    // what is downloaded once
+    {"speech-model", "https://huggingface.co"},
 };
 
 }  // namespace

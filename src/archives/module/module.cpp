@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <fcntl.h>
+#include <zlib.h>
 
 #include "archives/archives.h"
 #include "archives/module/archive.h"
@@ -44,6 +45,17 @@ std::uint64_t unpack(int file, std::size_t index, int to, std::uint64_t most, co
     return written;
 }
 
+std::optional<std::string> unpack_zlib(std::string_view packed, std::size_t most) {
+    std::string unpacked(most + 1, '\0');
+    uLongf size = unpacked.size();
+    if (::uncompress(reinterpret_cast<Bytef*>(unpacked.data()), &size,
+                     reinterpret_cast<const Bytef*>(packed.data()), packed.size()) != Z_OK ||
+        size > most)
+        return std::nullopt;
+    unpacked.resize(size);
+    return unpacked;
+}
+
 }  // namespace
 
 }  // namespace archives
@@ -54,4 +66,5 @@ extern "C" const archives::Functions tavrel_archives{
     .unpack_zstd = archives::unpack_zstd,
     .unpack = archives::unpack,
     .pack = archives::pack,
+    .unpack_zlib = archives::unpack_zlib,
 };

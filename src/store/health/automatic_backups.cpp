@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <fcntl.h>
-#include <future>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include "archives/archives.h"
@@ -12,6 +10,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "platform/behind_others.h"
 #include "store/damage.h"
 #include "store/health/backup_reader.h"
 #include "store/health/copies.h"
@@ -63,16 +62,6 @@ class Notes {
     std::string names_;
 };
 
-// Packing takes most of the time and all of a processor: others go first.
-template <class Work>
-void behind_others(Work&& work) {
-    std::async(std::launch::async, [&] {
-        constexpr int last = 19;
-        ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), last);  // this thread alone
-        work();
-    }).get();
-}
-
 bool is_large(const fs::path& file) {
     const auto size = base::or_say("Cannot measure the workspace", [&] {
         store::Connection db{file, store::Connection::read_only};
@@ -116,7 +105,7 @@ fs::path make_backup(const fs::path& workspace, const std::stop_token& stop) {
         });
     });
     const fs::path backup = folder / (new_name("workspace-auto-", ".zip"));
-    behind_others([&] {
+    platform::behind_others([&] {
         {
             const BackupReader reader{snapshot->path(), stop};
             verify_backup(*reader);

@@ -1,0 +1,102 @@
+#include "speech/clean_up.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/text.h"
+
+namespace speech {
+
+namespace {
+
+constexpr std::string_view credits[] = {
+    "titulky vytvořil", "titulky:", "překlad:", "subtitles by", "amara.org", "titulky připravil"};
+constexpr std::size_t longest_credit = 80;  // bytes up to the end of the text
+
+constexpr std::string_view misheard[] = {"tavrell", "tavrelle", "tavril", "tavral", "tavrél",
+                                         "távrel",  "taverel",  "tafrel", "tevrel", "tabrel"};
+
+std::string without_marked(std::string_view text) {
+    std::string kept;
+    bool in_asterisks = false;
+    bool in_brackets = false;
+    while (!text.empty()) {
+        const char32_t c = base::next_character(text);
+        if (c == '*') {
+            in_asterisks = !in_asterisks;
+        } else if (in_asterisks) {
+            continue;
+        } else if (c == '[') {
+            in_brackets = true;
+        } else if (c == ']' && in_brackets) {
+            in_brackets = false;
+        } else if (!in_brackets) {
+            base::append_character(kept, c);
+        }
+    }
+    return kept;
+}
+
+std::string_view without_first_remarks(std::string_view text) {
+    text = base::trim_start(text);
+    while (text.starts_with('(')) {
+        const std::size_t end = text.find(')');
+        if (end == std::string_view::npos) break;
+        text = base::trim_start(text.substr(end + 1));
+    }
+    return text;
+}
+
+// In small letters a text may be longer or shorter, so places found there are looked up.
+std::size_t find_credit(std::string_view text) {
+    std::string small;
+    std::vector<std::size_t> places;
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::size_t place = text.size() - rest.size();
+        base::next_character(rest);
+        small += base::lower(text.substr(place, text.size() - rest.size() - place));
+        places.resize(small.size(), place);
+    }
+    std::size_t first = std::string_view::npos;
+    for (const std::string_view credit : credits)
+        first = std::min(first, small.find(credit));
+    return first == std::string_view::npos ? first : places[first];
+}
+
+}  // namespace
+
+std::string clean_dictation_text(std::string_view text) {
+    const std::string unmarked = without_marked(text);
+    const std::string spoken = base::collapse(without_first_remarks(unmarked));
+    std::string_view kept = spoken;
+    const std::size_t credit = find_credit(kept);
+    if (credit != std::string_view::npos && kept.size() - credit < longest_credit)
+        kept = base::trim_end(kept.substr(0, credit));
+    return fix_misheard_product_name(kept);
+}
+
+std::string fix_misheard_product_name(std::string_view text) {
+    std::string fixed;
+    while (!text.empty()) {
+        std::string_view rest = text;
+        const char32_t first = base::next_character(rest);
+        if (!base::is_alphanumeric(first)) {
+            fixed += text.substr(0, text.size() - rest.size());
+            text = rest;
+            continue;
+        }
+        std::string_view behind = rest;
+        while (!rest.empty() && base::is_alphanumeric(base::next_character(behind)))
+            rest = behind;
+        const std::string_view word = text.substr(0, text.size() - rest.size());
+        const std::string small = base::lower(word);
+        if (std::ranges::count(misheard, small) == 0)
+            fixed += word;
+        else
+            fixed += word.starts_with(small.front()) ? "tavrel" : "Tavrel";
+        text = rest;
+    }
+    return fixed;
+}
+
+}  // namespace speech

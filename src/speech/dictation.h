@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "net/server.h"
+
+namespace speech {
+
+class Engine;
+
+// The samples of a clip as the page sends it: base64 of at most five minutes.
+std::vector<float> decode_dictation_audio(std::string_view audio);
+
+// What somebody said into their phone. The route lets through bodies of `largest_phone_clip` and one byte
+// more; the sentences of this answer are shown as they are.
+inline constexpr std::size_t largest_phone_clip = 20 << 20;
+net::Answer handle_phone_dictation(Engine& engine, const net::Incoming& request);
+
+}  // namespace speech

@@ -1,0 +1,106 @@
+#include "speech/model.h"
+
+#include <fcntl.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "ciphers/ciphers.h"
+#include "net/hosts.h"
+#include "net/http.h"
+#include "speech/engine.h"
+
+namespace speech {
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+constexpr std::uint64_t told_after = 4 << 20;
+constexpr int most_redirects = 5;  // the hub leads to where its files lie
+constexpr const char* not_written = "Could not write the speech model";
+constexpr const char* not_expected =
+    "The downloaded speech model did not match the expected file and was deleted. Try again.";
+
+// A server that says something else than the model, or nothing more.
+const char* sentence_for(const net::HttpFailure& failure) {
+    if (failure.reason == net::HttpFailure::too_large) return not_expected;
+    return failure.has_begun
+               ? "The speech model download was interrupted. Try again."
+               : "Could not download the speech model. Check the internet connection and try again.";
+}
+
+}  // namespace
+
+bool speech_model_present(const fs::path& file) {
+    std::error_code error;
+    return fs::is_regular_file(fs::symlink_status(file, error)) &&
+           fs::file_size(file, error) == chosen_model().size;
+}
+
+void Download::start() {
+    const std::lock_guard held{mutex_};
+    if (is_going_on_.exchange(true)) return;
+    received_ = 0;
+    thread_ = std::jthread{[this](const std::stop_token& stop) { run(stop); }};
+}
+
+Json Download::status() const {
+    return {{"ready", speech_model_present(engine_.model())},
+            {"downloading", is_going_on_.load()},
+            {"received", received_.load()},
+            {"total", chosen_model().size}};
+}
+
+void Download::run(const std::stop_token& stop) {
+    Json error;
+    const fs::path unfinished = fs::path{engine_.model()}.replace_extension("part");
+    try {
+        base::or_say("Could not create the speech model folder",
+                     [&] { base::make_private_folder(unfinished.parent_path()); });
+        fetch(unfinished, stop);
+        engine_.replace_model(unfinished);
+    } catch (const std::exception& failure) {
+        error = failure.what();
+        // What a full disk could not hold must not keep it full.
+        std::error_code ignored;
+        if (error == not_written || error == not_expected) fs::remove(unfinished, ignored);
+    }
+    is_going_on_ = false;
+    events_("tavrel:speech-download", {{"done", true}, {"error", error}});
+}
+
+void Download::fetch(const fs::path& path, const std::stop_token& stop) {
+    const Model& model = chosen_model();
+    base::Descriptor file;
+    std::uint64_t told = 0;
+    const auto save = [&](std::string_view piece) {
+        base::or_say(not_written, [&] { base::write_all(file.get(), piece); });
+        received_ += piece.size();
+        if (received_ - told > told_after) {
+            told = received_;
+            events_("tavrel:speech-download", {{"received", told}, {"total", model.size}});
+        }
+        return true;
+    };
+    file.reset(::open(path.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
+    if (!file) throw Failure{not_written};
+    try {
+        const net::Response answer = net::send({.url = net::outside("speech-model") + model.path,
+                                                .time = 24h,
+                                                .connect_time = 30s,
+                                                .silence = 60s,
+                                                .most_bytes = model.size,
+                                                .redirects = most_redirects,
+                                                .stop = stop,
+                                                .on_data = save});
+        if (!answer.is_success()) throw net::HttpFailure{net::HttpFailure::broken};
+    } catch (const net::HttpFailure& failure) {
+        throw Failure{sentence_for(failure)};
+    }
+    const std::string digest =
+        base::or_say(not_written, [&] { return ciphers::module().sha256(file.get()); });
+    if (received_ != model.size || digest != model.sha256) throw Failure{not_expected};
+}
+
+}  // namespace speech

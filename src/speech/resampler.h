@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "speech/recogniser.h"
+
+namespace speech {
+
+// Makes sound of any rate and number of channels what recognisers take, in pieces of five minutes.
+class Resampler {
+  public:
+    // `take` gets each full piece with the count of all samples so far.
+    using Take = std::function<void(Sound piece, std::uint64_t total)>;
+    Resampler(int rate, int channels, Take take);
+
+    void add(std::span<const float> frames);  // whole ones, their channels side by side
+    std::uint64_t finish();                   // hands over what is left, and gives the count of all samples
+
+    static constexpr std::size_t piece_size = 300 * samples_per_second;
+    static constexpr std::uint64_t too_many = std::uint64_t{3} * 3600 * samples_per_second;
+
+  private:
+    void add_frame(float value);
+    void put(float value);
+    void hand_over();
+
+    const std::size_t channels_;
+    const double step_;
+    const Take take_;
+    std::vector<float> piece_;
+    std::uint64_t total_ = 0;
+    double next_ = 0;  // where the next sample lies, in frames
+    double frame_ = 0;
+    float previous_ = 0;
+};
+
+}  // namespace speech

@@ -1,0 +1,196 @@
+#include "speech/sound_track.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <optional>
+#include <poll.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "media/engine.h"
+#include "platform/child.h"
+#include "platform/confined.h"
+#include "platform/output_tail.h"
+#include "programs/isolation.h"
+#include "programs/policy_folder.h"
+#include "speech/resampler.h"
+
+namespace speech {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t read_at_once = 64 << 10;
+constexpr std::size_t most_messages = 64 << 10;
+constexpr int looks_after_stop = 200;  // milliseconds
+constexpr double most_seconds = 3 * 3600;
+
+constexpr const char* no_sound_track = "The file has no sound track";
+
+// The engine at work on one recording, the only file of the person's that it can reach.
+class Decoder {
+  public:
+    Decoder(const fs::path& profile, const fs::path& recording)
+        : room_(programs::PolicyFolder::create(profile / "media-policies")),
+          work_(make_folder("work")),
+          temporary_(make_folder("tmp")),
+          child_(start(profile, recording)),
+          messages_(child_.errors(), most_messages) {}
+
+    // Takes what has come; false at the end.
+    bool read(std::string& bytes, const std::atomic<bool>& stop) {
+        pollfd output{child_.output(), POLLIN, 0};
+        while (::poll(&output, 1, looks_after_stop) <= 0) {
+            if (stop) return false;
+        }
+        const std::size_t before = bytes.size();
+        bytes.resize(before + read_at_once);
+        const ssize_t count = ::read(child_.output(), bytes.data() + before, read_at_once);
+        bytes.resize(before + static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
+        return count > 0 || (count < 0 && errno == EINTR);
+    }
+
+    std::string messages() const { return messages_.text(); }
+    std::string last_messages() {
+        child_.wait();
+        return messages_.wait();
+    }
+
+  private:
+    base::Descriptor make_folder(const char* name) const {
+        const fs::path folder = room_.path() / name;
+        base::make_private_folder(folder);
+        return base::Descriptor{::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    }
+
+    platform::Child start(const fs::path& profile, const fs::path& recording) const {
+        const fs::path engine = programs::real_path(media::find_engine(profile));
+        const fs::path home = room_.path() / "home";
+        base::make_private_folder(home);
+        platform::write_names(room_.path() / "etc");
+        const platform::ConfinedProgram confined = platform::confine(
+            {.arguments = {engine.string(), "-nostdin", "-hide_banner", "-nostats", "-protocol_whitelist",
+                           "file,pipe", "-i", "file:" + recording.string(), "-map", "0:a:0", "-c:a",
+                           "pcm_f32le", "-f", "wav", "-"},
+             .environment = platform::Environment{{"PATH", "/usr/bin:/bin"}, {"HOME", home.string()}}},
+            {.runner = programs::check_isolation(profile),
+             .folder = room_.path() / "work",
+             .opened_folder = work_.get(),
+             .temporary = temporary_.get(),
+             .home = home,
+             .names = room_.path() / "etc",
+             .readable = {engine, recording}});
+        return platform::Child{confined.program};
+    }
+
+    programs::PolicyFolder room_;  // goes with this object, also after a crash
+    base::Descriptor work_;
+    base::Descriptor temporary_;
+    platform::Child child_;
+    platform::OutputTail messages_;
+};
+
+struct Format {
+    int channels = 0;
+    int rate = 0;
+};
+
+template <class Number>
+Number number_at(std::string_view bytes, std::size_t at) {
+    Number number{};
+    std::memcpy(&number, bytes.data() + at, sizeof number);
+    return number;
+}
+
+// Takes the head of a WAV file off the front, up to its first sample; nothing as long as more has to come.
+std::optional<Format> take_head(std::string& bytes) {
+    constexpr std::size_t chunk_head = 8;
+    Format format;
+    for (std::size_t at = 12; at + chunk_head <= bytes.size();) {
+        const std::string_view name{bytes.data() + at, 4};
+        if (name == "data") {
+            bytes.erase(0, at + chunk_head);
+            return format;
+        }
+        const auto size = number_at<std::uint32_t>(bytes, at + 4);
+        if (at + chunk_head + size > bytes.size()) break;
+        if (name == "fmt " && size >= 8) {
+            format.channels = number_at<std::uint16_t>(bytes, at + chunk_head + 2);
+            format.rate = static_cast<int>(number_at<std::uint32_t>(bytes, at + chunk_head + 4));
+        }
+        at += chunk_head + size + size % 2;
+    }
+    return std::nullopt;
+}
+
+const char* reason_in(const std::string& messages) {
+    if (messages.find("matches no streams") != std::string::npos) return no_sound_track;
+    if (messages.find("Decoder (codec") != std::string::npos)
+        return "This recording's sound cannot be read. Save it as MP3, M4A or WAV and try again.";
+    return "This recording format cannot be read. Save it as MP3, M4A or WAV and try again.";
+}
+
+// "  Duration: 00:58:12.33, start: …". Some files tell none, and for others it is a guess.
+double length_in(const std::string& messages) {
+    const std::size_t at = messages.find("Duration: ");
+    int hours = 0;
+    int minutes = 0;
+    double seconds = 0;
+    if (at == std::string::npos || messages.find("Estimating duration") != std::string::npos ||
+        std::sscanf(messages.c_str() + at, "Duration: %d:%d:%lf", &hours, &minutes, &seconds) != 3)
+        return 0;
+    return hours * 3600 + minutes * 60 + seconds;
+}
+
+void check_readable(const fs::path& recording) {
+    const base::Descriptor file{::open(recording.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)};
+    std::error_code error;
+    if (!file || !fs::is_regular_file(recording, error)) throw Failure{"The recording cannot be opened"};
+}
+
+void check_stop(const std::atomic<bool>& stop) {
+    if (stop) throw Failure{"Transcription stopped"};
+}
+
+}  // namespace
+
+double read_recording_audio(const fs::path& profile, const fs::path& recording, const std::atomic<bool>& stop,
+                            const std::function<void(const Piece&)>& take) {
+    check_readable(recording);
+    Decoder decoder{profile, programs::real_path(recording)};
+    std::string bytes;
+    std::optional<Format> format;
+    while (!format) {
+        const bool is_more = decoder.read(bytes, stop);
+        check_stop(stop);
+        format = take_head(bytes);
+        if (!format && !is_more) throw Failure{reason_in(decoder.last_messages())};
+    }
+    if (format->rate <= 0) throw Failure{no_sound_track};
+    const double length = length_in(decoder.messages());
+    if (length >= most_seconds)
+        throw Failure{"The recording is longer than three hours. Split it into shorter parts."};
+
+    Resampler resampler{format->rate, format->channels, [&](Sound piece, std::uint64_t total) {
+                            take({piece, static_cast<double>(total) / samples_per_second, length});
+                        }};
+    const std::size_t frame = sizeof(float) * static_cast<std::size_t>(std::max(format->channels, 1));
+    std::vector<float> samples;
+    for (bool is_more = true; is_more;) {
+        samples.resize(bytes.size() / frame * frame / sizeof(float));
+        std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
+        bytes.erase(0, samples.size() * sizeof(float));
+        resampler.add(samples);
+        check_stop(stop);
+        is_more = decoder.read(bytes, stop);
+        check_stop(stop);
+    }
+    const std::uint64_t total = resampler.finish();
+    if (total == 0) throw Failure{no_sound_track};
+    return static_cast<double>(total) / samples_per_second;
+}
+
+}  // namespace speech

@@ -1,0 +1,31 @@
+#include "speech/clean_up.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(CleanUp, leaves_only_what_was_said) {
+    const std::string long_ending(80, 'x');
+    const std::pair<std::string, std::string> cases[] = {
+        {"*laughs* Hello [music] world", "Hello world"},
+        {"(music) (applause) Hello there", "Hello there"},
+        {"(no closing bracket here", "(no closing bracket here"},
+        {"Hello (music)", "Hello (music)"},
+        {"a ] b", "a ] b"},
+        {"text [unclosed", "text"},
+        {" two  \n\twords ", "two words"},
+        {"", ""},
+        {"Pošli to dnes. Titulky vytvořil JohnyX", "Pošli to dnes."},
+        {"PŘEKLAD: nikdo", ""},
+        {"titulky: " + long_ending, "titulky: " + long_ending},
+        // These letters take more or fewer bytes when they are small.
+        {"İİİİ Subtitles by somebody", "İİİİ"},
+        {"ẞẞẞẞ subtitles by somebody", "ẞẞẞẞ"},
+        {"Otevři Tavril, tavril-app a (Tafrel).", "Otevři Tavrel, tavrel-app a (Tavrel)."},
+        {"tavrily travel", "tavrily travel"},
+    };
+    for (const auto& [heard, kept] : cases)
+        EXPECT_EQ(speech::clean_dictation_text(heard), kept) << heard;
+}
+
+}  // namespace

@@ -1,0 +1,177 @@
+#include "speech/recording.h"
+
+#include <fstream>
+
+#include "platform/child.h"
+#include "scripted.h"
+#include "speech/resampler.h"
+#include "speech/sound_track.h"
+#include "wait_until.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using speech::Heard;
+using speech::Sound;
+using speech::Wish;
+using testing::DoubleNear;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Recording : public testing::Test {
+  protected:
+    // The person's file as `arguments` make it.
+    fs::path make(const std::string& name, std::vector<std::string> arguments) const {
+        const fs::path file = folder / name;
+        arguments.insert(arguments.begin(), {"ffmpeg", "-v", "error", "-y"});
+        arguments.push_back(file.string());
+        const platform::Outcome outcome = platform::run_program({.arguments = arguments});
+        EXPECT_EQ(outcome.status, 0) << outcome.errors;
+        return file;
+    }
+    static std::vector<std::string> beep(double seconds) {
+        return {"-f", "lavfi", "-i",
+                "aevalsrc='sin(500*t)*gt(sin(20*t),0)':s=44100:d=" + std::to_string(seconds)};
+    }
+
+    Json transcribe(const fs::path& file, const std::string& language = "en") {
+        return recordings.transcribe(file.string(), language);
+    }
+    std::string refusal(const fs::path& file) {
+        return refusal_of([&] { transcribe(file); });
+    }
+    std::vector<double> seconds_told(std::string_view event) const {
+        std::vector<double> seconds;
+        for (const auto& [name, payload] : told) {
+            if (name == event) seconds.push_back(payload["seconds"]);
+        }
+        return seconds;
+    }
+
+    ScriptedEngine script;
+    const fs::path folder = script.folder.path;
+    const fs::path profile = folder / "profile";
+    std::vector<std::pair<std::string, Json>> told;
+    speech::Recordings recordings{script.engine, profile, [this](std::string_view name, const Json& payload) {
+                                      told.emplace_back(name, payload);
+                                  }};
+};
+
+TEST_F(Recording, of_every_usual_kind_becomes_a_text) {
+    const std::pair<const char*, std::vector<std::string>> kinds[] = {
+        {"talk.mp3", {}},
+        {"Talk.M4A", {}},
+        {"talk.aac", {}},
+        {"talk.wav", {"-ac", "2"}},
+        {"talk.ogg", {}},
+        {"talk.oga", {}},
+        {"talk.flac", {}},
+        {"talk.opus", {}},
+        {"talk.mp4", {"-f", "lavfi", "-i", "testsrc=d=3:s=64x64", "-map", "1:v", "-map", "0:a"}}};
+    for (const auto& [name, options] : kinds) {
+        std::vector<std::string> arguments = beep(3);
+        arguments.insert(arguments.end(), options.begin(), options.end());
+        const Json text = transcribe(make(name, arguments));
+        EXPECT_THAT(text["seconds"].get<double>(), DoubleNear(3, 0.2)) << name;
+        EXPECT_EQ(text["words"], 1);
+        EXPECT_EQ(base::read_file(text["path"].get<std::string>(), 100), "Hello");
+        EXPECT_EQ(fs::path{text["path"].get<std::string>()}.filename(),
+                  fs::path{name}.stem().string() + " – transcript.txt");
+    }
+    EXPECT_THAT(base::entries_of(profile / "media-policies"), IsEmpty());
+}
+
+TEST_F(Recording, of_seven_minutes_is_written_down_in_two_pieces) {
+    script.hears = [](Sound, const Wish& wish) {
+        wish.progress(0.5);
+        return Heard{Heard::heard, {{" one", 0, 1}, {" two", 1, 2}}};
+    };
+    std::vector<std::string> arguments = beep(420);
+    arguments.insert(arguments.end(), {"-ar", "16000"});
+    const std::string long_name = "Schůzka " + std::string(230, 'x');
+    const Json text = transcribe(make(long_name + ".wav", arguments), "cs");
+    EXPECT_EQ(text["seconds"], 420);
+    EXPECT_EQ(text["words"], 4);
+    const fs::path file = text["path"].get<std::string>();
+    EXPECT_EQ(base::read_file(file, 100), "one two\n\none two");
+    EXPECT_TRUE(file.filename().string().ends_with("x – přepis.txt"));
+    EXPECT_THAT(seconds_told("tavrel:recording-progress"), ElementsAre(300, 420));
+    EXPECT_THAT(seconds_told("tavrel:recording-heard"), ElementsAre(150, 360));
+    EXPECT_EQ(told[0].second["length"], 420);
+}
+
+TEST_F(Recording, that_cannot_become_a_text_says_why) {
+    const fs::path talk = make("talk.mp3", beep(1));
+    const fs::path film = make("film.mp4", {"-f", "lavfi", "-i", "testsrc=d=1:s=64x64"});
+    const fs::path silence = make("silence.wav", {"-f", "lavfi", "-i", "anullsrc=d=1"});
+    // A container that claims four hours, and has none of them.
+    const fs::path endless = make("endless.flac", {"-f", "lavfi", "-i", "anullsrc=r=8000:cl=mono:d=14400"});
+    base::write_file(folder / "words.mp3", "Dear diary");
+    base::write_file(folder / "empty.mp3", "");
+    constexpr const char* unknown =
+        "This recording format cannot be read. Save it as MP3, M4A or WAV and try again.";
+    const std::pair<fs::path, const char*> cases[] = {
+        {folder / "notes.txt", "This file is not a recording"},
+        {folder / ".mp3", "This file is not a recording"},
+        {folder / "missing.mp3", "The recording cannot be opened"},
+        {folder / "words.mp3", unknown},
+        {folder / "empty.mp3", unknown},
+        {film, "The file has no sound track"},
+        {silence, "No speech was found in this recording"},
+        {endless, "The recording is longer than three hours. Split it into shorter parts."},
+    };
+    for (const auto& [file, sentence] : cases)
+        EXPECT_EQ(refusal(file), sentence) << file;
+    EXPECT_FALSE(fs::exists(profile / "transcripts"));
+
+    // One that was cut off is written down up to there.
+    fs::resize_file(talk, fs::file_size(talk) / 2);
+    EXPECT_EQ(transcribe(talk)["words"], 1);
+
+    fs::remove(script.engine.model());
+    EXPECT_EQ(refusal(folder / "notes.txt"), "This file is not a recording");
+    EXPECT_EQ(refusal(talk), "Download the speech model first");
+}
+
+TEST_F(Recording, is_alone_and_can_be_stopped) {
+    recordings.stop();  // of nothing: the next one knows nothing of it
+    const fs::path talk = make("talk.wav", beep(310));
+    const fs::path other = make("other.wav", beep(1));
+    std::atomic<int> pieces = 0;
+    script.hears = [&](Sound, const Wish&) {
+        if (++pieces == 1) {
+            EXPECT_EQ(refusal(other), "Another recording is being transcribed. Wait until it is done.");
+            recordings.stop();
+        }
+        return Heard{Heard::heard, {{" Hello", 0, 1}}};
+    };
+    EXPECT_EQ(refusal(talk), "Transcription stopped");
+    EXPECT_EQ(pieces, 1);
+    EXPECT_FALSE(fs::exists(profile / "transcripts"));
+    EXPECT_EQ(transcribe(other)["words"], 1);
+}
+
+TEST(Resampler, draws_lines_between_samples) {
+    std::vector<float> heard;
+    std::vector<std::uint64_t> totals;
+    const auto take = [&](Sound piece, std::uint64_t total) {
+        heard.insert(heard.end(), piece.begin(), piece.end());
+        totals.push_back(total);
+    };
+    const auto resample = [&](int rate, int channels, std::vector<float> frames) {
+        heard.clear();
+        speech::Resampler resampler{rate, channels, take};
+        resampler.add(frames);
+        resampler.finish();
+        return heard;
+    };
+    EXPECT_THAT(resample(16'000, 1, {0.1F, 0.2F, 0.3F}), ElementsAre(0.1F, 0.2F, 0.3F));
+    EXPECT_THAT(resample(8'000, 2, {0, 0, 1, 0, NAN, 1}), ElementsAre(0, 0.25F, 0.5F, 0.25F, 0));
+    EXPECT_THAT(resample(32'000, 1, {1, 2, 3, 4, 5}), ElementsAre(1, 3, 5));
+
+    totals.clear();
+    resample(16'000, 1, std::vector<float>(speech::Resampler::piece_size));
+    EXPECT_THAT(totals, ElementsAre(speech::Resampler::piece_size));
+}
+
+}  // namespace

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cmath>
+#include <functional>
+#include <gmock/gmock.h>
+#include <mutex>
+
+#include "base/failure.h"
+#include "speech/engine.h"
+#include "standins/speech_model.h"
+#include "store/test_workspace.h"
+
+// Sound that is loud enough to be speech.
+inline std::vector<float> tone(double seconds, float level = 0.3F) {
+    std::vector<float> sound(static_cast<std::size_t>(seconds * speech::samples_per_second));
+    for (std::size_t i = 0; i < sound.size(); ++i)
+        sound[i] = level * std::sin(0.05F * static_cast<float>(i));
+    return sound;
+}
+
+// The same with the short breaks that speech has: an even sound counts as noise.
+inline std::vector<float> speaking(double seconds) {
+    std::vector<float> sound = tone(seconds);
+    for (std::size_t i = 0; i < sound.size(); ++i) {
+        if (i / 1600 % 2 == 1) sound[i] = 0;
+    }
+    return sound;
+}
+
+inline std::vector<float> operator+(std::vector<float> first, const std::vector<float>& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+template <class Work>
+std::string refusal_of(Work&& work) {
+    try {
+        work();
+        return "none";
+    } catch (const Failure& failure) {
+        return failure.what();
+    }
+}
+
+// An engine whose recogniser says what the test wants, and what it was asked.
+class ScriptedEngine {
+  public:
+    struct Asked {
+        double seconds;
+        std::string language;
+        bool words;
+        bool draft;
+    };
+    std::function<speech::Heard(speech::Sound, const speech::Wish&)> hears = [](speech::Sound,
+                                                                                const speech::Wish&) {
+        return speech::Heard{speech::Heard::heard, {{" Hello", 0, 1}}};
+    };
+
+    ScriptedEngine() {
+        standins::choose_speech_model("a model");
+        base::write_file(folder.path / "model.bin", "a model");
+    }
+
+    std::vector<Asked> asked() {
+        const std::lock_guard held{mutex_};
+        return asked_;
+    }
+
+    const TestFolder folder;
+    int loaded = 0;
+    speech::Engine engine{folder.path / "model.bin", [this](const std::filesystem::path&) {
+                              ++loaded;
+                              return std::make_unique<Recogniser>(*this);
+                          }};
+
+  private:
+    struct Recogniser : speech::Recogniser {
+        explicit Recogniser(ScriptedEngine& script) : script(script) {}
+        speech::Heard listen(speech::Sound sound, const speech::Wish& wish) override {
+            {
+                const std::lock_guard held{script.mutex_};
+                script.asked_.push_back({static_cast<double>(sound.size()) / speech::samples_per_second,
+                                         wish.language, wish.words, wish.draft});
+            }
+            return script.hears(sound, wish);
+        }
+        ScriptedEngine& script;
+    };
+    std::mutex mutex_;
+    std::vector<Asked> asked_;
+};
