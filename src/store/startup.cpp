@@ -133,7 +133,8 @@ void mark_interrupted_work(Connection& db) {
     }
 }
 
-// Agents of earlier versions have none, or a word for one that is no longer drawn.
+}  // namespace
+
 void give_faces(Connection& db) {
     constexpr int faces = 36;
     int next = 0;
@@ -146,8 +147,6 @@ void give_faces(Connection& db) {
         save_record(db, Table::agents, changed);
     }
 }
-
-}  // namespace
 
 const std::vector<StartupStep>& startup_steps() {
     static const std::vector<StartupStep> steps = {

@@ -13,4 +13,7 @@ using StartupStep = void (*)(Connection& db);
 
 const std::vector<StartupStep>& startup_steps();
 
+// Agents of earlier versions have none, or a word for one that is no longer drawn.
+void give_faces(Connection& db);
+
 }  // namespace store

@@ -171,7 +171,7 @@ TEST_F(GoingBack, WorksWithCopiesOnAnotherDisk) {
     test.workspace.reset();
     EXPECT_EQ(start(), "then ");
     std::ofstream{test.file()} << "noise";
-    health::prepare_latest_backup(profile);
+    health::prepare_latest_backup(profile, copy);
     EXPECT_EQ(start(), "then ");
     const auto aside = health::set_aside_databases(disk.path);
     ASSERT_EQ(aside.size(), 1);

@@ -9,6 +9,7 @@
 #include "store/record_index.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
+#include "store/startup.h"
 #include "store/unreadable.h"
 
 namespace health {
@@ -93,6 +94,7 @@ void settle_copy(const std::filesystem::path& copy) {
     store::open_search_index(db);
     store::Savepoint savepoint{db, "finish_restore"};
     settle_restored_records(db);
+    store::give_faces(db);  // else the next start does, and the copy counts as changed by the person
     note_contents(db);
     savepoint.release();
 }
