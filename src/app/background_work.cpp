@@ -6,6 +6,8 @@
 #include "app/services.h"
 #include "app/sweep.h"
 #include "memory/document_index.h"
+#include "promotion/clock.h"
+#include "promotion/publishing/answer_posts.h"
 #include "providers/acp/earlier_accounts.h"
 #include "providers/acp/kept_talks.h"
 #include "providers/agent_jobs.h"
@@ -54,6 +56,13 @@ void start_background_work(Services& services) {
     background.every(1min, [&workspace = services.profile.workspace](const std::stop_token& stop) {
         store::give_back_room(workspace, stop);
     });
+    background.once(publishing::answers_left(services.profile));
+    background.every(30s,
+                     [&publisher = services.publisher, is_start = true](const std::stop_token& stop) mutable {
+                         if (std::exchange(is_start, false))
+                             return;  // what waited while the app was closed may wait a little more
+                         publisher.send_due(promotion::minutes_from_utc_here(), stop);
+                     });
     background.every(750ms, [&media = services.media](const std::stop_token&) { media.look(); });
 }
 

@@ -12,6 +12,8 @@
 #include "mail/connections/approved_data.h"
 #include "mail/tools_of_a_run.h"
 #include "promotion/media_files.h"
+#include "promotion/publishing/answer_posts.h"
+#include "promotion/publishing/told.h"
 #include "promotion/tools/grants.h"
 #include "promotion/tools/tools_of_a_run.h"
 #include "providers/prompt_additions.h"
@@ -46,7 +48,8 @@ constexpr runs::PreparationStep preparation[] = {
     {skills::add_packages, Confirms::member},
     {skills::add_built_ins, Confirms::member},
     {media_tools::add_media},
-    // promotion: marketing kit, channels
+    // promotion: marketing kit
+    {publishing::add_channels},
     {runs::add_project_sources},
     {runs::add_earlier_summary},
     {runs::add_choices},
@@ -91,7 +94,7 @@ constexpr runs::AfterRunStep after_run[] = {
     {automation::follow_workflow_step, "Postup nemohl pokračovat dalším krokem: {0}", true},
     {runs::give_title},
     {automation::note_report},
-    // promotion: posts in its answer
+    {publishing::queue_posts_of_answer, "Příspěvky z této odpovědi se nepodařilo uložit do Propagace: {0}"},
     // folders: where its project came from
     {agents::carry_out_requests},
     // vision: its changes of boards

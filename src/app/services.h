@@ -9,6 +9,7 @@
 #include "import/jobs.h"
 #include "net/hosts.h"
 #include "promotion/media_host.h"
+#include "promotion/publishing/publisher.h"
 #include "providers/sign_in.h"
 #include "runs/queue.h"
 #include "speech/speech.h"
@@ -41,6 +42,7 @@ struct Services {
     runs::Queue queue;
     imports::Jobs imports{profile};
     promotion::MediaHost media;
+    publishing::Publisher publisher;
     automation::Runner schedules{profile, queue};
     health::AutomaticBackups backups{*workspace};
     health::Previews previews;

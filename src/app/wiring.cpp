@@ -6,6 +6,7 @@
 #include "app/session.h"
 #include "automation/workflow_run.h"
 #include "promotion/media_preparation.h"
+#include "promotion/networks/networks.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
 #include "providers/antigravity.h"
@@ -49,6 +50,7 @@ Services::Services(Session& session)
             [](const store::Profile& profile, const Json& job, const std::stop_token& stop) {
                 return promotion::prepare_media_job(profile, job, stop);
             }},
+      publisher{profile, networks::all()},
       speech(session.data_folder(), session.folder(), session.events) {
     set_life_of_a_run();
     accounts.ways = {

@@ -64,7 +64,8 @@ class Delivery {
         if (result == CURLE_OK) return reply_;
         const bool is_refusal = reply_code_ >= 400 && result != CURLE_OPERATION_TIMEDOUT;
         const std::string reason = is_refusal ? reply_ : curl().easy_strerror(result);
-        throw Failure{fmt::format("Sending failed: {}", base::redacted_summary(reason))};
+        throw Failure{fmt::format("Sending failed: {}", base::redacted_summary(reason)),
+                      rest_.empty() && !is_refusal ? may_have_arrived : ""};
     }
 
   private:

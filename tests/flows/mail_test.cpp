@@ -24,6 +24,8 @@ struct Mail : Story {
                      {"kind", "publish-channel"},
                      {"platform", "email"},
                      {"name", "Ana"},
+                     {"mode", "approve"},
+                     {"dailyLimit", 3},
                      {"enabled", false},
                      {"credentials", server.credentials()}});
     }
@@ -56,9 +58,8 @@ TEST_F(Mail, IsReadByTheAgentThatThePersonGaveItTo) {
 
     Json other = shown;
     other["credentials"]["imapHost"] = "example.com";  // the password would go there
-    EXPECT_THAT(
-        tavrel->refusal("publish_action", {{"action", "saveChannel"}, {"payload", {{"value", other}}}}),
-        HasSubstr("cannot be set up"));
+    EXPECT_EQ(tavrel->refusal("publish_action", {{"action", "saveChannel"}, {"payload", {{"value", other}}}}),
+              "A saved password cannot be moved to another service");
     publish("deleteChannel", {{"id", mailbox}});
     EXPECT_EQ(read_by(chat), "nothing");
     EXPECT_EQ(publish("channels", nullptr), Json::array());

@@ -219,8 +219,6 @@ export interface Task {
   accessNote?: string;
   workingFolderCanonical?: string | null;
   isolated?: boolean;
-  /** It has tools for the photos and videos of its projects. */
-  mediaPreparation?: boolean;
   allowedCommands?: string[] | null;
   requestMessages?: { role: string; content: unknown }[];
 

@@ -1,42 +1,72 @@
-// Where agents publish to: for now the mailboxes among it.
+// Posts, the channels that they go to, and the mailboxes among these.
 #include "app/commands/areas.h"
 #include "app/services.h"
-#include "mail/channels.h"
+#include "base/failure.h"
 #include "mail/inbox.h"
+#include "promotion/publishing/channel.h"
+#include "promotion/publishing/posts.h"
+#include "store/settings_rows.h"
 
 namespace app {
 
 namespace {
 
-std::string channel_of(const Json& payload) {
+std::string id_in(const Json& payload) {
     return std::string{base::text(payload, "id")};
 }
 
-Json channels(store::Connection& db, const Json&) {
-    return mail::list_channels(db);
+// Posts
+
+Json send_due_posts(Services& services, const Json& payload) {
+    const Json& minutes = base::member(payload, "utcOffsetMinutes");
+    return services.publisher.send_due(
+        minutes.is_number_integer() ? std::optional{minutes.get<std::int64_t>()} : std::nullopt);
 }
 
-Json save_channel(store::Connection& db, const Json& payload) {
-    return mail::save_channel(db, base::member(payload, "value"));
+Json list_posts(store::Connection& db, const Json&) {
+    return publishing::newest_posts(db);
 }
 
-Json delete_channel(store::Connection& db, const Json& payload) {
-    mail::remove_channel(db, channel_of(payload));
+Json update_post(Services& services, const Json& payload) {
+    return publishing::update_post(services.profile, payload);
+}
+
+Json show_media(Services& services, const Json& payload) {
+    const std::string path{base::text(payload, "path")};
+    publishing::check_media_of_post(*services.workspace->lock(), id_in(payload), path);
+    services.profile.desktop.show_to_page(path);
     return true;
 }
 
-mail::Mailbox mailbox_of(Services& services, const Json& payload) {
-    return mail::load_mailbox(*services.workspace->lock(), channel_of(payload));
+// Channels
+
+Json list_channels(store::Connection& db, const Json&) {
+    Json list = Json::array();
+    for (const store::Record& channel : publishing::load_channels(db))
+        if (const store::Record shown = store::visible_setting(channel)) list.push_back(*shown);
+    return list;
+}
+
+Json save_channel(store::Connection& db, const Json& payload) {
+    return publishing::save_channel(db, base::member(payload, "value"));
 }
 
 Json test_channel(Services& services, const Json& payload) {
-    return {{"account", mail::describe_mailbox(mailbox_of(services, payload))}};
+    return {{"account", services.publisher.check(id_in(payload))}};
+}
+
+Json delete_channel(store::Connection& db, const Json& payload) {
+    publishing::remove_channel(db, id_in(payload));
+    return true;
 }
 
 // What an agent sees when it looks into the mailbox.
 Json newest_messages(Services& services, const Json& payload) {
+    const store::Record channel = publishing::load_channel(*services.workspace->lock(), id_in(payload));
+    if (!base::is_text(*channel, "platform", "email")) throw Failure{"Channel not found"};
+    const mail::Mailbox mailbox = mail::read_mailbox(base::member(*channel, "credentials"));
     Json list = Json::array();
-    for (const mail::Listed& listed : mail::newest_messages(mailbox_of(services, payload), 10)) {
+    for (const mail::Listed& listed : mail::newest_messages(mailbox, 10)) {
         list.push_back({{"id", listed.id}});
         if (!listed.message) continue;  // it can't be read
         list.back().update({{"date", listed.message->date},
@@ -53,7 +83,11 @@ std::vector<Command> publishing_commands() {
         {"publish_action", action_and_payload,
          Actions{"Unknown publishing action",
                  {
-                     {"channels", channels},
+                     {"tick", send_due_posts},
+                     {"posts", list_posts},
+                     {"updatePost", update_post},
+                     {"showMedia", show_media},
+                     {"channels", list_channels},
                      {"saveChannel", save_channel},
                      {"testChannel", test_channel},
                      {"deleteChannel", delete_channel},

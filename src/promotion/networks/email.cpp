@@ -10,8 +10,9 @@ std::string send_email(const publishing::Posting& posting) {
         throw Failure{
             "This legacy mail channel does not support attachments. Use a Gmail or Outlook draft channel "
             "instead"};
-    const auto text = [&](const char* member) { return std::string{base::text(posting.post, member)}; };
-    return mail::send(mail::read_mailbox(posting.credentials()), text("to"), text("subject"), text("text"));
+    const auto written = [&](const char* member) { return std::string{base::text(posting.post, member)}; };
+    return mail::send(mail::read_mailbox(posting.credentials()), written("to"), written("subject"),
+                      written("text"));
 }
 
 std::string check_email(store::Profile&, const Json& channel, const std::stop_token&) {

@@ -3,13 +3,14 @@
 #include <string>
 
 #include "base/json.h"
+#include "mail/send.h"
 #include "net/http.h"
 
 namespace publishing {
 
 // The kind of a failure after which a post may be out all the same: the network got it, and nobody knows what
 // became of it. The person looks before it is sent again.
-inline constexpr const char* may_be_out = "may-be-out";
+inline constexpr const char* may_be_out = mail::may_have_arrived;
 
 // A request as networks get it: 300 seconds for everything but the sending of its body.
 net::Request request_to(std::string url, const char* method = "GET");

@@ -31,7 +31,13 @@ void check_password(const Json& channel, const Record& stored) {
     const Json& password = base::member(base::member(channel, "credentials"), "password");
     if (!password.is_null() && password != "" && password != saved)
         throw Failure{"New password-based connections are not supported. Use provider authorization instead"};
-    if (stored && password == saved && base::member(*stored, "platform") != base::member(channel, "platform"))
+    if (!stored || password != saved) return;
+    const auto goes_to = [](const Json& record) {
+        const Json& credentials = base::member(record, "credentials");
+        return Json{base::member(record, "platform"), base::member(credentials, "imapHost"),
+                    base::member(credentials, "smtpHost")};
+    };
+    if (goes_to(*stored) != goes_to(channel))
         throw Failure{"A saved password cannot be moved to another service"};
 }
 

@@ -49,7 +49,8 @@ const std::vector<Rule>& rules() {
          .statuses = {"approved", "sending"},
          .now = {{"status", "draft"},
                  {"error",
-                  "Restored from backup. Check that it was not published already, then approve it again."}}},
+                  "Restored from backup. Check that it was not published already, then approve it again."},
+                 {"mayBeOut", true}}},
     };
     return all;
 }

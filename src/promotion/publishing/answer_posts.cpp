@@ -1,0 +1,236 @@
+#include "promotion/publishing/answer_posts.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "promotion/clock.h"
+#include "promotion/media_store.h"
+#include "promotion/publishing/channel.h"
+#include "promotion/publishing/media_of_run.h"
+#include "promotion/publishing/post_media.h"
+#include "promotion/publishing/posts.h"
+#include "store/purposes.h"
+#include "store/records.h"
+
+namespace publishing {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::string_view opening = "```tavrel-posts";
+constexpr const char* done = "postsTaken";  // the task's mark
+constexpr std::size_t most_posts = 20;
+constexpr std::size_t most_media = 4;
+
+// The posts that the answer asks for; null when it asks for none.
+Json read_block(std::string_view answer) {
+    const std::size_t start = answer.find(opening);
+    if (start == std::string_view::npos) return nullptr;
+    const std::string_view rest = answer.substr(start + opening.size());
+    const std::size_t end = rest.find("```");
+    if (end == std::string_view::npos) return nullptr;
+    const Json posts = base::read_json(rest.substr(0, end)).value_or(Json());
+    return posts.is_array() ? posts : Json();
+}
+
+// Of a team only the lead's final answer counts. What looks at other answers may quote their posts.
+bool may_ask(const Json& task) {
+    const Json& stage = base::member(task, "teamStage");
+    return base::is_text(task, "status", "completed") && (!stage.is_string() || stage == "review") &&
+           store::purpose_of(task).is_work && !base::flag(task, done);
+}
+
+// What the posts of one answer are judged by.
+struct Asking {
+    const store::Profile& profile;
+    const Json& task;
+    Json own_channels;  // of the agent
+    std::vector<Record> channels;
+    std::vector<Record> team;  // the tasks of its other members
+};
+
+bool is_one_of(const Json& ids, const Json& channel) {
+    return std::ranges::count(ids, base::member(channel, "id")) > 0;
+}
+
+bool serves_project(const Json& channel, const Json& task) {
+    const std::string_view project = base::text(channel, "projectId");
+    return project.empty() || std::ranges::count(promotion::run_projects(task), project) > 0;
+}
+
+Asking read_asking(const store::Profile& profile, const Json& task) {
+    const auto db = profile.workspace.lock();
+    Asking asking{.profile = profile, .task = task, .own_channels = Json::array()};
+    const Record agent = load_record(*db, Table::agents, base::text(task, "agentId"));
+    if (!agent) return asking;
+    asking.own_channels = base::array(*agent, "publishChannels");
+    const Json& given = base::member(task, "teamChannels");
+    const Json& allowed = given.is_array() ? given : asking.own_channels;
+    asking.channels = load_channels(*db);
+    std::erase_if(asking.channels, [&](const Record& channel) {
+        return !is_one_of(allowed, *channel) || !base::flag(*channel, "enabled");
+    });
+    if (const Record team = load_record(*db, Table::settings, base::text(task, "teamRunId"))) {
+        for (const std::string& id : base::texts(*team, "taskIds"))
+            if (Record member = store::load_if_readable(*db, Table::tasks, id)) asking.team.push_back(member);
+    }
+    return asking;
+}
+
+Record find_channel(const Asking& asking, std::string_view name) {
+    const auto channel = std::ranges::find_if(asking.channels, [&](const Record& each) {
+        return base::is_text(*each, "name", name) || base::is_text(*each, "id", name);
+    });
+    return channel == asking.channels.end() ? nullptr : *channel;
+}
+
+std::string text_of(const Json& item, const char* member, std::size_t most) {
+    return std::string{base::first_characters(base::trim(base::text(item, member)), most)};
+}
+
+std::vector<std::string> find_media(const Asking& asking, const Json& item) {
+    std::vector<std::string> media;
+    for (const std::string& path : base::texts(item, "media")) {
+        auto file = find_media_of_run(asking.profile, asking.task, path);
+        for (auto member = asking.team.begin(); !file && member != asking.team.end(); ++member)
+            file = find_media_of_run(asking.profile, **member, path);
+        if (file) media.push_back(file->string());
+        if (media.size() == most_media) break;
+    }
+    return media;
+}
+
+// "2027-01-05 09:00" on the person's clock.
+std::optional<std::int64_t> read_time(const Asking& asking, const Json& at) {
+    if (!at.is_string()) return std::nullopt;
+    const std::string text{base::trim(at.get_ref<const std::string&>())};
+    for (const char* const form :
+         {"%Y-%m-%d %H:%M", "%Y-%m-%d %H:%M:%S", "%Y-%m-%dT%H:%M", "%Y-%m-%dT%H:%M:%S"}) {
+        std::tm time{};
+        const char* const end = ::strptime(text.c_str(), form, &time);
+        if (!end || *end != '\0') continue;
+        const std::chrono::local_seconds local{std::chrono::seconds{::timegm(&time)}};
+        const std::int64_t seconds = promotion::seconds_at(*asking.profile.workspace.lock(), local);
+        if (seconds >= 0) return seconds;
+    }
+    return std::nullopt;
+}
+
+// Only where the person has said so for this agent, and never after it has read mail, which anybody may have
+// written.
+bool goes_out_unasked(const Asking& asking, const Json& channel) {
+    const Json& steps = base::array(asking.task, "activity");
+    return base::is_text(channel, "mode", "auto") && is_one_of(asking.own_channels, channel) &&
+           !platform_of(channel).is_mail && std::ranges::none_of(steps, [](const Json& step) {
+               return base::write_json(step).find("tavrel_mail") != std::string::npos;
+           });
+}
+
+// Null when something is missing that the channel needs.
+Json make_post(const Asking& asking, const Json& item) {
+    const Record channel = find_channel(asking, base::text(item, "channel"));
+    if (!channel || !serves_project(*channel, asking.task)) return nullptr;
+    const Platform& platform = platform_of(*channel);
+    const std::int64_t now = base::now_seconds();
+    const auto at = read_time(asking, base::member(item, "at"));
+    const bool wants_story = base::is_text(item, "placement", "story");
+    Json post = {{"id", "post-" + base::new_uuid()},
+                 {"kind", "post"},
+                 {"channelId", base::member(*channel, "id")},
+                 {"text", text_of(item, "text", 5000)},
+                 {"title", text_of(item, "title", 300)},
+                 {"to", text_of(item, "to", 200)},
+                 {"subject", text_of(item, "subject", 300)},
+                 {"placement", wants_story && platform.has_stories ? "story" : "feed"},
+                 {"at", at.value_or(now)},
+                 {"status", "draft"},
+                 {"mediaDigest", ""},
+                 {"agentId", base::member(asking.task, "agentId")},
+                 {"taskId", base::member(asking.task, "id")},
+                 {"projectId", base::member(asking.task, "projectId")},
+                 {"createdAt", now}};
+    const bool lacks_title = platform.needs_title && post["title"] == "";
+    const bool lacks_recipient = platform.is_mail && (post["to"] == "" || post["subject"] == "");
+    if (post["text"] == "" || lacks_title || lacks_recipient) return nullptr;
+    const std::vector<std::string> media = find_media(asking, item);
+    post["media"] = media;
+    // One for a time that can't be read must not go out right now.
+    if (!goes_out_unasked(asking, *channel) || (!at && !base::member(item, "at").is_null())) return post;
+    const MediaDigest digest = digest_media(open_media(asking.profile.folder, media));
+    post.update({{"status", "approved"}, {"mediaDigest", digest.digest}, {"mediaSizes", digest.sizes}});
+    return post;
+}
+
+std::vector<Json> make_posts(const Asking& asking, const Json& items) {
+    std::vector<Json> posts;
+    for (std::size_t i = 0; i < std::min(items.size(), most_posts); ++i) {
+        try {
+            if (Json post = make_post(asking, items[i]); !post.is_null()) posts.push_back(std::move(post));
+        } catch (const Failure&) {
+            // Its pictures can't be sent.
+        }
+    }
+    return posts;
+}
+
+// With the mark that they are, so that nobody stores them again.
+void save_posts(Connection& db, const Json& task, const std::vector<Json>& posts) {
+    store::Savepoint savepoint{db, "posts_of_answer"};
+    const Record stored = load_record(db, Table::tasks, base::text(task, "id"));
+    if (!stored || base::flag(*stored, done)) return;
+    Json changed = *stored;
+    changed[done] = true;
+    save_record(db, Table::tasks, changed);
+    try {
+        for (const Json& post : posts)
+            save_record(db, Table::attachments, post);
+    } catch (const Failure&) {
+        savepoint.release();  // those before it stay
+        throw;
+    }
+    savepoint.release();
+}
+
+void queue_posts(const store::Profile& profile, const Json& task) {
+    if (!may_ask(task)) return;
+    const Json items = read_block(base::text(task, "output"));
+    if (items.is_null()) return;
+    const Asking asking = read_asking(profile, task);
+    const std::vector<Json> posts = asking.channels.empty() ? std::vector<Json>{} : make_posts(asking, items);
+    save_posts(*profile.workspace.lock(), task, posts);
+    if (!posts.empty()) tell_of_posts(profile);
+}
+
+// Earlier versions stored posts without the mark.
+Record load_left(Connection& db, const std::string& id) {
+    const bool has_posts = !find_ids(db, Table::attachments, {.kind = "post", .task = id}).empty();
+    return has_posts ? nullptr : store::load_if_readable(db, Table::tasks, id);
+}
+
+}  // namespace
+
+void queue_posts_of_answer(runs::Finished& run) {
+    queue_posts(run.profile, run.task);
+}
+
+std::function<void(const std::stop_token& stop)> answers_left(store::Profile& profile) {
+    constexpr std::int64_t day = 86'400;
+    return [&profile, since = base::now_seconds() - day](const std::stop_token& stop) {
+        const std::vector<std::string> ended =
+            find_ids(*profile.workspace.lock(), Table::tasks, {.statuses = {"completed"}, .since = since});
+        for (const std::string& id : ended) {
+            if (stop.stop_requested()) return;
+            const Record task = load_left(*profile.workspace.lock(), id);
+            if (task) queue_posts(profile, *task);
+        }
+    };
+}
+
+}  // namespace publishing

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "store/records.h"
+
+namespace publishing {
+
+struct Due {
+    store::Record channel;
+    store::Record post;
+};
+
+// The approved posts whose time has come, in the order in which they go out: no more than each channel takes
+// in 24 hours, and not before its time of day, unless the person chose the time themselves.
+std::vector<Due> find_due_posts(store::Connection& db, std::int64_t now);
+
+}  // namespace publishing

@@ -1,0 +1,91 @@
+#include <algorithm>
+
+#include "base/text.h"
+#include "promotion/publishing/channel.h"
+#include "promotion/publishing/posts.h"
+
+namespace publishing {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::size_t most_shown = 30;
+
+std::vector<Record> find_posts(Connection& db, std::vector<std::string_view> statuses) {
+    return find_records(db, Table::attachments, {.kind = "post", .statuses = std::move(statuses)});
+}
+
+std::int64_t planned(const Record& post) {
+    return std::max<std::int64_t>(base::integer(*post, "at"), 0);
+}
+
+std::int64_t ended(const Record& post) {
+    const std::int64_t sent = base::integer(*post, "sentAt", -1);
+    return sent >= 0 ? sent : planned(post);
+}
+
+Json with_members(const Json& record, std::initializer_list<const char*> members) {
+    Json part = Json::object();
+    for (const char* const member : members)
+        part[member] = base::member(record, member);
+    return part;
+}
+
+const Json& channel_of(const std::vector<Record>& channels, const Json& post) {
+    static const Json none;
+    const auto found = std::ranges::find_if(channels, [&](const Record& channel) {
+        return base::member(*channel, "id") == base::member(post, "channelId");
+    });
+    return found == channels.end() ? none : **found;
+}
+
+Json summaries(const std::vector<Record>& channels, const std::vector<Record>& posts) {
+    Json list = Json::array();
+    for (const Record& post : posts) {
+        if (list.size() == most_shown) break;
+        Json summary = with_members(*post, {"id", "agentId", "status", "at", "sentAt", "media", "url"});
+        summary.update({{"text", ""}, {"error", nullptr}});
+        const Json& channel = channel_of(channels, *post);
+        summary["channel"] = base::member(channel, "name");
+        summary["platform"] = base::member(channel, "platform");
+        for (const auto& [member, most] : {std::pair{"text", 1200}, std::pair{"error", 200}}) {
+            const auto text = base::optional_text(*post, member);
+            if (text) summary[member] = base::first_characters(*text, static_cast<std::size_t>(most));
+        }
+        list.push_back(std::move(summary));
+    }
+    return list;
+}
+
+}  // namespace
+
+Json overview_of_posts(Connection& db) {
+    const std::vector<Record> channels = load_channels(db);
+    std::vector<Record> scheduled = find_posts(db, {"approved", "sending"});
+    std::ranges::stable_sort(scheduled, {}, planned);
+    std::vector<Record> done = find_posts(db, {"rejected", "failed", "sent"});
+    std::ranges::stable_sort(done, std::ranges::greater{}, ended);
+    Json shown = Json::array();
+    for (const Record& channel : channels)
+        shown.push_back(with_members(*channel, {"id", "name", "platform", "enabled", "mode"}));
+    return {{"channels", shown},
+            {"scheduled", summaries(channels, scheduled)},
+            {"done", summaries(channels, done)}};
+}
+
+Json posts_to_approve(Connection& db) {
+    const std::vector<Record> channels = load_channels(db);
+    std::vector<Record> drafts = find_posts(db, {"draft"});
+    std::ranges::stable_sort(drafts, {}, planned);
+    Json list = Json::array();
+    for (const Record& draft : drafts) {
+        list.push_back(*draft);
+        list.back()["channel"] = base::text(channel_of(channels, *draft), "name");
+    }
+    return list;
+}
+
+}  // namespace publishing

@@ -1,0 +1,131 @@
+#include "promotion/publishing/posts.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "promotion/publishing/channel.h"
+#include "promotion/publishing/post_media.h"
+
+namespace publishing {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::size_t longest_text = 5000;
+constexpr std::size_t longest_line = 300;
+
+Record load_post(Connection& db, std::string_view id) {
+    Record post = load_record(db, Table::attachments, id);
+    if (!post || !base::is_text(*post, "kind", "post")) throw Failure{"Post not found"};
+    return post;
+}
+
+Record load_open_post(Connection& db, std::string_view id) {
+    constexpr std::string_view open[] = {"draft", "approved", "rejected", "failed"};
+    Record post = load_post(db, id);
+    if (std::ranges::count(open, base::text(*post, "status")) == 0)
+        throw Failure{"This post was already published"};
+    return post;
+}
+
+void change_texts(Json& post, const Json& changes) {
+    for (const auto& [member, most] : {std::pair{"text", longest_text}, std::pair{"title", longest_line},
+                                       std::pair{"subject", longest_line}, std::pair{"to", longest_line}}) {
+        if (const auto text = base::optional_text(changes, member))
+            post[member] = base::first_characters(*text, most);
+    }
+}
+
+void change_time(Json& post, const Json& changes) {
+    const Json& at = base::member(changes, "at");
+    if (at.is_number_integer() && at >= 0) post["at"] = at;
+    const Json& exact = base::member(changes, "exact");
+    if (exact.is_boolean()) post["exact"] = exact;
+}
+
+// The person alone knows what they have submitted to Reddit, and whether a post that was cut off is there.
+void mark_as_sent(Connection& db, Json& post, const Json& changes) {
+    const Record channel = load_record(db, Table::settings, base::text(post, "channelId"));
+    const bool is_reddit = channel && base::is_text(*channel, "platform", "reddit");
+    if (!is_reddit && !base::flag(post, "mayBeOut")) throw Failure{"Invalid post status"};
+    post["sentAt"] = base::now_seconds();
+    const std::string_view address = base::text(changes, "url");
+    if (address.starts_with("https://")) post["url"] = address;
+}
+
+void change_status(Connection& db, Json& post, const Json& changes) {
+    const auto status = base::optional_text(changes, "status");
+    if (!status) return;
+    if (*status == "sent")
+        mark_as_sent(db, post, changes);
+    else if (*status != "draft" && *status != "rejected" && *status != "approved")
+        throw Failure{"Invalid post status"};
+    post["status"] = *status;
+    post["error"] = nullptr;
+    post.erase("mayBeOut");
+}
+
+// What the files hold right now. Takes as long as it takes to read them, so nobody may wait for it.
+MediaDigest digest_of(const store::Profile& profile, const Json& media) {
+    return digest_media(open_media(profile.folder, base::texts({{"media", media}}, "media")));
+}
+
+}  // namespace
+
+void tell_of_posts(const store::Profile& profile) {
+    profile.events("quarn:task-progress", {{"status", "posts-updated"}});
+}
+
+Json newest_posts(Connection& db) {
+    constexpr std::size_t most = 300;
+    std::vector<Record> posts = find_records(db, Table::attachments, {.kind = "post"});
+    const auto created = [](const Record& post) {
+        return std::max<std::int64_t>(base::integer(*post, "createdAt"), 0);
+    };
+    std::ranges::stable_sort(posts, std::ranges::greater{}, created);
+    if (posts.size() > most) posts.resize(most);
+    Json list = Json::array();
+    for (const Record& post : posts)
+        list.push_back(*post);
+    return list;
+}
+
+Json update_post(const store::Profile& profile, const Json& changes) {
+    const std::string_view id = base::text(changes, "id");
+    Json media;
+    std::optional<MediaDigest> approved;
+    if (base::is_text(changes, "status", "approved")) {
+        media = base::member(*load_open_post(*profile.workspace.lock(), id), "media");
+        approved = digest_of(profile, media);
+    }
+    Json post;
+    {
+        const auto db = profile.workspace.lock();
+        post = *load_open_post(*db, id);
+        if (approved) {
+            if (base::member(post, "media") != media)
+                throw Failure{"The pictures of this post have changed meanwhile; look at it again"};
+            post["mediaDigest"] = approved->digest;
+            post["mediaSizes"] = approved->sizes;
+        }
+        change_texts(post, changes);
+        change_time(post, changes);
+        change_status(*db, post, changes);
+        save_record(*db, Table::attachments, post);
+    }
+    tell_of_posts(profile);
+    return post;
+}
+
+void check_media_of_post(Connection& db, std::string_view post, std::string_view path) {
+    const std::vector<std::string> media = base::texts(*load_post(db, post), "media");
+    if (std::ranges::count(media, path) == 0) throw Failure{"This file does not belong to the post"};
+    media_type(path);
+}
+
+}  // namespace publishing

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <filesystem>
+#include <string_view>
+
+#include "store/profile.h"
+#include "store/records.h"
+
+// A post is a record of `attachments`: `channelId`, `text`, `media`, `at` … Its `status` goes from "draft",
+// which waits for the person, over "approved" and "sending" to "sent" or "failed"; or it is "rejected".
+namespace publishing {
+
+// The page looks anew after this.
+void tell_of_posts(const store::Profile& profile);
+
+Json newest_posts(store::Connection& db);  // at most 300
+
+// Changes what is given: `text`, `title`, `subject`, `to`, `at`, `exact`, `status`. An approval holds for
+// exactly the pictures and videos as they are now. "sent" is for what the person has sent or found there:
+// `url`. Gives the post.
+Json update_post(const store::Profile& profile, const Json& changes);
+
+// Fails unless the file is one of the post's pictures and videos.
+void check_media_of_post(store::Connection& db, std::string_view post, std::string_view path);
+
+// For the phone: the channels, what goes out soonest and what went out last; and all that waits for the
+// person.
+Json overview_of_posts(store::Connection& db);
+Json posts_to_approve(store::Connection& db);
+
+}  // namespace publishing

@@ -1,0 +1,51 @@
+#include "promotion/publishing/told.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "promotion/publishing/channel.h"
+#include "publishing_texts.h"
+
+namespace publishing {
+
+namespace {
+
+constexpr const char* for_teams =
+    " Your team's drafts are not queued: only the posts in your own final answer are, so write each one "
+    "whole, and "
+    "only when the user asked for posts.";
+
+std::string describe(const Json& channel) {
+    return fmt::format(
+        "\"{}\" ({}, {}, max {} posts a day)", base::text(channel, "name"), base::text(channel, "platform"),
+        base::is_text(channel, "mode", "auto") ? "published automatically" : "the user approves each post",
+        base::write_json(base::member(channel, "dailyLimit")));
+}
+
+// Empty when none of them takes posts.
+std::string describe_channels(store::Connection& db, const Json& ids) {
+    std::vector<std::string> channels;
+    if (ids.empty()) return {};
+    for (const store::Record& channel : load_channels(db))
+        if (base::flag(*channel, "enabled") && std::ranges::count(ids, base::member(*channel, "id")) > 0)
+            channels.push_back(describe(*channel));
+    if (channels.empty()) return {};
+    return base::replace_all(std::string{texts::channels}, "{channels}", base::join(channels, ", "));
+}
+
+}  // namespace
+
+void add_channels(runs::Preparation& preparation) {
+    Json& task = preparation.task;
+    const bool is_in_team = base::member(task, "teamStage").is_string();
+    const Json& ids =
+        is_in_team ? base::array(task, "teamChannels") : base::array(*preparation.agent, "publishChannels");
+    const std::string told = describe_channels(preparation.db, ids);
+    if (told.empty())
+        task.erase("teamChannels");
+    else
+        task["publishing"] = is_in_team ? told + for_teams : told;
+}
+
+}  // namespace publishing

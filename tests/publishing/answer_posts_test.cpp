@@ -1,0 +1,137 @@
+#include "promotion/publishing/answer_posts.h"
+
+#include "promotion/media_files.h"
+#include "publishing/shop.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+namespace publishing {
+namespace {
+
+class AnswerPosts : public Shop {
+  protected:
+    AnswerPosts() {
+        save(Table::projects, {{"id", "shop"}, {"name", "Shop"}});
+        save(Table::settings, channel("auto", {{"mode", "auto"}}));
+        save(Table::settings, channel("mail", {{"mode", "auto"}, {"platform", "gmail"}}));
+        save(Table::settings, channel("bank", {{"projectId", "bank"}}));
+        save(Table::settings, channel("off", {{"enabled", false}}));
+        save(Table::settings, channel("others"));
+        save(Table::settings, {{"id", "local-time"}, {"utcOffsetMinutes", 345}});
+        save(Table::agents, {{"id", "mia"},
+                             {"publishChannels",
+                              {"publish-channel:x", "publish-channel:auto", "publish-channel:mail",
+                               "publish-channel:bank", "publish-channel:off"}}});
+    }
+    Json task(const std::vector<Json>& posts, const Json& more = Json::object()) {
+        Json record = {{"id", "t"},
+                       {"agentId", "mia"},
+                       {"projectId", "shop"},
+                       {"status", "completed"},
+                       {"createdAt", base::now_seconds()},
+                       {"workingFolderCanonical", files.path.string()},
+                       {"output", "Here they are.\n```tavrel-posts\n" + Json(posts).dump() + "\n```\nBye"}};
+        record.update(more);
+        save(Table::tasks, record);
+        return record;
+    }
+    void end(Json task) {
+        runs::Queue queue{test.profile, [](const Json&, const store::ActiveWork::Entry&) {}};
+        runs::Finished run{test.profile, queue, task};
+        queue_posts_of_answer(run);
+    }
+    std::vector<Json> posts() {
+        std::vector<Json> found;
+        for (const store::Record& post : find_records(*test.lock(), Table::attachments, {.kind = "post"}))
+            found.push_back(*post);
+        return found;
+    }
+    std::vector<std::string> texts() {
+        std::vector<std::string> all;
+        for (const Json& post : posts())
+            all.push_back(post["text"]);
+        return all;
+    }
+};
+
+Json item(const char* channel, const char* text, const Json& more = Json::object()) {
+    Json item = {{"channel", channel}, {"text", text}};
+    item.update(more);
+    return item;
+}
+
+TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
+    const std::string photo = file("a.png");
+    end(task({item("x", " waits ", {{"at", "2027-01-05 10:00"}, {"media", {photo}}}),
+              item("publish-channel:auto", "free", {{"media", {photo}}, {"placement", "story"}}),
+              item("auto", "some day", {{"at", "next Tuesday"}}), item("others", "not Mia's"),
+              item("off", "switched off"), item("bank", "another project's"), item("x", " "),
+              item("mail", "to nobody"), item("mail", "letter", {{"to", "a@example.com"}, {"subject", "Hi"}}),
+              "no post"}));
+    ASSERT_THAT(texts(), ElementsAre("waits", "free", "some day", "letter"));
+    const std::vector<Json> all = posts();
+    EXPECT_EQ(all[0]["status"], "draft");
+    EXPECT_EQ(all[0]["at"], 1'799'122'500);  // 4:15 in Greenwich
+    EXPECT_EQ(all[0]["media"], Json::array({photo}));
+    EXPECT_EQ(all[1]["status"], "approved");
+    EXPECT_EQ(all[1]["mediaDigest"], base::sha256_hex(photo + "bread"));
+    EXPECT_EQ(all[1]["placement"], "feed");
+    EXPECT_EQ(all[2]["status"], "draft");  // else it would go out right now
+    EXPECT_EQ(all[3]["status"], "draft");
+}
+
+TEST_F(AnswerPosts, AreStoredOnceWhateverCutsTheAppOff) {
+    const Json ended = task({item("x", "one")});
+    answers_left(test.profile)({});
+    end(ended);
+    answers_left(test.profile)({});
+    EXPECT_THAT(posts(), SizeIs(1));
+
+    task({item("x", "of an earlier version")}, {{"id", "old"}});
+    post("old", {{"taskId", "old"}});
+    answers_left(test.profile)({});
+    EXPECT_THAT(posts(), SizeIs(2));
+}
+
+TEST_F(AnswerPosts, GoOutUnaskedOnlyWhereNobodyElseCouldHaveWrittenThem) {
+    const std::vector<Json> post = {item("auto", "free")};
+    end(task(post, {{"id", "1"}, {"activity", {{{"text", "mcp__tavrel_mail__read_mail"}}}}}));
+    EXPECT_EQ(posts().back()["status"], "draft");
+    end(task(post, {{"id", "2"}, {"teamStage", "worker"}}));
+    end(task(post, {{"id", "3"}, {"reviewOf", "1"}}));
+    end(task(post, {{"id", "4"}, {"status", "failed"}}));
+    end(task(post, {{"id", "5"}, {"teamStage", "review"}, {"teamChannels", Json::array()}}));
+    EXPECT_THAT(posts(), SizeIs(1));
+    end(task({item("others", "the team's")},
+             {{"id", "6"}, {"teamStage", "review"}, {"teamChannels", {"publish-channel:others"}}}));
+    EXPECT_THAT(texts(), ElementsAre("free", "the team's"));
+}
+
+TEST_F(AnswerPosts, TakeAlongOnlyWhatTheAgentMayUse) {
+    const TestFolder home;
+    base::write_file(home.path / "private.png", "private");
+    std::filesystem::create_symlink(home.path / "private.png", files.path / "link.png");
+    std::filesystem::create_directory(files.path / ".ssh");
+    const auto copy = [&](const char* run) {
+        return promotion::import_selected_media(test.profile, "shop", file("c.png"), run)["path"];
+    };
+    const Json own = copy("t");
+    end(task({item("x", "post",
+                   {{"media",
+                     {home.path / "private.png", files.path / "link.png", file(".ssh/key.png"), own,
+                      copy("another"), file("a.png"), 7}}})}));
+    EXPECT_EQ(posts()[0]["media"], Json::array({own, file("a.png")}));
+
+    // What an agent's own copy of a folder holds goes with it.
+    const TestFolder sandbox;
+    base::write_file(sandbox.path / "made.png", "made");
+    end(task({item("x", "post", {{"media", {sandbox.path / "made.png"}}})},
+             {{"id", "s"}, {"sandbox", sandbox.path.string()}}));
+    std::filesystem::remove(sandbox.path / "made.png");
+    EXPECT_EQ(base::read_file(posts()[1]["media"][0].get<std::string>(), 10), "made");
+}
+
+}  // namespace
+}  // namespace publishing

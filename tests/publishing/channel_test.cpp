@@ -1,0 +1,90 @@
+#include "publishing/shop.h"
+
+using testing::HasSubstr;
+
+namespace publishing {
+namespace {
+
+class Channels : public Shop {
+  protected:
+    // What is wrong with a channel that differs in this from a good one.
+    std::string wrong_with(const Json& changes) {
+        return failure_of([&] { save_channel(*test.lock(), channel("new", changes)); });
+    }
+};
+
+TEST_F(Channels, AreStoredOnlyWhenTheyCanWork) {
+    const auto of = [](const char* platform, const Json& credentials, const char* mode = "approve") {
+        return Json{{"platform", platform}, {"credentials", credentials}, {"mode", mode}};
+    };
+    const Json page = {{"pageId", "12"}, {"pageToken", "t"}};
+    const std::pair<Json, const char*> cases[] = {
+        {Json::object(), ""},
+        {{{"id", "channel:1"}}, "Invalid channel"},
+        {{{"name", std::string(81, 'n')}}, "Name the channel (up to 80 characters)"},
+        {{{"mode", "later"}}, "Choose whether posts go out on their own or after approval"},
+        {{{"dailyLimit", 51}}, "The daily limit must be 1–50 posts"},
+        {{{"dailyLimit", 1.0}}, "The daily limit must be 1–50 posts"},
+        {{{"sendTime", "25:00"}}, "Enter the sending time as HH:MM"},
+        {{{"platform", "X"}}, "Choose X, Facebook, Instagram, TikTok, Discord, Reddit or e-mail"},
+        {of("discord", {{"webhook", "https://discord.com.example/api/webhooks/1"}}),
+         "Paste the Discord webhook address (https://discord.com/api/webhooks/…)"},
+        {of("discord", {{"webhook", "https://discord.com@example.com/api/webhooks/1"}}),
+         "Paste the Discord webhook address (https://discord.com/api/webhooks/…)"},
+        {of("facebook", page), ""},
+        {of("facebook", {{"pageId", "12"}, {"pageToken", "t\nHost: example.com"}}), "Fill in pageToken"},
+        {of("facebook", {{"pageId", "12/feed"}, {"pageToken", "t"}}), "The Facebook Page ID is a number"},
+        {of("instagram", page), "Fill in igUserId"},
+        {of("reddit", {{"subreddit", "r/r/Some_Name1"}}), ""},
+        {of("reddit", {{"subreddit", "r/Some_Name1"}}, "auto"), "Reddit posts always wait for your approval"},
+        {of("reddit", {{"subreddit", "r/some-name"}}), "Enter the subreddit name, e.g. cooking"},
+        {of("email", {{"password", "secret"}}),
+         "New password-based connections are not supported. Use provider authorization instead"},
+        {of("youtube", {{"connectionId", "promotion-account:1"}, {"connectionRevision", "1"}}),
+         "Service connection not found"},
+    };
+    for (const auto& [changes, refusal] : cases)
+        EXPECT_EQ(wrong_with(changes), refusal) << changes;
+}
+
+TEST_F(Channels, KeepTheirSecretsFromThePage) {
+    save(Table::settings, channel("clips", {{"platform", "tiktok"},
+                                            {"credentials",
+                                             {{"clientKey", "key"},
+                                              {"clientSecret", "secret"},
+                                              {"refreshToken", "refresh"},
+                                              {"_tiktok", {{"access", "now"}}}}}}));
+    const auto credentials = [&] { return load(Table::settings, "publish-channel:clips")["credentials"]; };
+    Json shown = load(Table::settings, "publish-channel:clips");
+    shown["credentials"] = {{"clientKey", "key"}, {"clientSecret", "saved"}, {"refreshToken", "saved"}};
+    shown["name"] = "Films";
+
+    EXPECT_EQ(save_channel(*test.lock(), shown), shown);
+    EXPECT_EQ(credentials()["clientSecret"], "secret");
+    EXPECT_EQ(credentials()["_tiktok"], (Json{{"access", "now"}}));
+
+    // Tokens that were asked for before other keys were entered belong to nobody.
+    const Json before = load(Table::settings, "publish-channel:clips");
+    EXPECT_TRUE(save_tokens(*test.lock(), before, {{"access", "next"}}));
+    shown["credentials"].update({{"refreshToken", "other"}, {"_tiktok", {{"access", "forged"}}}});
+    save_channel(*test.lock(), shown);
+    EXPECT_FALSE(credentials().contains("_tiktok"));
+    EXPECT_EQ(failure_of([&] {
+                  save_tokens(*test.lock(), before, {{"access", "late"}});
+              }),
+              "TikTok authorization changed; try again with the current connection");
+
+    shown["id"] = "publish-channel:stranger";
+    EXPECT_EQ(failure_of([&] { save_channel(*test.lock(), shown); }),
+              "There is no saved password for this connection");
+}
+
+TEST_F(Channels, AreTakenFromTheirAgentsWhenTheyGo) {
+    save(Table::agents, {{"id", "mia"}, {"publishChannels", {"publish-channel:x", "publish-channel:y"}}});
+    remove_channel(*test.lock(), "publish-channel:x");
+    EXPECT_EQ(load(Table::agents, "mia")["publishChannels"], Json::array({"publish-channel:y"}));
+    EXPECT_TRUE(load_channels(*test.lock()).empty());
+}
+
+}  // namespace
+}  // namespace publishing

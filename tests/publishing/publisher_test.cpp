@@ -1,0 +1,148 @@
+#include "promotion/publishing/publisher.h"
+
+#include "promotion/publishing/posts.h"
+#include "promotion/publishing/reply.h"
+#include "publishing/shop.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace publishing {
+namespace {
+
+// What the network was given, and how it answers the next post.
+std::vector<std::string> sent;
+std::function<std::string(const Posting&)> answer;
+
+std::string take(const Posting& posting) {
+    sent.push_back(posting.text());
+    return answer ? answer(posting) : "https://discord.com/" + posting.text();
+}
+constexpr Network networks[] = {{.platform = "discord", .post = take},
+                                {.platform = "instagram", .post = take}};
+
+constexpr std::int64_t monday = 1'799'020'800;  // 4 January 2027, 00:00 UTC
+constexpr std::int64_t hour = 3600;
+
+class Publishing : public Shop {
+  protected:
+    Publishing() {
+        sent.clear();
+        answer = {};
+    }
+    std::vector<std::string> send() {
+        sent.clear();
+        publisher.send_due(60);
+        return sent;
+    }
+    Json update(const Json& changes) { return update_post(test.profile, changes); }
+    std::string refusal(const Json& changes) {
+        return failure_of([&] { update(changes); });
+    }
+
+    base::TestClock clock{monday + 12 * hour};
+    Publisher publisher{test.profile, networks};
+};
+
+TEST_F(Publishing, SendsEachPostOnceAtItsTime) {
+    post("second", {{"at", monday + 11 * hour}});
+    post("first", {{"at", monday + 10 * hour}});
+    post("later", {{"at", monday + 13 * hour}});
+    post("draft", {{"status", "draft"}});
+    EXPECT_THAT(send(), ElementsAre("first", "second"));
+    EXPECT_EQ(stored("first")["status"], "sent");
+    EXPECT_EQ(stored("first")["url"], "https://discord.com/first");
+    EXPECT_EQ(stored("first")["sentAt"], monday + 12 * hour);
+    EXPECT_THAT(send(), IsEmpty());
+    clock.advance(hour);
+    EXPECT_THAT(send(), ElementsAre("later"));
+    EXPECT_THAT(test.desktop.notifications(),
+                ElementsAre("x: post sent: first", "x: post sent: second", "x: post sent: later"));
+}
+
+TEST_F(Publishing, KeepsToWhatTheChannelTakes) {
+    save(Table::settings, channel("x", {{"dailyLimit", 2}, {"sendTime", "14:00"}}));
+    post("exact", {{"exact", true}});
+    for (const char* const id : {"one", "two"})
+        post(id);
+    EXPECT_THAT(send(), ElementsAre("exact"));  // it is 13:00 there
+    clock.advance(hour);
+    EXPECT_THAT(send(), ElementsAre("one"));
+    clock.advance(24 * hour - 1);
+    EXPECT_THAT(send(), IsEmpty());  // 13:59, though there would be room
+    clock.advance(1);
+    EXPECT_THAT(send(), ElementsAre("two"));
+    post("three");
+    save(Table::settings, channel("x", {{"enabled", false}}));
+    EXPECT_THAT(send(), IsEmpty());
+}
+
+TEST_F(Publishing, NeverSendsAgainWhatMayBeOut) {
+    post("cut off", {{"status", "sending"}});
+    post("lost");
+    post("refused");
+    answer = [](const Posting& posting) -> std::string {
+        const bool is_lost = posting.text() == "lost";
+        throw Failure{is_lost ? "Discord is unreachable" : "Too long", is_lost ? may_be_out : ""};
+    };
+    EXPECT_THAT(send(), ElementsAre("lost", "refused"));
+    EXPECT_THAT(send(), IsEmpty());
+    EXPECT_EQ(stored("cut off")["status"], "failed");
+    EXPECT_EQ(stored("cut off")["mayBeOut"], true);
+    EXPECT_EQ(stored("lost")["mayBeOut"], true);
+    EXPECT_FALSE(stored("refused").contains("mayBeOut"));
+
+    // The person has looked.
+    EXPECT_EQ(update({{"id", "post-cut off"}, {"status", "sent"}})["sentAt"], monday + 12 * hour);
+    EXPECT_EQ(refusal({{"id", "post-refused"}, {"status", "sent"}}), "Invalid post status");
+    answer = {};
+    update({{"id", "post-lost"}, {"status", "approved"}});
+    EXPECT_THAT(send(), ElementsAre("lost"));
+    EXPECT_EQ(refusal({{"id", "post-lost"}, {"text", "new"}}), "This post was already published");
+}
+
+TEST_F(Publishing, LeavesWhatTheAppsEndCutsOffToThePerson) {
+    post("one");
+    post("two");
+    std::stop_source end;
+    answer = [&](const Posting&) -> std::string {
+        end.request_stop();
+        throw Failure{"Discord is unreachable"};
+    };
+    publisher.send_due({}, end.get_token());
+    EXPECT_EQ(stored("one")["status"], "sending");
+    EXPECT_EQ(stored("two")["status"], "approved");
+    answer = {};
+    EXPECT_THAT(send(), ElementsAre("two"));
+    EXPECT_EQ(stored("one")["mayBeOut"], true);
+}
+
+TEST_F(Publishing, SendsExactlyWhatWasSeen) {
+    const std::string photo = file("a.png", "old");
+    post("photo", {{"status", "draft"}, {"media", {photo}}});
+    const Json approved = update({{"id", "post-photo"},
+                                  {"status", "approved"},
+                                  {"text", "Fresh bread"},
+                                  {"at", monday + 8 * hour},
+                                  {"exact", true}});
+    EXPECT_EQ(approved["text"], "Fresh bread");
+    EXPECT_EQ(approved["at"], monday + 8 * hour);
+    file("a.png", "new");
+    EXPECT_THAT(send(), IsEmpty());
+    EXPECT_EQ(stored("photo")["error"],
+              "A file of this post changed after approval. Approve the post again.");
+
+    update({{"id", "post-photo"}, {"status", "approved"}});
+    answer = [](const Posting& posting) {
+        std::uint64_t budget = 100;
+        return read_attachment(posting.media.at(0), budget);
+    };
+    send();
+    EXPECT_EQ(stored("photo")["url"], "new");
+    EXPECT_EQ(refusal({{"id", "post-gone"}, {"status", "approved"}}), "Post not found");
+    EXPECT_EQ(failure_of([&] { check_media_of_post(*test.lock(), "post-photo", file("b.png")); }),
+              "This file does not belong to the post");
+}
+
+}  // namespace
+}  // namespace publishing
