@@ -126,6 +126,7 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
         .prompt = message_of(db, run, step),
         .chat_prompt = std::string{base::text(step, "prompt")},
         .purpose = {{"workflowRunId", base::member(run, "id")}, {"workflowStep", place_of(run)}}};
+    if (base::flag(run, "scheduled")) request.purpose["workflowByItself"] = true;
     if (last_result(run).is_null()) request.files = base::texts(base::member(run, "input"), "files");
     if (!base::flag(run, "scheduled") || may_take_step(db, base::text(run, "workflowId"), *agent)) {
         request.approval = approval_of(run);

@@ -9,11 +9,9 @@
 
 namespace runs {
 
-std::string approval_text(const Json& task) {
-    if (base::flag(task, "quick")) {
-        return "Quick answer without tools: send the conversation context; the agent cannot open files, run "
-               "programs or change anything";
-    }
+namespace {
+
+std::string what_it_may_do(const Json& task) {
     const store::Rights rights = store::rights_of_run(task);
     if (!store::may_change_files(rights))
         return "Send bounded conversation context and execute a read-only provider task";
@@ -54,6 +52,18 @@ std::string approval_text(const Json& task) {
         "Work in {}, {}; every action that needs permission waits for your approval in Tavrel (restore point "
         "first).{}",
         folder, setup, tools);
+}
+
+}  // namespace
+
+std::string approval_text(const Json& task) {
+    if (base::flag(task, "quick")) {
+        return "Quick answer without tools: send the conversation context; the agent cannot open files, run "
+               "programs or change anything";
+    }
+    const bool has_media = base::flag(task, "mediaPreparation");
+    return what_it_may_do(task) +
+           (has_media ? ". It can use the photos and videos of its projects and add new ones" : "");
 }
 
 }  // namespace runs

@@ -40,7 +40,10 @@ constexpr Purpose purposes[] = {
     // What one agent asks of another, and the answer to that.
     {.mark = "askDepth", .automatic = "colleagues", .starts_unasked = false},
     {.mark = "askedBy", .starts_unasked = false},
-    // One step of a workflow, which tells the person itself how it goes.
+    // One step of a workflow, which tells the person itself how it goes. One that began by itself fills no
+    // list of
+    // chats.
+    {.mark = "workflowByItself", .is_announced = false, .chat = Purpose::reports},
     {.mark = "workflowRunId", .is_announced = false},
     // A regular check that found nothing new.
     {.mark = "quiet", .is_followed_up = false, .is_announced = false, .chat = Purpose::reports},

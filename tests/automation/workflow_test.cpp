@@ -1,6 +1,7 @@
 #include "automation/workflow.h"
 
 #include "automation/due.h"
+#include "automation/reports.h"
 #include "automation/workflow_run.h"
 #include "automation/workspace_with_agent.h"
 #include "base/time.h"
@@ -194,12 +195,15 @@ TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
     };
     EXPECT_EQ(start_at("2026-03-09"), 1);
     EXPECT_EQ(active_task(workflow)["status"], "queued");
+    EXPECT_EQ(report_chats(*test.workspace).size(), 1) << "it fills no list of chats";
     EXPECT_EQ(start_at("2026-03-16"), 0) << "it is still running";
     end_step(workflow, "failed");
     EXPECT_EQ(start_at("2026-03-09"), 0);
     change_agent({{"permission", "full"}});
     EXPECT_EQ(start_at("2026-03-16"), 1);
     EXPECT_EQ(active_task(workflow)["status"], "waiting-approval");
+    start(save());
+    EXPECT_EQ(report_chats(*test.workspace).size(), 2) << "what the person starts is theirs";
 }
 
 TEST_F(Workflows, KeepTheirLastRuns) {

@@ -273,6 +273,25 @@ TEST_F(Teams, ShareNeitherAgentsNorProjects) {
     start();
 }
 
+TEST_F(Teams, WorkWithThePhotosThatTheyWereGiven) {
+    save(Table::projects, {{"id", "garden"}, {"name", "Garden"}});
+    Json ben = agent("ben");
+    ben["promotionKit"] = true;
+    save(Table::agents, ben);
+    const TestFolder photos;
+    base::write_file(photos.path / "bed.jpg", "tulips");
+    answers({R"({"assignments":[{"agentId":"ben","task":"A post","tools":["marketing"]},)"
+             R"({"agentId":"cyd","task":"A text","tools":["web"]}]})",
+             "A picture", "A text", "Both"});
+    const Json run =
+        wait_for(start({{"projectId", "garden"}, {"attachments", {photos.path / "bed.jpg"}}}), "completed");
+    ASSERT_EQ(run["mediaChatAssets"].size(), 1u);
+    std::vector<Json> given;
+    for (const std::string& task : base::texts(run, "taskIds"))
+        given.push_back(base::member(load(Table::tasks, task), "mediaChatAssets"));
+    EXPECT_THAT(given, ElementsAre(nullptr, run["mediaChatAssets"], nullptr, run["mediaChatAssets"]));
+}
+
 TEST_F(Teams, EndWholeWhenTheyAreCancelled) {
     answers({beds_for_ben});
     const Json run = start();

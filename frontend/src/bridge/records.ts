@@ -219,6 +219,8 @@ export interface Task {
   accessNote?: string;
   workingFolderCanonical?: string | null;
   isolated?: boolean;
+  /** It has tools for the photos and videos of its projects. */
+  mediaPreparation?: boolean;
   allowedCommands?: string[] | null;
   requestMessages?: { role: string; content: unknown }[];
 

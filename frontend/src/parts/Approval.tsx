@@ -25,10 +25,16 @@ export function permissionOf(
     accessNote,
     isolated,
     workingFolderCanonical,
-  }: Pick<Task, "executionMode" | "access" | "accessNote" | "isolated" | "workingFolderCanonical">,
+    mediaPreparation,
+  }: Pick<Task, "executionMode" | "access" | "accessNote" | "isolated" | "workingFolderCanonical" | "mediaPreparation">,
   byCodex: boolean,
 ): string {
   const folder = workingFolderCanonical || t("the project's folder", "složka projektu");
+  if (executionMode !== "work" && mediaPreparation)
+    return t(
+      "Your message, the latest part of this chat and the photos that it looks at are sent. It can add pictures and videos to Promotion › Library; nothing else on this computer changes.",
+      "Odešle se vaše zpráva, poslední část tohoto chatu a fotky, které si prohlédne. Do Propagace › Knihovny smí přidávat obrázky a videa, jinak se v tomto počítači nic nezmění.",
+    );
   if (executionMode !== "work")
     return t(
       "Your message and the latest part of this chat are sent. Nothing on this computer changes.",
@@ -70,6 +76,13 @@ export function permissionOf(
         "It works on a copy of {0}. Afterwards you decide what happens to the changes.",
         "Pracuje na kopii složky: {0}. O změnách pak rozhodnete vy.",
         folder,
+      ),
+    );
+  if (mediaPreparation && access !== "full")
+    sentences.push(
+      t(
+        "It can also use what is in Promotion › Library and add to it.",
+        "Smí také používat, co je v Propagaci › Knihovně, a přidávat do ní.",
       ),
     );
   if (accessNote) sentences.push(explain(accessNote));
