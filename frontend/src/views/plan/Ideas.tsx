@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
 import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
 import { Button, IconButton } from "../../parts/Button";
-import { Dialog } from "../../parts/Dialog";
+import { ServiceLink } from "../../parts/ServiceLink";
 import { TextArea, TextField } from "../../parts/Field";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
@@ -156,45 +156,19 @@ function Line({ idea, shared }: { idea: Idea; shared: boolean }) {
   );
 }
 
-function Sharing({ onClose }: { onClose: () => void }) {
-  const [url, setUrl] = useState("");
-  const [token, setToken] = useState("");
-  const { busy, problem, attempt } = useAttempt();
-  const connect = async () => {
-    await shareIdeas(url, token);
-    onClose();
-  };
-  return (
-    <Dialog
-      title={t("Share ideas through ZelMail", "Sdílet nápady přes ZelMail")}
-      lead={t(
-        "This page then shows the list that your ZelMail keeps for all who use it. The ideas written here so far stay on this computer and return when you disconnect.",
-        "Stránka pak ukáže seznam, který váš ZelMail vede pro všechny, kdo ho používají. Dosavadní nápady zůstanou v tomto počítači a po odpojení se vrátí.",
-      )}
-      onClose={onClose}
-      onSubmit={() => attempt(connect)}
-      footer={
-        <Button tone="main" type="submit" busy={busy}>
-          {t("Connect", "Připojit")}
-        </Button>
-      }
-    >
-      <TextField
-        label={t("Address of ZelMail", "Adresa ZelMailu")}
-        placeholder="https://"
-        value={url}
-        onChange={setUrl}
-      />
-      <TextField
-        type="password"
-        label={t("Token for shared ideas", "Token pro sdílené nápady")}
-        value={token}
-        onChange={setToken}
-      />
-      {problem !== undefined && <Problem problem={problem} />}
-    </Dialog>
-  );
-}
+const Sharing = ({ onClose }: { onClose: () => void }) => (
+  <ServiceLink
+    title={t("Share ideas through ZelMail", "Sdílet nápady přes ZelMail")}
+    lead={t(
+      "This page then shows the list that your ZelMail keeps for all who use it. The ideas written here so far stay on this computer and return when you disconnect.",
+      "Stránka pak ukáže seznam, který váš ZelMail vede pro všechny, kdo ho používají. Dosavadní nápady zůstanou v tomto počítači a po odpojení se vrátí.",
+    )}
+    addressLabel={t("Address of ZelMail", "Adresa ZelMailu")}
+    tokenLabel={t("Token for shared ideas", "Token pro sdílené nápady")}
+    onConnect={shareIdeas}
+    onClose={onClose}
+  />
+);
 
 /** What comes to a person's mind and is not due. */
 export default function Ideas() {

@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
+import { ServiceLink } from "../../parts/ServiceLink";
 import { Select } from "../../parts/Menu";
 import { Card, Entry, Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
@@ -107,41 +107,17 @@ export function AssetsDialog({ assets, onClose }: Closing & { assets: Asset[] })
   );
 }
 
-export function TradingDialog({ linked, onClose }: Closing & { linked: boolean }) {
-  const [url, setUrl] = useState("");
-  const [token, setToken] = useState("");
-  const { busy, save, problem } = useSaving(onClose);
-  return (
-    <Dialog
-      title={t("Trading of your ZelBot", "Obchody vašeho ZelBota")}
-      lead={t(
-        "Tavrel asks your ZelMail what the bot has won or lost today. It can only read.",
-        "Tavrel se vašeho ZelMailu ptá, kolik bot dnes získal nebo ztratil. Umí jen číst.",
-      )}
-      onClose={onClose}
-      onSubmit={() => save(() => linkTrading(url, token))}
-      footer={
-        <>
-          {linked && <Button onPress={() => save(unlinkTrading)}>{t("Disconnect", "Odpojit")}</Button>}
-          <Button tone="main" type="submit" busy={busy}>
-            {t("Connect", "Připojit")}
-          </Button>
-        </>
-      }
-    >
-      <TextField
-        label={t("Address of ZelMail", "Adresa ZelMailu")}
-        placeholder="https://"
-        value={url}
-        onChange={setUrl}
-      />
-      <TextField
-        type="password"
-        label={t("Read token of the ZelBot", "Token ZelBota pro čtení")}
-        value={token}
-        onChange={setToken}
-      />
-      {problem}
-    </Dialog>
-  );
-}
+export const TradingDialog = ({ linked, onClose }: Closing & { linked: boolean }) => (
+  <ServiceLink
+    title={t("Trading of your ZelBot", "Obchody vašeho ZelBota")}
+    lead={t(
+      "Tavrel asks your ZelMail what the bot has won or lost today. It can only read.",
+      "Tavrel se vašeho ZelMailu ptá, kolik bot dnes získal nebo ztratil. Umí jen číst.",
+    )}
+    addressLabel={t("Address of ZelMail", "Adresa ZelMailu")}
+    tokenLabel={t("Read token of the ZelBot", "Token ZelBota pro čtení")}
+    onConnect={linkTrading}
+    onDisconnect={linked ? unlinkTrading : undefined}
+    onClose={onClose}
+  />
+);
