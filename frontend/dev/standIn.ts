@@ -9,6 +9,7 @@ import { figureCommands } from "./figures.ts";
 import { mailCommands } from "./mail.ts";
 import { planningCommands } from "./planning.ts";
 import { filesCommands, knowledgeActions } from "./files.ts";
+import { speechCommands } from "./speech.ts";
 import { skillActions, skillCommands } from "./skills.ts";
 
 /** A small back end in memory, for work on the pages without a built program. It is no part of the product. */
@@ -135,6 +136,7 @@ const commands: Record<string, Answer> = {
   ...planningCommands,
   ...filesCommands,
   ...skillCommands,
+  ...speechCommands,
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);
     const models = account.method === "ollama" ? ["gemma3:4b", "qwen3:8b"] : [];

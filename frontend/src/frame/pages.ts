@@ -247,6 +247,7 @@ const map: Page[] = [
         view: later(() => import("../views/settings/General")),
       },
       folders: { name: () => t("Folders", "Složky"), view: later(() => import("../views/settings/Folders")) },
+      dictation: { name: () => t("Dictation", "Diktování"), view: later(() => import("../views/dictation")) },
       import: { name: () => t("Import", "Import"), view: later(() => import("../views/import")) },
       copies: { name: () => t("Backups", "Zálohy"), view: later(() => import("../views/settings/Backups")) },
       lock: { name: () => t("Lock", "Zámek"), view: later(() => import("../views/settings/Lock")) },

@@ -1,9 +1,14 @@
-import { ArrowUp, Square } from "lucide-react";
+import { ArrowUp, Mic, Square } from "lucide-react";
 import { type ClipboardEventHandler, type MouseEvent, type ReactNode, useEffect, useRef } from "react";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Composer.module.css";
 import { TextArea } from "./Field";
+import { LearnToListen } from "./LearnToListen";
+import { Problem } from "./Page";
+import { Status } from "./Status";
+import { useDictation } from "./useDictation";
+import { Voice } from "./Voice";
 
 interface Props {
   label: string;
@@ -36,8 +41,19 @@ export function Composer({
   onPaste,
 }: Props) {
   const empty = !text.trim();
-  const send = () => (empty || sending ? undefined : onSend());
   const frame = useRef<HTMLDivElement>(null);
+  const dictation = useDictation({ text, onChange, onSend });
+  const isListening = dictation.state === "listening";
+  const isSpoken = dictation.state !== "off";
+  const isWide = children || isListening || dictation.heardNothing;
+  const send = () => {
+    if (isSpoken) return void dictation.end(true);
+    return empty || sending ? undefined : onSend();
+  };
+  const speak = () => {
+    frame.current?.querySelector("textarea")?.focus(); // Enter sends what is said, Esc ends it
+    return isListening ? void dictation.end() : dictation.begin();
+  };
   // A text of several lines makes the field grow, and its buttons would leave the window.
   useEffect(() => {
     if (text.includes("\n")) frame.current?.scrollIntoView({ block: "nearest" });
@@ -49,40 +65,73 @@ export function Composer({
     frame.current?.querySelector("textarea")?.focus();
   };
   return (
-    <div ref={frame} className={css.composer} data-wide={children ? true : undefined} onMouseDown={write}>
-      {above && <div className={css.above}>{above}</div>}
-      <TextArea
-        quiet
-        bare
-        autoFocus
-        rows={children ? 1 : 2}
-        label={label}
-        placeholder={placeholder}
-        value={text}
-        onChange={onChange}
-        onPaste={onPaste}
+    <>
+      {dictation.problem !== undefined && <Problem problem={dictation.problem} />}
+      <div
+        ref={frame}
+        className={css.composer}
+        data-wide={isWide ? true : undefined}
+        onMouseDown={write}
         onKeyDown={(event) => {
-          if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
-          event.preventDefault();
-          void send();
+          if (event.key !== "Escape" || !isListening) return;
+          event.stopPropagation();
+          void dictation.end();
         }}
-      />
-      <div className={css.row}>
-        {children}
-        <span className={css.send}>
-          {onStop && <IconButton icon={Square} label={t("Stop", "Zastavit")} onPress={onStop} />}
-          {(!onStop || !empty) && (
-            <IconButton
-              icon={ArrowUp}
-              label={t("Send", "Odeslat")}
-              shortcut="Enter"
-              disabled={empty}
-              busy={sending}
-              onPress={send}
-            />
+      >
+        {(above || dictation.offers) && (
+          <div className={css.above}>
+            {above}
+            {dictation.offers && <LearnToListen onClose={dictation.closeOffer} />}
+          </div>
+        )}
+        <TextArea
+          quiet
+          bare
+          autoFocus
+          rows={isWide ? 1 : 2}
+          label={label}
+          placeholder={placeholder}
+          value={text}
+          onChange={onChange}
+          onPaste={onPaste}
+          onKeyDown={(event) => {
+            if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            void send();
+          }}
+        />
+        <div className={css.row}>
+          {isListening ? (
+            <Voice voice={dictation.voice} />
+          ) : dictation.heardNothing ? (
+            <Status className={css.nothing}>
+              {t("I heard nothing. Is the right microphone on?", "Nic nebylo slyšet. Je zapnutý správný mikrofon?")}
+            </Status>
+          ) : (
+            children
           )}
-        </span>
+          <span className={css.send}>
+            <IconButton
+              icon={Mic}
+              label={isListening ? t("Stop speaking", "Přestat mluvit") : t("Speak", "Mluvit")}
+              chosen={isListening}
+              busy={dictation.state === "finishing"}
+              onPress={speak}
+            />
+            {onStop && <IconButton icon={Square} label={t("Stop", "Zastavit")} onPress={onStop} />}
+            {(!onStop || !empty || isSpoken) && (
+              <IconButton
+                icon={ArrowUp}
+                label={t("Send", "Odeslat")}
+                shortcut="Enter"
+                disabled={empty && !isSpoken}
+                busy={sending || dictation.isSending}
+                onPress={send}
+              />
+            )}
+          </span>
+        </div>
       </div>
-    </div>
+    </>
   );
 }

@@ -1,7 +1,9 @@
 import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
-import { FileChip } from "../../parts/FileChip";
-import { type Files, isPicture } from "./files";
+import { forgetTranscription, isRecording, stopWritingDown, useTranscription } from "../../bridge/recordings";
+import { FileChip, fileName } from "../../parts/FileChip";
+import { WrittenDown } from "../../parts/WrittenDown";
+import { type Files, attachTo, isPicture } from "./files";
 
 function Chip({ files, path }: { files: Files; path: string }) {
   const { value: picture } = useAnswer(
@@ -20,6 +22,30 @@ function Chip({ files, path }: { files: Files; path: string }) {
   );
 }
 
+/** The text of a recording is named after it. */
+const hasText = (files: Files, recording: string) => {
+  const beginning = `${fileName(recording).replace(/\.[^.]+$/, "")} – `;
+  return files.paths.some((path) => path.includes("/transcripts/") && fileName(path).startsWith(beginning));
+};
+
+function Recording({ files, path }: { files: Files; path: string }) {
+  const work = useTranscription(path);
+  const remove = () => {
+    files.remove(path);
+    if (work?.problem !== undefined) forgetTranscription(path);
+    else if (work) void stopWritingDown(path);
+  };
+  return (
+    <>
+      <Chip files={{ ...files, remove }} path={path} />
+      {/* The person may have gone elsewhere when it is done. */}
+      {!hasText(files, path) && <WrittenDown path={path} onText={(text) => attachTo(files.place, [text])} />}
+    </>
+  );
+}
+
 /** What goes along with the next message. */
 export const Attached = ({ files }: { files: Files }) =>
-  files.paths.map((path) => <Chip key={path} {...{ files, path }} />);
+  files.paths.map((path) =>
+    isRecording(path) ? <Recording key={path} {...{ files, path }} /> : <Chip key={path} {...{ files, path }} />,
+  );

@@ -1,4 +1,5 @@
 import { type ClipboardEvent, useMemo, useRef, useState } from "react";
+import { toBase64 } from "../../bridge/base64";
 import { call, inWindow } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { changeKept } from "../../bridge/interfaceState";
@@ -33,6 +34,7 @@ const read = (text: string): string[] => {
 };
 
 export interface Files {
+  place: string;
   paths: string[];
   add: (paths: readonly string[]) => void;
   remove: (path: string) => void;
@@ -96,6 +98,7 @@ export function useFiles(place: string): Files {
     more.filter((path) => phonePhoto.test(path)).forEach((path) => void convert(path));
   };
   return {
+    place,
     paths,
     facts,
     unseen: paths.filter((path) => phonePhoto.test(path) && !converting.includes(path)),
@@ -116,14 +119,6 @@ export const attachTo = (place: string, more: readonly string[]) =>
     const stored = drafts?.[`${place}/files`];
     const paths = typeof stored === "string" ? read(stored) : [];
     return { ...drafts, [`${place}/files`]: JSON.stringify([...new Set([...paths, ...more])]) };
-  });
-
-const toBase64 = (file: Blob) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ""));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
   });
 
 const storePictures = (pictures: Blob[]) =>

@@ -1,15 +1,26 @@
-import { BookOpenText, Ellipsis, FolderOpen, MessageCircleQuestion, MessagesSquare } from "lucide-react";
+import {
+  BookOpenText,
+  Ellipsis,
+  FileText,
+  FolderOpen,
+  MessageCircleQuestion,
+  MessagesSquare,
+  Square,
+} from "lucide-react";
 import { memo, useEffect, useState } from "react";
+import { call } from "../../bridge/call";
+import { isRecording, stopWritingDown, useTranscription, writeDown } from "../../bridge/recordings";
 import { address, go } from "../../frame/place";
 import { IconButton } from "../../parts/Button";
 import { FileIcon } from "../../parts/FileChip";
 import { Menu, type MenuItem } from "../../parts/Menu";
 import { Row } from "../../parts/Row";
 import { report } from "../../parts/Toast";
+import { tellProgress } from "../../parts/WrittenDown";
 import { formatAgo, formatBytes, t, useMinute } from "../../texts";
 import { isPicture } from "../chat/files";
 import { everybody, isDocument, letAgentsKnow } from "./documents";
-import { type Entry, askAbout, filesAction, openEntry, pathOf, places, wayInto } from "./files";
+import { type Entry, addFiles, askAbout, filesAction, openEntry, pathOf, places, wayInto } from "./files";
 import css from "./files.module.css";
 
 interface Props {
@@ -22,8 +33,17 @@ const open = (project: string, entry: Entry) => {
   else openEntry(pathOf(entry)).catch(report);
 };
 
+/** The text becomes the next file; what belongs to no project opens. */
+async function turnIntoText(project: string, entry: Entry) {
+  const text = await writeDown(pathOf(entry));
+  if (!text) return;
+  if (project) await addFiles(project, entry.in.place === "own" ? entry.in.folder : "", [text]);
+  else await call("open_local", { path: text });
+}
+
 function More({ project, entry }: Props) {
   const path = pathOf(entry);
+  const text = useTranscription(path);
   const chat = entry.in.place === "chats" ? entry.in.folder.split("/")[0] : undefined;
   const items: (MenuItem | false)[] = [
     {
@@ -37,6 +57,14 @@ function More({ project, entry }: Props) {
         icon: BookOpenText,
         onChoose: () => letAgentsKnow(project, [path]),
       },
+    isRecording(entry.name) &&
+      (text && text.problem === undefined
+        ? { label: t("Stop", "Zastavit"), icon: Square, onChoose: () => stopWritingDown(path) }
+        : {
+            label: t("Turn it into text", "Převést na text"),
+            icon: FileText,
+            onChoose: () => void turnIntoText(project, entry).catch(report),
+          }),
     {
       label: t("Show in its folder", "Ukázat ve složce"),
       icon: FolderOpen,
@@ -61,12 +89,13 @@ const placeOf = ({ in: { place, folder, title } }: Entry) =>
 
 export const FileRow = memo(function FileRow({ project, entry, placed }: Props & { placed?: boolean }) {
   useMinute();
+  const text = useTranscription(pathOf(entry));
   const size = entry.bytes === undefined ? "" : formatBytes(entry.bytes);
   return (
     <Row
       leading={<FileIcon name={entry.name} folder={entry.bytes === undefined} />}
       title={entry.name}
-      detail={placed && placeOf(entry)}
+      detail={text ? tellProgress(text) : placed && placeOf(entry)}
       trailing={[size, formatAgo(entry.changed)].filter(Boolean).join(" · ")}
       actions={<More project={project} entry={entry} />}
       onPress={() => open(project, entry)}

@@ -1,6 +1,7 @@
 import { FolderOpen, Plus } from "lucide-react";
 import { useEffect, useMemo } from "react";
 import { call } from "../../bridge/call";
+import { useWrittenDown } from "../../bridge/recordings";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { go } from "../../frame/place";
@@ -50,7 +51,7 @@ const shown = 6;
 export function Files({ project }: { project: string }) {
   const { value, problem, reload } = useAnswer(
     () => filesAction("list", { projectId: project, latest: shown }),
-    [project],
+    [project, useWrittenDown()],
   );
   useReturn(reload);
   const entries = useMemo(() => value && entriesOf(value, "newest"), [value]);

@@ -52,8 +52,10 @@ bool has_graphics_card() {
     });
 }
 
-WebKitSettings* create_settings() {
+WebKitSettings* create_settings(bool automation) {
     return webkit_settings_new_with_settings(
+        "enable-media-stream", TRUE, "enable-mock-capture-devices",
+        automation,  // tests have no microphone, and this one beeps
         "enable-developer-extras", developer_tools, "enable-write-console-messages-to-stdout",
         developer_tools, "enable-page-cache", FALSE, "enable-back-forward-navigation-gestures", FALSE,
         "javascript-can-access-clipboard", TRUE, "hardware-acceleration-policy",
@@ -101,6 +103,16 @@ gboolean decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
     const bool own = is_own_address(webkit_uri_request_get_uri(webkit_navigation_action_get_request(action)));
     if (own && type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return FALSE;
     webkit_policy_decision_ignore(decision);
+    return TRUE;
+}
+
+// The page may listen, which it does only while the person speaks to it. It never sees them, and a request
+// that nobody answers is refused.
+gboolean answer_request(WebKitPermissionRequest* request) {
+    const bool listens =
+        WEBKIT_IS_USER_MEDIA_PERMISSION_REQUEST(request) &&
+        !webkit_user_media_permission_is_for_video_device(WEBKIT_USER_MEDIA_PERMISSION_REQUEST(request));
+    (listens ? webkit_permission_request_allow : webkit_permission_request_deny)(request);
     return TRUE;
 }
 
@@ -155,7 +167,7 @@ WebKitShell::WebKitShell(const Settings& settings, Program& program)
 void WebKitShell::create_view(const Settings& settings) {
     const Object<WebKitWebContext> context{create_context(storage_, settings.automation)};
     const Object<WebKitUserContentManager> content{webkit_user_content_manager_new()};
-    const Object<WebKitSettings> options{create_settings()};
+    const Object<WebKitSettings> options{create_settings(settings.automation)};
     serve_pages(context.get(), program_);
     long_texts_.serve(context.get());
     serve_videos(context.get(), content.get(), settings.videos);
@@ -166,6 +178,7 @@ void WebKitShell::create_view(const Settings& settings) {
     follow_dropped_files(view_, [this](std::string detail) { emit(std::move(detail)); });
 
     on<gboolean(WebKitPolicyDecision*, WebKitPolicyDecisionType)>(view_, "decide-policy", decide);
+    on<gboolean(WebKitPermissionRequest*)>(view_, "permission-request", answer_request);
     on<gboolean(WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(
         view_, "context-menu",
         [](WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) { return shorten_menu(menu); });

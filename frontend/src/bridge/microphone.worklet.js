@@ -1,0 +1,20 @@
+// Runs where the sound comes in, and hands it to the page in pieces of a twentieth of a second.
+const length = 800;
+
+class Listener extends AudioWorkletProcessor {
+  piece = new Float32Array(length);
+  filled = 0;
+
+  process([input]) {
+    for (const sample of input[0] ?? []) {
+      this.piece[this.filled++] = sample;
+      if (this.filled < length) continue;
+      this.port.postMessage(this.piece, [this.piece.buffer]);
+      this.piece = new Float32Array(length);
+      this.filled = 0;
+    }
+    return true;
+  }
+}
+
+registerProcessor("listener", Listener);

@@ -1,0 +1,71 @@
+import { currentLanguage } from "../texts";
+import { call } from "./call";
+import { listen } from "./events";
+import { createStore, useStore } from "./store";
+
+/** A recording that becomes a text. */
+export interface Transcription {
+  /** Of the recording, as far as it is written down. */
+  seconds: number;
+  /** Unknown until it was opened. */
+  length?: number;
+  /** When the first of it was heard, by the clock of the page. */
+  began?: number;
+  stopping?: boolean;
+  problem?: unknown;
+}
+
+declare module "./events" {
+  interface Events {
+    "tavrel:recording-heard": { path: string; seconds: number; length: number };
+  }
+}
+
+const action = <Result>(name: "transcribe" | "cancel", payload: object) =>
+  call("recording_action", { action: name, payload }) as Promise<Result>;
+
+export const isRecording = (path: string) => /\.(mp3|m4a|aac|mp4|wav|og[ga]|flac|opus)$/i.test(path);
+
+const current = createStore<Record<string, Transcription>>({});
+const finished = createStore(0);
+
+const change = (path: string, next: (known: Transcription) => Transcription | undefined) =>
+  current.set((all) => {
+    const { [path]: known, ...others } = all;
+    const changed = known && next(known);
+    return changed ? { ...others, [path]: changed } : others;
+  });
+
+/** Gives the file with the text; nothing when it was stopped or failed, which `useTranscription` tells. */
+export async function writeDown(path: string): Promise<string | undefined> {
+  current.set((all) => ({ ...all, [path]: { seconds: 0 } }));
+  const end = listen("tavrel:recording-heard", (heard) => {
+    if (heard.path !== path) return;
+    const { seconds, length } = heard;
+    change(path, (known) => ({ ...known, seconds, length, began: known.began ?? Date.now() }));
+  });
+  try {
+    const { path: text } = await action<{ path: string }>("transcribe", { path, language: currentLanguage() });
+    change(path, () => undefined);
+    return text;
+  } catch (problem) {
+    change(path, ({ stopping }) => (stopping ? undefined : { seconds: 0, problem }));
+    return undefined;
+  } finally {
+    end();
+    finished.set((count) => count + 1);
+  }
+}
+
+/** The five minutes that are being heard come to their end first. */
+export async function stopWritingDown(path: string) {
+  change(path, (known) => ({ ...known, stopping: true }));
+  await action("cancel", {});
+}
+
+export const forgetTranscription = (path: string) => change(path, () => undefined);
+
+export const useTranscription = (path: string) => useStore(current, (all) => all[path]);
+
+/** Changes when a text has come to an end: lists of files may have one more. */
+export const useWrittenDown = () => useStore(finished);

@@ -1,0 +1,62 @@
+import { call } from "./call";
+import { listen } from "./events";
+import { createStore, useStore } from "./store";
+
+/** What Tavrel needs to understand speech, and how far its download is. */
+export interface SpeechModel {
+  ready: boolean;
+  downloading: boolean;
+  received: number;
+  total: number;
+  /** Why the last download failed. */
+  problem?: string;
+}
+
+interface Actions {
+  warm: { payload: {}; result: true };
+  status: { payload: {}; result: SpeechModel };
+  download: { payload: { replace?: boolean }; result: SpeechModel };
+  transcribe: { payload: { audio: string; language: string; draft?: boolean }; result: { text: string } };
+}
+
+declare module "./events" {
+  interface Events {
+    "tavrel:speech-download": { received: number; total: number } | { done: true; error: string | null };
+  }
+}
+
+export const speechAction = <Name extends keyof Actions>(action: Name, payload: Actions[Name]["payload"]) =>
+  call("speech_action", { action, payload }) as Promise<Actions[Name]["result"]>;
+
+const model = createStore<SpeechModel | undefined>(undefined);
+let following = false;
+
+function follow() {
+  if (following) return;
+  following = true;
+  listen("tavrel:speech-download", (told) => {
+    if (!("done" in told)) return model.set((known) => known && { ...known, ...told });
+    void look(told.error ?? undefined);
+  });
+  listen("bridge:reconnected", () => void look());
+}
+
+/** Asks how things are. The last failure stays known until another download begins. */
+async function look(problem = model.get()?.problem): Promise<SpeechModel> {
+  const status = { ...(await speechAction("status", {})), problem };
+  model.set(status);
+  return status;
+}
+
+export const lookForSpeechModel = () => {
+  follow();
+  return look();
+};
+
+export async function downloadSpeechModel(replace = false): Promise<void> {
+  follow();
+  model.set(await speechAction("download", { replace }));
+}
+
+/** Nothing until somebody has looked for it. */
+export const useSpeechModel = () => useStore(model);

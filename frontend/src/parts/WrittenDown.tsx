@@ -1,0 +1,56 @@
+import { FileText, Square } from "lucide-react";
+import { type Transcription, stopWritingDown, useTranscription, writeDown } from "../bridge/recordings";
+import { useSpeechModel } from "../bridge/speech";
+import { formatDuration, formatNumber, t } from "../texts";
+import { explain } from "../texts/problems";
+import { Button, IconButton } from "./Button";
+import css from "./LearnToListen.module.css";
+import { LearnToListen } from "./LearnToListen";
+import { Problem } from "./Page";
+import { Progress } from "./Progress";
+
+const minutes = (seconds: number) => formatNumber(Math.round(seconds / 60));
+
+/** "18 of 58 minutes written down, about 35 min left" */
+export function tellProgress({ seconds, length, began, stopping, problem }: Transcription): string {
+  if (problem !== undefined) return explain(problem);
+  if (stopping) return t("Stopping…", "Zastavuje se…");
+  if (!length || began === undefined) return t("Opening the recording…", "Otevírá se nahrávka…");
+  const done = t("{0} of {1} minutes written down", "Zapsáno {0} z {1} minut", minutes(seconds), minutes(length));
+  if (seconds === 0) return done;
+  const left = ((Date.now() - began) / 1000 / seconds) * (length - seconds);
+  return t("{0}, about {1} left", "{0}, zbývá asi {1}", done, formatDuration(left));
+}
+
+/** Beside a recording: the way to its text, and how far that is. */
+export function WrittenDown({ path, onText }: { path: string; onText: (text: string) => unknown }) {
+  const work = useTranscription(path);
+  const isReady = useSpeechModel()?.ready;
+  const begin = async () => {
+    const text = await writeDown(path);
+    if (text) await onText(text);
+  };
+  if (!work)
+    return (
+      <Button size="small" icon={FileText} onPress={() => void begin()}>
+        {t("Turn it into text", "Převést na text")}
+      </Button>
+    );
+  if (work.problem !== undefined) {
+    if (isReady === false) return <LearnToListen />;
+    return <Problem problem={work.problem} onRetry={() => void begin()} />;
+  }
+  const label = tellProgress(work);
+  return (
+    <div className={css.box} data-work>
+      <span>{label}</span>
+      <Progress label={label} value={work.length && work.seconds / work.length} />
+      <IconButton
+        icon={Square}
+        label={t("Stop", "Zastavit")}
+        busy={work.stopping}
+        onPress={() => stopWritingDown(path)}
+      />
+    </div>
+  );
+}

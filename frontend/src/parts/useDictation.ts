@@ -1,0 +1,205 @@
+import { useEffect, useRef, useState } from "react";
+import { toBase64 } from "../bridge/base64";
+import { openMicrophone } from "../bridge/microphone";
+import { lookForSpeechModel, speechAction } from "../bridge/speech";
+import { type Store, createStore } from "../bridge/store";
+import { currentLanguage, t } from "../texts";
+import { Clip } from "./clip";
+
+/** The back end takes five minutes at once. */
+export const longestClip = 300;
+const patience = 5000;
+
+/** What the person sees of their voice. */
+export interface Voice {
+  /** From 0 to 1, twenty a second; none until the microphone hears. */
+  levels: number[];
+  seconds: number;
+  hasVoice: boolean;
+}
+
+interface Talk {
+  clip: Clip;
+  close?: () => void;
+  /** What stood in the field before, and what we wrote there last. */
+  before: string;
+  written: string;
+  /** The person corrects it already: then it stays as they want it. */
+  changed: boolean;
+  drafting?: Promise<void>;
+  sends: boolean;
+  ended: boolean;
+}
+
+const join = (before: string, spoken: string) =>
+  before && spoken ? `${before}${/\s$/.test(before) ? "" : " "}${spoken}` : before || spoken;
+
+const transcribe = async (sound: Blob, draft = false) =>
+  (await speechAction("transcribe", { audio: await toBase64(sound), language: currentLanguage(), draft })).text;
+
+/** Why nobody listens, as the browser names it. */
+function explainMicrophone(failure: unknown): unknown {
+  const name = failure instanceof Error ? failure.name : "";
+  if (name === "NotAllowedError" || name === "SecurityError")
+    return t(
+      "This system doesn't let Tavrel use the microphone. Allow it in the system's settings.",
+      "Systém nedovolí Tavrelu používat mikrofon. Povolte to v nastavení systému.",
+    );
+  if (["OverconstrainedError", "NotFoundError", "NotReadableError", "TypeError"].includes(name))
+    return t(
+      "Tavrel finds no microphone. Plug one in and try again.",
+      "Tavrel nenašel žádný mikrofon. Připojte ho a zkuste to znovu.",
+    );
+  return failure;
+}
+
+interface Field {
+  text: string;
+  onChange: (text: string) => void;
+  onSend: () => unknown;
+}
+
+/**
+ * Speech goes into the field while the person speaks: first words at each pause, and in the end the better text of all
+ * that was said.
+ */
+export function useDictation(field: Field) {
+  const [state, setState] = useState<"off" | "listening" | "finishing">("off");
+  const [isSending, setSending] = useState(false);
+  const [offers, setOffers] = useState(false);
+  const [problem, setProblem] = useState<unknown>();
+  const [heardNothing, setHeardNothing] = useState(false);
+  const [isSpoken, setSpoken] = useState(false);
+  const voice = useRef<Store<Voice>>(undefined);
+  voice.current ??= createStore<Voice>({ levels: [], seconds: 0, hasVoice: false });
+  const talk = useRef<Talk>(undefined);
+  const latest = useRef(field);
+  latest.current = field;
+
+  const write = (text: string) => {
+    talk.current!.written = text;
+    latest.current.onChange(text);
+    latest.current = { ...latest.current, text };
+  };
+  const notice = (current: Talk) => (current.changed ||= latest.current.text !== current.written);
+
+  const draft = async (current: Talk) => {
+    const sound = current.clip.takeNext();
+    const words = sound && (await transcribe(sound, true));
+    if (!words || talk.current !== current) return;
+    notice(current);
+    write(join(latest.current.text, words));
+  };
+
+  const finish = async (current: Talk) => {
+    const { clip } = current;
+    if (!clip.hasVoice) return setHeardNothing(true);
+    await current.drafting;
+    if (!current.sends) await draft(current);
+    const text = await transcribe(clip.whole());
+    if (talk.current !== current) return;
+    if (!text && current.written === current.before) setHeardNothing(true);
+    if (text && !notice(current)) write(join(current.before, text));
+  };
+
+  const end = async (sends = false) => {
+    const current = talk.current;
+    if (!current) return;
+    current.sends ||= sends;
+    setSending(current.sends);
+    if (current.ended) return;
+    current.ended = true;
+    current.close?.();
+    setState("finishing");
+    try {
+      await finish(current);
+      if (current.sends && talk.current === current) setSpoken(true);
+    } catch (failure) {
+      if (talk.current === current) setProblem(failure);
+    }
+    if (talk.current !== current) return;
+    talk.current = undefined;
+    setState("off");
+    setSending(false);
+  };
+
+  const hear = (current: Talk, piece: Float32Array<ArrayBuffer>) => {
+    if (current.ended) return;
+    const { clip } = current;
+    const level = clip.add(piece);
+    voice.current!.set(({ levels }) => ({
+      levels: [...levels.slice(-59), Math.min(1, level * 5)],
+      seconds: clip.seconds,
+      hasVoice: clip.hasVoice,
+    }));
+    if (clip.seconds >= longestClip - 0.1) return void end();
+    if (clip.hasPause && !current.drafting)
+      current.drafting = draft(current)
+        .catch(() => undefined) // the whole of it is tried again
+        .finally(() => (current.drafting = undefined));
+  };
+
+  const begin = async () => {
+    setProblem(undefined);
+    setHeardNothing(false);
+    const { ready, downloading } = await lookForSpeechModel();
+    if (!ready || downloading) setOffers(true);
+    if (!ready || talk.current) return;
+    const before = latest.current.text;
+    const current: Talk = { clip: new Clip(), before, written: before, changed: false, sends: false, ended: false };
+    talk.current = current;
+    voice.current!.set({ levels: [], seconds: 0, hasVoice: false });
+    setState("listening");
+    void speechAction("warm", {});
+    try {
+      const close = await openMicrophone(
+        (piece) => hear(current, piece),
+        () => void end(),
+      );
+      if (current.ended) close();
+      current.close = close;
+    } catch (failure) {
+      if (talk.current !== current) return;
+      talk.current = undefined;
+      setState("off");
+      setProblem(explainMicrophone(failure));
+    }
+  };
+
+  // Sent once the field really holds the last words.
+  useEffect(() => {
+    if (!isSpoken) return;
+    setSpoken(false);
+    if (latest.current.text.trim()) void latest.current.onSend();
+  }, [isSpoken]);
+
+  useEffect(() => {
+    if (!heardNothing) return;
+    const timer = setTimeout(() => setHeardNothing(false), patience);
+    return () => clearTimeout(timer);
+  }, [heardNothing]);
+
+  // Nobody is listened to behind their back.
+  useEffect(
+    () => () => {
+      talk.current?.close?.();
+      if (talk.current) talk.current.ended = true;
+      talk.current = undefined;
+    },
+    [],
+  );
+
+  return {
+    state,
+    /** It goes out with the last words. */
+    isSending,
+    problem,
+    heardNothing,
+    /** The box that explains and shows the download. */
+    offers,
+    closeOffer: () => setOffers(false),
+    voice: voice.current,
+    begin,
+    end,
+  };
+}

@@ -1,0 +1,36 @@
+import { useEffect } from "react";
+import { downloadSpeechModel, lookForSpeechModel, useSpeechModel } from "../../bridge/speech";
+import { Button } from "../../parts/Button";
+import { LearnToListen } from "../../parts/LearnToListen";
+import { Card, Entry, Page } from "../../parts/Page";
+import { t } from "../../texts";
+
+/** What Tavrel needs to understand speech: its download, also once more when it is damaged. */
+export default function Dictation() {
+  const model = useSpeechModel();
+  useEffect(() => void lookForSpeechModel().catch(() => undefined), []);
+  return (
+    <Page
+      title={t("Dictation", "Diktování")}
+      lead={t(
+        "Press the microphone beside Send and say what you want to write. Recordings become text, too. All of it on this computer.",
+        "Stiskněte mikrofon vedle tlačítka Odeslat a řekněte, co chcete napsat. Na text se převedou i nahrávky. Všechno v tomto počítači.",
+      )}
+    >
+      <LearnToListen />
+      {model?.ready && !model.downloading && (
+        <Card>
+          <Entry
+            title={t("Tavrel understands speech", "Tavrel rozumí řeči")}
+            detail={t(
+              "If it fails to understand anything at all, the downloaded file may be damaged.",
+              "Pokud nerozumí vůbec ničemu, může být stažený soubor poškozený.",
+            )}
+          >
+            <Button onPress={() => downloadSpeechModel(true)}>{t("Download again", "Stáhnout znovu")}</Button>
+          </Entry>
+        </Card>
+      )}
+    </Page>
+  );
+}

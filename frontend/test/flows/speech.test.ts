@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import { sample } from "../../dev/sample";
+import { faults, open, page, patience } from "./pages";
+
+/** A microphone that the test turns on with `speak`: the browser of the tests has none. */
+const microphone = () => {
+  let volume: GainNode;
+  const hear = async () => {
+    const context = new AudioContext();
+    const voice = context.createOscillator();
+    const out = context.createMediaStreamDestination();
+    volume = context.createGain();
+    volume.gain.value = 0;
+    voice.connect(volume).connect(out);
+    voice.start();
+    await context.resume();
+    return out.stream;
+  };
+  Object.defineProperty(navigator, "mediaDevices", { value: { getUserMedia: hear } });
+  Object.assign(window, { speak: (loud: boolean) => (volume.gain.value = loud ? 0.5 : 0) });
+};
+const speak = (loud: boolean) => page.evaluate(`speak(${loud})`);
+
+test("a person speaks, sees first words at a pause, and sends the better ones", async () => {
+  const asked: string[] = [];
+  await open(sample(3), {
+    create_run: ({ prompt }) => {
+      asked.push(prompt);
+      throw new Error("Enough");
+    },
+  });
+  await page.evaluate(microphone);
+  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  const field = page.getByRole("textbox", { name: "Write to Ada" });
+  await field.fill("Hello.");
+  await page.getByRole("button", { name: "Speak" }).click();
+  await page.getByText("547 MB").waitFor();
+  await page.getByRole("button", { name: "Download" }).click();
+  await page.getByRole("progressbar").waitFor();
+  await page.getByRole("progressbar").waitFor({ state: "detached" });
+
+  await page.getByRole("button", { name: "Speak" }).click();
+  await page.getByText("Speak now").waitFor();
+  await speak(true);
+  await page.getByText("Speak now").waitFor({ state: "detached" });
+  await speak(false);
+  await expect.poll(() => field.inputValue(), { timeout: patience }).toBe("Hello. Please write to better");
+  await field.press("Enter");
+  await expect
+    .poll(() => asked, { timeout: patience })
+    .toEqual(["Hello. Please write to Petr that his order is on its way."]);
+
+  // What the person has corrected meanwhile stays as they want it.
+  await page.getByRole("alert").waitFor();
+  await field.fill("");
+  await page.getByRole("button", { name: "Speak" }).click();
+  await page.getByText("Speak now").waitFor();
+  await speak(true);
+  await page.getByText("Speak now").waitFor({ state: "detached" });
+  await speak(false);
+  await expect.poll(() => field.inputValue(), { timeout: patience }).toBe("Please write to better");
+  await field.fill("Please write to Petra");
+  await field.press("Escape");
+  await page.getByRole("button", { name: "Speak" }).waitFor();
+  expect(await field.inputValue()).toBe("Please write to Petra");
+
+  await page.getByRole("button", { name: "Speak" }).click();
+  await page.getByText("Speak now").waitFor();
+  await page.getByRole("button", { name: "Stop speaking" }).click();
+  await page.getByText("I heard nothing.").waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("without a microphone the text stays, and the person reads why", async () => {
+  await open(sample(3), { speech_action: () => ({ ready: true, downloading: false, received: 0, total: 1 }) });
+  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await page.getByRole("textbox", { name: "Write to Ada" }).fill("Hello.");
+  await page.getByRole("button", { name: "Speak" }).click();
+  await page.getByRole("alert").waitFor();
+  expect(await page.getByRole("textbox", { name: "Write to Ada" }).inputValue()).toBe("Hello.");
+});
+
+test("a recording becomes a text beside it while the person writes on", async () => {
+  await open(sample(3), { choose_files: () => ["/home/me/Meeting.m4a"] });
+  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await page.getByRole("button", { name: "Attach" }).click();
+  await page.getByRole("menuitem", { name: "Files" }).click();
+  await page.getByRole("button", { name: "Turn it into text" }).click();
+  await page.getByText(/\d of 58 minutes written down, about/).waitFor();
+  await page.getByRole("textbox", { name: "Write to Ada" }).fill("Who promised what?");
+  await page.getByText("Meeting – transcript.txt", { exact: true }).waitFor();
+  expect(await page.getByRole("button", { name: "Turn it into text" }).count()).toBe(0);
+  expect(faults).toEqual([]);
+});
