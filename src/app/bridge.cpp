@@ -7,6 +7,7 @@
 #include "app/command.h"
 #include "base/failure.h"
 #include "base/text.h"
+#include "promotion/small_pictures.h"
 #include "store/damage.h"
 #include "store/health/database_files.h"
 #include "store/page/pictures.h"
@@ -65,6 +66,23 @@ Answer answer(Session& session, const Command& command, const std::string& argum
     }
 }
 
+// The photos and videos of the library; what follows is the id of one.
+using Draw = std::string (*)(const store::Profile& profile, const std::string& copy);
+constexpr std::pair<std::string_view, Draw> copies[] = {
+    {"/bridge/media/small/", promotion::small_picture},
+    {"/bridge/media/large/", promotion::large_picture},
+};
+
+assets::Response show_copy(Session& session, std::string_view id, Draw draw) {
+    try {
+        if (Services* const services = session.services())
+            return {.type = "image/jpeg", .body = draw(services->profile, std::string{id})};
+    } catch (const std::exception&) {
+        // The page shows a sign in its place.
+    }
+    return {.status = 404, .type = "text/plain"};
+}
+
 }  // namespace
 
 void Bridge::call(std::string_view origin, std::string_view window, std::string_view command,
@@ -87,6 +105,9 @@ void Bridge::call(std::string_view origin, std::string_view window, std::string_
 }
 
 std::optional<assets::Response> Bridge::file(std::string_view path) const {
+    for (const auto& [address, draw] : copies) {
+        if (path.starts_with(address)) return show_copy(session_, path.substr(address.size()), draw);
+    }
     if (!path.starts_with(store::picture_address)) return std::nullopt;
     std::optional<std::string> found;
     if (Services* const services = session_.services())

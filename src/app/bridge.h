@@ -28,8 +28,8 @@ class Bridge {
     void call(std::string_view origin, std::string_view window, std::string_view command,
               std::string arguments, Reply reply);
 
-    // What pages load as a file beside their own: the pictures of records. Nothing for any other path. From
-    // any thread.
+    // What pages load as a file beside their own: the pictures of records, and those of the library. Nothing
+    // for any other path. From any thread.
     std::optional<assets::Response> file(std::string_view path) const;
 
     // Until every call so far has its reply; false when that takes longer.

@@ -7,6 +7,7 @@
 #include "platform/child.h"
 #include "promotion/bakery.h"
 #include "promotion/media_use.h"
+#include "promotion/small_pictures.h"
 #include "store/failure_of.h"
 
 using promotion::prepare_media_job;
@@ -139,4 +140,19 @@ TEST_F(Preparing, SaysWhatIsWrongWithARequest) {
     for (const auto& [sources, options, formats, sentence] : cases)
         EXPECT_THAT(failure_of([&] { make(sources, options, formats); }), HasSubstr(sentence)) << options;
     EXPECT_EQ(bakery.files_in_library(), files);
+}
+
+TEST_F(Preparing, ShowsEachCopyInSmallAndMeasuresVideosOnce) {
+    const std::string clip = copy("clip.mp4", "green", "2");
+    const std::string photo = copy("photo.png", "red");
+    for (const std::string& id : {clip, photo}) {
+        const std::string picture = promotion::small_picture(bakery.profile, id);
+        EXPECT_TRUE(pictures::picture_size(bakery.file("small.jpg", picture))) << id;
+    }
+    EXPECT_EQ(bakery.load(Table::attachments, clip)["seconds"], 2.0);
+    EXPECT_EQ(bakery.events().back(), (Json{{"id", clip}}));
+    // It is kept: the file itself is not looked at again.
+    base::write_file(file_of(bakery.load(Table::attachments, clip)), "damaged");
+    EXPECT_FALSE(promotion::small_picture(bakery.profile, clip).empty());
+    EXPECT_EQ(failure_of([&] { promotion::small_picture(bakery.profile, "media-none"); }), "Media not found");
 }

@@ -1,0 +1,76 @@
+#include "promotion/small_pictures.h"
+
+#include <mutex>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "media/video/look.h"
+#include "pictures/convert.h"
+#include "promotion/media_use.h"
+#include "store/records.h"
+
+namespace promotion {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int small_side = 480;
+constexpr int large_side = 1920;
+constexpr std::size_t most_bytes = 16 << 20;
+
+std::string photo(const fs::path& file, int longest_side) {
+    auto picture = pictures::convert_to_jpeg(file, longest_side);
+    if (!picture) throw Failure{"Picture cannot be decoded"};
+    return std::move(*picture);
+}
+
+void save_length(const store::Profile& profile, const std::string& id, double seconds) {
+    const auto db = profile.workspace.lock();
+    MediaWrite write{*db};
+    const store::Record copy = load_record(*db, store::Table::attachments, id);
+    if (!is_copy(copy)) return;
+    Json changed = *copy;
+    changed["seconds"] = seconds;
+    save_record(*db, store::Table::attachments, changed);
+    write.release();
+}
+
+std::string moment_of(const store::Profile& profile, const std::string& id, const fs::path& video) {
+    const media::VideoLook look = media::look_at_video(
+        {.profile = profile.folder, .folder = profile.folder / "promotion-media" / "jobs"}, video,
+        small_side);
+    save_length(profile, id, look.seconds);
+    profile.events("quarn:media-progress", {{"id", id}});
+    return look.picture;
+}
+
+bool is_photo(const store::Profile& profile, const std::string& id) {
+    const store::Record copy = load_record(*profile.workspace.lock(), store::Table::attachments, id);
+    return copy && base::is_text(*copy, "type", "image");
+}
+
+}  // namespace
+
+std::string small_picture(const store::Profile& profile, const std::string& id) {
+    const fs::path file = path_of_copy(profile, id);
+    const fs::path folder = profile.folder / "promotion-media" / "small";
+    const fs::path kept = folder / file.filename().replace_extension(".jpg");
+    if (fs::exists(kept)) return base::read_file(kept, most_bytes);
+
+    const bool is_video = !is_photo(profile, id);
+    // Who has dropped twenty videos sees them one by one, and can go on working meanwhile.
+    static std::mutex videos;
+    const std::unique_lock turn = is_video ? std::unique_lock{videos} : std::unique_lock<std::mutex>{};
+    if (fs::exists(kept)) return base::read_file(kept, most_bytes);
+    const std::string picture = is_video ? moment_of(profile, id, file) : photo(file, small_side);
+    base::make_private_folder(folder);
+    base::write_file(kept, picture);
+    return picture;
+}
+
+std::string large_picture(const store::Profile& profile, const std::string& id) {
+    return photo(path_of_copy(profile, id), large_side);
+}
+
+}  // namespace promotion

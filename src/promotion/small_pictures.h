@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+
+#include "promotion/media_store.h"
+
+namespace promotion {
+
+// How the page shows a copy, as a JPEG. The small picture is made when somebody first looks for it, and kept;
+// with it the record of a video gets its length (`seconds`).
+std::string small_picture(const store::Profile& profile, const std::string& copy);
+std::string large_picture(const store::Profile& profile, const std::string& copy);  // of a photo
+
+}  // namespace promotion
