@@ -2,6 +2,7 @@ import { automaticRuns, automation } from "./automation.ts";
 import { calendars } from "./connections.ts";
 import { contacts } from "./contacts.ts";
 import { mailbox } from "./mail.ts";
+import { jobs, media } from "./media.ts";
 
 /** A workspace that has been used for a while, for looking at the pages and for their tests. */
 
@@ -347,5 +348,7 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
   settings: [...proposals, ...automation(), ...calendars, contacts(), mailbox],
   todos,
   plans,
+  media: media(),
+  jobs: jobs(),
   messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],
 });

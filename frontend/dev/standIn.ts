@@ -7,6 +7,7 @@ import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 import { contactCommands } from "./contacts.ts";
 import { figureCommands } from "./figures.ts";
 import { mailCommands } from "./mail.ts";
+import { drawPhoto, mediaCommands, sendClip } from "./media.ts";
 import { planningCommands } from "./planning.ts";
 import { filesCommands, knowledgeActions } from "./files.ts";
 import { speechCommands } from "./speech.ts";
@@ -46,6 +47,7 @@ const workspaceActions: Record<string, Answer> = {
   bootstrap: ({ short }, { records, tasks }) => ({
     cursor: "stand-in",
     unreadable: 0,
+    hasMedia: Boolean(records.media?.length),
     lists: Object.fromEntries(
       kinds.map((kind) => [kind, changesOf(kind, kind === "tasks" ? tasks : (records[kind] ?? []), short === "")]),
     ),
@@ -133,6 +135,7 @@ const commands: Record<string, Answer> = {
   ...contactCommands,
   ...figureCommands,
   ...mailCommands,
+  ...mediaCommands,
   ...planningCommands,
   ...filesCommands,
   ...skillCommands,
@@ -165,6 +168,8 @@ export function standIn(records: Record<string, any[]> = {}, special: Record<str
       listeners.add(response);
       response.on("close", () => listeners.delete(response));
     });
+    middlewares.use("/bridge/media", drawPhoto);
+    middlewares.use("/bridge/shown", sendClip);
     middlewares.use("/bridge/call", async (request, response) => {
       const { command, args } = JSON.parse(await readBody(request));
       response.setHeader("Content-Type", "application/json");

@@ -51,4 +51,39 @@ TEST_F(Story, TheFirstAnswerComesInTheWindow) {
               true);
 }
 
+TEST_F(Story, AVideoOfTheLibraryPlaysInTheWindow) {
+    if (!driver::Screen::is_installed() || !driver::Page::is_installed())
+        GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
+    const std::string clip = home.path / "clip.mp4";
+    const platform::Outcome made = platform::run_program(
+        {.arguments = {"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "testsrc=s=90x160:d=3", clip}});
+    ASSERT_EQ(made.status, 0) << made.errors;
+    const driver::Screen screen;
+    driver::Page page{screen,
+                      platform::own_program().parent_path() / "tavrel-window-test",
+                      home.path,
+                      {{"HOME", home.path.string()}, {"LANG", "C.UTF-8"}, {"PATH", "/usr/bin:/bin"}}};
+    page.run("location.hash = '#/promotion'");
+    page.wait_for("Drop photos and videos here");
+    page.run(R"(
+        const drag = (event) =>
+            dispatchEvent(new CustomEvent("tavrel-event", { detail: { event, payload: { paths: [given[0]] } } }));
+        while (!document.querySelector("main [data-over]")) {
+            drag("tavrel:drag-enter");
+            await new Promise(requestAnimationFrame);
+        }
+        drag("tavrel:drag-drop");)",
+             Json::array({clip}));
+    page.click("[data-tile]");
+    page.click("[aria-label=Play]");
+    EXPECT_EQ(page.run(R"(
+        const video = document.querySelector("video");
+        while (!(video.currentTime > 0.3)) await new Promise(requestAnimationFrame);
+        const foreign = new Image();
+        foreign.src = tavrelFiles + encodeURIComponent("/etc/hostname");
+        const refused = await foreign.decode().then(() => "shown", () => "refused");
+        return [video.videoWidth, video.videoHeight, refused];)"),
+              (Json{90, 160, "refused"}));
+}
+
 }  // namespace

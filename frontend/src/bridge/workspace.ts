@@ -57,6 +57,7 @@ export interface Snapshot {
   cursor: string;
   /** Records that can't be opened: they are in no list. */
   unreadable: number;
+  hasMedia?: boolean;
   lists: { [Name in keyof Lists]?: Changes<Lists[Name][number]> } & { tasks?: Changes<Task> };
 }
 
@@ -64,6 +65,8 @@ export interface Workspace extends Lists {
   state: "loading" | "ready" | "failed";
   error?: unknown;
   unreadable: number;
+  /** There are photos or videos in a library. */
+  hasMedia?: boolean;
   /**
    * The runs that go on or wait for the person, the latest, and what a view has asked for; the oldest first. What is
    * long in them is cut: `useWholeRun` has the rest.
@@ -118,8 +121,11 @@ export const withRuns = (tasks: Workspace["tasks"], changes: Changes<Task>): Wor
       .map((task) => [task.id, task]),
   );
 
-export function withSnapshot(current: Workspace, { unreadable, lists: { tasks, ...lists } }: Snapshot): Workspace {
-  const next: Workspace = { ...current, state: "ready", error: undefined, unreadable };
+export function withSnapshot(
+  current: Workspace,
+  { unreadable, hasMedia, lists: { tasks, ...lists } }: Snapshot,
+): Workspace {
+  const next: Workspace = { ...current, state: "ready", error: undefined, unreadable, hasMedia };
   for (const name of Object.keys(lists) as (keyof Lists)[]) {
     const rows: { id: string }[] = current[name];
     Object.assign(next, { [name]: changed(rows, lists[name] as Changes<{ id: string }>) });

@@ -164,7 +164,10 @@ const map: Page[] = [
     name: () => t("Promotion", "Propagace"),
     hint: () => t("Posts and newsletters, and when they go out", "Příspěvky a newslettery a kdy vyjdou"),
     icon: Megaphone,
-    parts: {},
+    inUse: ({ hasMedia }) => hasMedia === true,
+    parts: {
+      library: { name: () => t("Library", "Knihovna"), view: later(() => import("../views/library")) },
+    },
   },
   {
     id: "contacts",

@@ -64,6 +64,8 @@ export function Filter({ active, children }: { active: boolean; children: ReactN
 interface PaneHeadProps {
   /** The way to the list, for windows in which the two take turns. */
   back: { label: string; onPress: () => unknown };
+  /** No list stands beside it: the way back is always there. */
+  alone?: boolean;
   leading?: ReactNode;
   title: string;
   detail: ReactNode;
@@ -72,9 +74,9 @@ interface PaneHeadProps {
 }
 
 /** What the main pane shows, in two lines. */
-export function PaneHead({ back, leading, title, detail, children }: PaneHeadProps) {
+export function PaneHead({ back, alone, leading, title, detail, children }: PaneHeadProps) {
   return (
-    <header className={css.head}>
+    <header className={css.head} data-alone={alone || undefined}>
       <span className={css.back}>
         <IconButton icon={ArrowLeft} {...back} />
       </span>

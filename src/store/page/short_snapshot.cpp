@@ -109,6 +109,7 @@ ShortSnapshot take_short_snapshot(Connection& db, std::string_view since) {
     }
     snapshot.cursor = cursor.text();
     snapshot.unreadable = count_unreadable(db);
+    snapshot.has_media = !find_rows(db, Table::attachments, {.id_prefix = "media-"}).empty();
     return snapshot;
 }
 
@@ -125,7 +126,10 @@ Json write_short_snapshot(const ShortSnapshot& snapshot) {
         if (list.is_whole) lists[list.member]["whole"] = true;
         if (!list.removed.empty()) lists[list.member]["removed"] = list.removed;
     }
-    return {{"cursor", snapshot.cursor}, {"lists", std::move(lists)}, {"unreadable", snapshot.unreadable}};
+    return {{"cursor", snapshot.cursor},
+            {"lists", std::move(lists)},
+            {"unreadable", snapshot.unreadable},
+            {"hasMedia", snapshot.has_media}};
 }
 
 }  // namespace store

@@ -21,12 +21,13 @@ struct ShortSnapshot {
     std::vector<List> lists;      // those in which something has changed
     std::vector<StoredRun> runs;  // the records of the list "tasks"
     std::size_t unreadable = 0;   // records that are left out, in all tables
+    bool has_media = false;       // there are photos or videos in a library
 };
 
 // `since`: the cursor of the page's last answer.
 ShortSnapshot take_short_snapshot(Connection& db, std::string_view since);
 
-// {cursor, lists: {name: {whole, records, removed}}, unreadable}
+// {cursor, lists: {name: {whole, records, removed}}, unreadable, hasMedia}
 Json write_short_snapshot(const ShortSnapshot& snapshot);
 
 }  // namespace store

@@ -25,6 +25,7 @@ import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, sinceSwitch } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
+import { MadeMedia } from "../library/Made";
 import { Together } from "../together/Together";
 import { Attempts } from "./Attempts";
 import { Face } from "./Face";
@@ -240,6 +241,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       )}
       {told.reportConversation && <ToReport chat={told.reportConversation} />}
       {task ? <GeneratedPictures task={task} /> : <Files files={told.attachments ?? []} />}
+      {task && <MadeMedia run={task.id} />}
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}
       {task && isOver(task) && <RunChanges task={task} />}

@@ -168,12 +168,16 @@ void WebKitShell::create_view(const Settings& settings) {
     const Object<WebKitWebContext> context{create_context(storage_, settings.automation)};
     const Object<WebKitUserContentManager> content{webkit_user_content_manager_new()};
     const Object<WebKitSettings> options{create_settings(settings.automation)};
+    // Several clips play one after the other, and only the first one after a press.
+    const Object<WebKitWebsitePolicies> policies{
+        webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr)};
     serve_pages(context.get(), program_);
     long_texts_.serve(context.get());
     serve_videos(context.get(), content.get(), settings.videos);
     view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(),
                                          "user-content-manager", content.get(), "settings", options.get(),
-                                         "is-controlled-by-automation", settings.automation, nullptr));
+                                         "website-policies", policies.get(), "is-controlled-by-automation",
+                                         settings.automation, nullptr));
     answer_calls(content.get(), view_, program_, long_texts_);
     follow_dropped_files(view_, [this](std::string detail) { emit(std::move(detail)); });
 

@@ -1,0 +1,158 @@
+import { useWorkspace } from "../../bridge/workspace";
+import { Toggle } from "../../parts/Choice";
+import { TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { formatDuration, t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { type Draft, type Kind, cut, hasEmoji, longestTitle } from "./draft";
+import type { Copy } from "./media";
+import { ShapeChoice } from "./ShapeChoice";
+import css from "./editor.module.css";
+
+/** An agent may have chosen one that isn't offered here: it keeps the engine's name. */
+const transitions = (now: string) => {
+  const offered = offeredTransitions();
+  return offered.some(({ value }) => value === now) ? offered : [...offered, { value: now, label: now }];
+};
+
+const offeredTransitions = () => [
+  { value: cut, label: t("Straight cut", "Ostrý střih") },
+  { value: "fade", label: t("Fade", "Prolnutí") },
+  { value: "fadeblack", label: t("Through black", "Přes černou") },
+  { value: "dissolve", label: t("Dissolve", "Rozpuštění") },
+  { value: "slideleft", label: t("Push", "Odsunutí") },
+  { value: "wipeleft", label: t("Wipe", "Setření") },
+  { value: "circleopen", label: t("Circle", "Kruh") },
+  { value: "zoomin", label: t("Zoom in", "Přiblížení") },
+];
+
+/** Values of an agent that the person was never offered stay in the list, else choosing would lose them. */
+const inSeconds = (offered: number[], now: number) =>
+  [...new Set([...offered, now])]
+    .sort((left, right) => left - right)
+    .map((seconds) => ({ value: String(seconds), label: formatDuration(seconds) }));
+
+interface Props {
+  kind: Kind;
+  draft: Draft;
+  pieces: Copy[];
+  piece: Copy;
+  change: (more: Partial<Draft>) => void;
+}
+
+function MoreOfVideo({ draft, pieces, change }: Omit<Props, "kind">) {
+  const joins = pieces.length > 1;
+  const hasPhoto = pieces.some(({ type }) => type === "image");
+  const hasClip = pieces.some(({ type }) => type === "video");
+  return (
+    <>
+      {joins && (
+        <Select
+          showLabel
+          label={t("From piece to piece", "Mezi záběry")}
+          value={draft.transition}
+          options={transitions(draft.transition)}
+          onChange={(transition) => change({ transition })}
+        />
+      )}
+      {hasPhoto && (
+        <Select
+          showLabel
+          label={t("A photo stays", "Fotka je vidět")}
+          value={String(draft.photoSeconds)}
+          options={inSeconds([2, 3, 4, 5, 7, 10], draft.photoSeconds)}
+          onChange={(seconds) => change({ photoSeconds: Number(seconds) })}
+        />
+      )}
+      {joins && hasClip && (
+        <Select
+          showLabel
+          label={t("Of a clip, at most", "Z klipu nejvýš")}
+          value={String(draft.clipSeconds)}
+          options={inSeconds([3, 6, 10, 20, 30, 60], draft.clipSeconds)}
+          onChange={(seconds) => change({ clipSeconds: Number(seconds) })}
+        />
+      )}
+      {hasPhoto && (
+        <Toggle
+          label={t("Photos move slowly", "Fotky se pomalu pohybují")}
+          checked={draft.moving}
+          onChange={(moving) => change({ moving })}
+        />
+      )}
+      {hasClip && <WholePicture draft={draft} change={change} />}
+    </>
+  );
+}
+
+const WholePicture = ({ draft, change }: Pick<Props, "draft" | "change">) => (
+  <Toggle
+    label={t("Show the whole picture", "Ukázat celý obraz")}
+    hint={t("On a blurred ground, nothing cut off", "Na rozmazaném pozadí, nic se neořízne")}
+    checked={draft.whole}
+    onChange={(whole) => change({ whole })}
+  />
+);
+
+/** What can be chosen, the usual things first and the rest under "More". */
+export function Choices({ kind, draft, pieces, piece, change }: Props) {
+  const hasLogo = useWorkspace(({ settings }) =>
+    settings.some(({ id, logoAsset }) => id === `promo-brand-${piece.projectId}` && Boolean(logoAsset)),
+  );
+  const isVideo = kind === "video";
+  const isOneVideo = isVideo && pieces.length === 1 && piece.type === "video";
+  const more = {
+    video: <MoreOfVideo draft={draft} pieces={pieces} piece={piece} change={change} />,
+    photos: pieces.length === 1 && (
+      <Select
+        showLabel
+        label={t("Cut into slides", "Rozřezat na snímky")}
+        value={String(draft.slices)}
+        options={[0, 2, 3, 4, 5, 6, 7, 8, 9, 10].map((slices) => ({
+          value: String(slices),
+          label: slices ? String(slices) : t("No", "Ne"),
+        }))}
+        onChange={(slices) => change({ slices: Number(slices) })}
+      />
+    ),
+    collage: null,
+    cover: <WholePicture draft={draft} change={change} />,
+  }[kind];
+  return (
+    <div className={css.choices}>
+      <ShapeChoice kind={kind} draft={draft} pieces={pieces} piece={piece} change={change} />
+      <TextField
+        label={t("Title", "Titulek")}
+        placeholder={t("None", "Žádný")}
+        maxLength={longestTitle}
+        value={draft.title}
+        problem={
+          hasEmoji(draft.title)
+            ? explain("The current caption font does not support emoji. Use plain text for the rendered title")
+            : undefined
+        }
+        onChange={(title) => change({ title })}
+      />
+      {isOneVideo && (
+        <Toggle
+          label={t("Leave out the silence", "Vynechat ticho")}
+          checked={draft.withoutSilence}
+          onChange={(withoutSilence) => change({ withoutSilence })}
+        />
+      )}
+      {kind === "photos" && hasLogo && (
+        <Toggle
+          label={t("Our logo in the corner", "Naše logo v rohu")}
+          checked={draft.logo}
+          onChange={(logo) => change({ logo })}
+        />
+      )}
+      {more && (
+        <details className={css.more}>
+          <summary>{t("More", "Další")}</summary>
+          <div>{more}</div>
+        </details>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,74 @@
+import type { CSSProperties, ReactNode } from "react";
+import { cellsOf } from "./collage";
+import { type Draft, type Kind, titleLines } from "./draft";
+import { type Copy, type Shape, largePicture, shapes, smallPicture } from "./media";
+import css from "./editor.module.css";
+
+/** What stays in view is cut by the browser exactly as it will be when it is made. */
+export const inView = ({ focusX, focusY }: Draft): CSSProperties => ({
+  objectPosition: `${focusX * 100}% ${focusY * 100}%`,
+});
+
+const percent = (part: number, whole: number) => `${(part / whole) * 100}%`;
+
+/** The title as it will stand in the picture. */
+export function Title({ text, shape }: { text: string; shape: Shape }) {
+  if (!text.trim()) return null;
+  const { lines, size } = titleLines(text, shape);
+  const { width } = shapes[shape];
+  const scaled = (pixels: number) => `${(pixels / width) * 100}cqw`;
+  return (
+    <p className={css.title} style={{ fontSize: scaled(size), padding: scaled(16) }}>
+      {lines.join("\n")}
+    </p>
+  );
+}
+
+interface Props {
+  kind: Kind;
+  draft: Draft;
+  shape: Shape;
+  pieces: readonly Copy[];
+  /** The piece that is looked at. */
+  piece: Copy;
+  /** In a quality for a large view. */
+  large?: boolean;
+  onLoad?: (picture: HTMLImageElement) => void;
+}
+
+/** The picture in one of the shapes, cut as it will be. */
+export function Scene({ kind, draft, shape, pieces, piece, large, onLoad }: Props) {
+  const address = (copy: Copy) => (large && copy.type === "image" ? largePicture : smallPicture)(copy.id);
+  const picture = (copy: Copy, style: CSSProperties, whole = false): ReactNode => (
+    <img
+      key={copy.id}
+      src={address(copy)}
+      alt=""
+      draggable={false}
+      data-whole={whole || undefined}
+      style={style}
+      onLoad={({ currentTarget }) => onLoad?.(currentTarget)}
+    />
+  );
+  if (kind !== "collage") {
+    const whole = draft.whole && piece.type === "video";
+    return (
+      <>
+        {whole && <img className={css.blurred} src={smallPicture(piece.id)} alt="" draggable={false} />}
+        {picture(piece, inView(draft), whole)}
+      </>
+    );
+  }
+  const { width, height } = shapes[shape];
+  return cellsOf(draft.layout, width, height, pieces.length).map((cell, index) => {
+    const copy = pieces[index];
+    if (!copy) return null;
+    return picture(copy, {
+      ...inView(draft),
+      left: percent(cell.x, width),
+      top: percent(cell.y, height),
+      width: percent(cell.width, width),
+      height: percent(cell.height, height),
+    });
+  });
+}

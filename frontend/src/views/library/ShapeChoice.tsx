@@ -1,0 +1,63 @@
+import { t } from "../../texts";
+import { type Draft, type Kind, mostShapes } from "./draft";
+import { type Copy, type Shape, shapes } from "./media";
+import { Scene } from "./Scene";
+import css from "./editor.module.css";
+
+export const shapeNames: Record<Shape, () => string> = {
+  portrait: () => t("Upright", "Na výšku"),
+  feed: () => t("Feed", "Příspěvek"),
+  square: () => t("Square", "Čtverec"),
+  landscape: () => t("Wide", "Na šířku"),
+};
+
+/** In a box of 54 by 58 pixels. */
+function inSmall(shape: Shape) {
+  const { width, height } = shapes[shape];
+  const scale = Math.min(54 / width, 58 / height);
+  return { width: width * scale, height: height * scale };
+}
+
+interface Props {
+  kind: Kind;
+  draft: Draft;
+  pieces: readonly Copy[];
+  piece: Copy;
+  change: (more: Partial<Draft>) => void;
+}
+
+/** The picture itself in each shape. Up to three are made; the one with the edge is seen large. */
+export function ShapeChoice({ kind, draft, pieces, piece, change }: Props) {
+  const { shapes: chosen, seen } = draft;
+  const press = (shape: Shape) => {
+    if (!chosen.includes(shape)) {
+      // Where no further one fits, the new one takes the place of the one that was looked at.
+      const kept = chosen.length < mostShapes ? chosen : chosen.filter((other) => other !== seen);
+      return change({ shapes: [...kept, shape], seen: shape });
+    }
+    if (shape !== seen || chosen.length === 1) return change({ seen: shape });
+    const rest = chosen.filter((other) => other !== shape);
+    change({ shapes: rest, seen: rest[0]! });
+  };
+  return (
+    <fieldset className={css.shapes}>
+      <legend>{t("Shape", "Tvar")}</legend>
+      {(Object.keys(shapes) as Shape[]).map((shape) => (
+        <button
+          key={shape}
+          type="button"
+          aria-pressed={chosen.includes(shape)}
+          aria-current={shape === seen || undefined}
+          onClick={() => press(shape)}
+        >
+          <span className={css.shape}>
+            <span style={inSmall(shape)}>
+              <Scene kind={kind} draft={draft} shape={shape} pieces={pieces} piece={piece} />
+            </span>
+          </span>
+          {shapeNames[shape]()}
+        </button>
+      ))}
+    </fieldset>
+  );
+}

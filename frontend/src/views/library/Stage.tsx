@@ -1,0 +1,224 @@
+import { Pause, Play } from "lucide-react";
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Problem } from "../../parts/Page";
+import { t } from "../../texts";
+import { type Draft, type Kind, secondsOf } from "./draft";
+import { type Copy, type Shape, addressOf, largePicture, shapes, smallPicture } from "./media";
+import { Scene, Title, inView } from "./Scene";
+import css from "./editor.module.css";
+
+/** As large as there is room, in its shape. */
+export function Frame({
+  shape,
+  children,
+  ...rest
+}: { shape: Shape; children: ReactNode } & Omit<React.ComponentProps<"div">, "className" | "style">) {
+  const { width, height } = shapes[shape];
+  return (
+    <div className={css.room}>
+      <div {...rest} className={css.frame} style={{ "--wide": width, "--high": height } as React.CSSProperties}>
+        {children}
+      </div>
+    </div>
+  );
+}
+
+/** Until it plays or jumps, a player shows no more than the small picture. */
+const showMoment = (video: HTMLVideoElement, seconds = 0) => (video.currentTime = Math.max(0.01, seconds));
+
+interface PlayerProps {
+  copy: Copy;
+  draft: Draft;
+  playing: boolean;
+  from: number;
+  to?: number;
+  onStop: () => void;
+  onEnd: () => void;
+  onSize: (width: number, height: number) => void;
+}
+
+/** A video of the library as it will be cut, from one moment to another. */
+function Player({ copy, draft, playing, from, to, onStop, onEnd, onSize }: PlayerProps) {
+  const player = useRef<HTMLVideoElement>(null);
+  const { value: address, problem } = useAnswer(() => addressOf(copy), [copy.id]);
+  useEffect(() => {
+    const video = player.current;
+    if (!video || !address) return;
+    if (!playing) return video.pause();
+    if (video.currentTime < from || video.currentTime >= (to ?? Infinity) - 0.1) video.currentTime = from;
+    video.play().catch(onStop);
+  }, [playing, address]);
+  // Whoever moves a handle sees the moment to which it leads.
+  const moments = useRef({ from, to });
+  useEffect(() => {
+    const video = player.current;
+    const moved = from !== moments.current.from ? from : to !== moments.current.to ? to : undefined;
+    moments.current = { from, to };
+    if (video && moved !== undefined) video.currentTime = moved;
+  }, [from, to]);
+  if (problem) return <Problem problem={problem} />;
+  return (
+    <video
+      ref={player}
+      src={address}
+      poster={smallPicture(copy.id)}
+      preload="auto"
+      playsInline
+      data-whole={draft.whole || undefined}
+      style={inView(draft)}
+      onLoadedMetadata={({ currentTarget: video }) => {
+        onSize(video.videoWidth, video.videoHeight);
+        showMoment(video, from);
+      }}
+      onTimeUpdate={({ currentTarget: video }) => {
+        if (playing && to !== undefined && video.currentTime >= to) onEnd();
+      }}
+      onEnded={onEnd}
+    />
+  );
+}
+
+interface Props {
+  kind: Kind;
+  draft: Draft;
+  change: (more: Partial<Draft>) => void;
+  pieces: Copy[];
+  current: number;
+  onCurrent: (index: number) => void;
+  /** Of the piece that is looked at. */
+  from: number;
+  to?: number;
+  playing: boolean;
+  onPlaying: (playing: boolean) => void;
+}
+
+const clamp = (value: number) => Math.min(1, Math.max(0, value));
+
+/** The large picture: what stays in view is chosen by dragging it, and videos play in it. */
+export function Stage({ kind, draft, change, pieces, current, onCurrent, from, to, playing, onPlaying }: Props) {
+  const piece = pieces[current]!;
+  const plays = kind === "video" && (pieces.length > 1 || piece.type === "video");
+  const [size, setSize] = useState({ width: 1, height: 1 });
+  const drag = useRef<{ x: number; y: number; focusX: number; focusY: number; moved: boolean }>(undefined);
+
+  const next = () => {
+    if (current + 1 < pieces.length) return onCurrent(current + 1);
+    onPlaying(false);
+    onCurrent(0);
+  };
+  useEffect(() => {
+    if (!playing || piece.type !== "image") return;
+    const timer = setTimeout(next, secondsOf(draft, piece, {}) * 1000);
+    return () => clearTimeout(timer);
+  }, [playing, current]);
+
+  const press = (event: PointerEvent<HTMLDivElement>) => {
+    event.currentTarget.setPointerCapture(event.pointerId);
+    drag.current = { x: event.clientX, y: event.clientY, focusX: draft.focusX, focusY: draft.focusY, moved: false };
+  };
+  const move = (event: PointerEvent<HTMLDivElement>) => {
+    const start = drag.current;
+    if (!start) return;
+    const { clientWidth, clientHeight } = event.currentTarget;
+    const [dx, dy] = [event.clientX - start.x, event.clientY - start.y];
+    if (Math.hypot(dx, dy) > 4) start.moved = true;
+    if (!start.moved) return;
+    const scale = Math.max(clientWidth / size.width, clientHeight / size.height);
+    const hidden = { x: size.width * scale - clientWidth, y: size.height * scale - clientHeight };
+    change({
+      focusX: hidden.x > 1 ? clamp(start.focusX - dx / hidden.x) : start.focusX,
+      focusY: hidden.y > 1 ? clamp(start.focusY - dy / hidden.y) : start.focusY,
+    });
+  };
+  const release = () => {
+    if (drag.current && !drag.current.moved && plays) onPlaying(!playing);
+    drag.current = undefined;
+  };
+  const steer = (event: KeyboardEvent) => {
+    const step = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] }[event.key];
+    if (!step || event.target !== event.currentTarget) return;
+    event.preventDefault();
+    change({ focusX: clamp(draft.focusX + step[0]! * 0.05), focusY: clamp(draft.focusY + step[1]! * 0.05) });
+  };
+
+  return (
+    <Frame
+      shape={draft.seen}
+      role="group"
+      aria-label={t("Picture: arrow keys choose what stays in view", "Obraz: šipkami zvolíte, co zůstane vidět")}
+      tabIndex={0}
+      onPointerDown={press}
+      onPointerMove={move}
+      onPointerUp={release}
+      onPointerCancel={() => (drag.current = undefined)}
+      onKeyDown={steer}
+    >
+      {kind === "video" && piece.type === "video" ? (
+        <>
+          {draft.whole && <img className={css.blurred} src={smallPicture(piece.id)} alt="" />}
+          <Player
+            key={piece.id}
+            copy={piece}
+            draft={draft}
+            playing={playing}
+            from={from}
+            to={to}
+            onStop={() => onPlaying(false)}
+            onEnd={next}
+            onSize={(width, height) => setSize({ width, height })}
+          />
+        </>
+      ) : (
+        <Scene
+          large
+          kind={kind}
+          draft={draft}
+          shape={draft.seen}
+          pieces={pieces}
+          piece={piece}
+          onLoad={({ naturalWidth, naturalHeight }) => setSize({ width: naturalWidth, height: naturalHeight })}
+        />
+      )}
+      <Title text={draft.title} shape={draft.seen} />
+      {plays && (
+        <button
+          type="button"
+          className={css.play}
+          data-playing={playing || undefined}
+          aria-label={playing ? t("Pause", "Pozastavit") : t("Play", "Přehrát")}
+          onPointerDown={(event) => event.stopPropagation()}
+          onClick={() => onPlaying(!playing)}
+        >
+          {playing ? <Pause aria-hidden /> : <Play aria-hidden />}
+        </button>
+      )}
+    </Frame>
+  );
+}
+
+/** Something that was made, to be looked at as it is. */
+export function Result({ copy, shape }: { copy: Copy; shape: Shape }) {
+  const { value: address, problem } = useAnswer(
+    async () => (copy.type === "video" ? await addressOf(copy) : largePicture(copy.id)),
+    [copy.id],
+  );
+  return (
+    <Frame shape={shape}>
+      {problem !== undefined && <Problem problem={problem} />}
+      {copy.type === "video" ? (
+        <video
+          src={address}
+          poster={smallPicture(copy.id)}
+          preload="auto"
+          playsInline
+          controls
+          data-result
+          onLoadedMetadata={({ currentTarget }) => showMoment(currentTarget)}
+        />
+      ) : (
+        <img src={address} alt={copy.name} data-result />
+      )}
+    </Frame>
+  );
+}

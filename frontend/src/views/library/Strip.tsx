@@ -1,0 +1,85 @@
+import { type KeyboardEvent, type PointerEvent, useRef } from "react";
+import { formatNumber, t } from "../../texts";
+import { clock, longest } from "./draft";
+import { smallPicture } from "./media";
+import css from "./editor.module.css";
+
+interface Props {
+  id: string;
+  length: number;
+  start: number;
+  end: number;
+  onChange: (part: { start: number; end: number }) => void;
+}
+
+const shortest = 1;
+
+/** The whole video as a strip, with two handles around the part that is taken. */
+export function Strip({ id, length, start, end, onChange }: Props) {
+  const strip = useRef<HTMLDivElement>(null);
+  const drag = useRef<{ x: number; start: number; end: number }>(undefined);
+  const place = (seconds: number) => `${(seconds / length) * 100}%`;
+
+  const move = {
+    start: (at: number) => onChange({ start: Math.min(Math.max(0, at, end - longest), end - shortest), end }),
+    end: (at: number) => onChange({ start, end: Math.max(Math.min(length, at, start + longest), start + shortest) }),
+    both: (at: number) => {
+      const from = Math.min(Math.max(0, at), length - (end - start));
+      onChange({ start: from, end: from + end - start });
+    },
+  };
+  const follow = (what: keyof typeof move) => ({
+    onPointerDown: (event: PointerEvent<HTMLElement>) => {
+      event.stopPropagation();
+      event.currentTarget.setPointerCapture(event.pointerId);
+      drag.current = { x: event.clientX, start, end };
+    },
+    onPointerMove: (event: PointerEvent<HTMLElement>) => {
+      const from = drag.current;
+      if (!from) return;
+      const seconds = ((event.clientX - from.x) / strip.current!.clientWidth) * length;
+      move[what]((what === "end" ? from.end : from.start) + seconds);
+    },
+    onPointerUp: () => (drag.current = undefined),
+    onPointerCancel: () => (drag.current = undefined),
+  });
+  const handle = (what: "start" | "end", label: string, value: number) => (
+    <span
+      role="slider"
+      tabIndex={0}
+      aria-label={label}
+      aria-valuemin={0}
+      aria-valuemax={Math.round(length)}
+      aria-valuenow={Math.round(value)}
+      aria-valuetext={clock(value)}
+      data-handle={what}
+      onKeyDown={(event: KeyboardEvent) => {
+        const step = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }[event.key];
+        if (!step) return;
+        event.preventDefault();
+        move[what](value + step * (event.shiftKey ? 0.1 : 1));
+      }}
+      {...follow(what)}
+    />
+  );
+  return (
+    <div className={css.strip}>
+      <div ref={strip} style={{ backgroundImage: `url("${smallPicture(id)}")` }}>
+        <i style={{ left: 0, width: place(start) }} />
+        <i style={{ left: place(end), right: 0 }} />
+        <div style={{ left: place(start), right: `calc(100% - ${place(end)})` }} {...follow("both")}>
+          {handle("start", t("Begins at", "Začíná v"), start)}
+          {handle("end", t("Ends at", "Končí v"), end)}
+        </div>
+      </div>
+      <p>
+        {t(
+          "{0} of {1} seconds",
+          "{0} z {1} sekund",
+          formatNumber(Math.round(end - start)),
+          formatNumber(Math.round(length)),
+        )}
+      </p>
+    </div>
+  );
+}

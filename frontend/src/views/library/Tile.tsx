@@ -1,0 +1,120 @@
+import { Film, Play, X } from "lucide-react";
+import { memo, useState } from "react";
+import { Avatar } from "../../parts/Avatar";
+import { Button, IconButton } from "../../parts/Button";
+import { formatNumber, t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { type Kind, clock, kindOf } from "./draft";
+import { Making } from "./Editor";
+import { useMaker } from "./makers";
+import { type Copy, type Job, isWorking, smallPicture, stopJob } from "./media";
+import css from "./library.module.css";
+
+interface TileProps {
+  copy: Copy;
+  /** Its place among the marked ones, from 1 on. */
+  mark?: number;
+  /** Something is marked: then a press anywhere marks, too. */
+  marking: boolean;
+  /** The one that the Tab key reaches; arrow keys lead to the others. */
+  reachable: boolean;
+  onOpen: (copy: Copy) => void;
+  onMark: (id: string) => void;
+}
+
+export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen, onMark }: TileProps) {
+  const maker = useMaker(copy);
+  const [isSeen, setSeen] = useState(true);
+  const isVideo = copy.type === "video";
+  const stop = reachable ? 0 : -1;
+  const words = [
+    isVideo ? t("Video", "Video") : t("Photo", "Fotka"),
+    copy.name,
+    maker && t("Made by {0}", "Vyrobil agent {0}", maker.name),
+  ];
+  return (
+    <li className={css.tile} data-marked={mark !== undefined || undefined}>
+      <button
+        type="button"
+        data-tile
+        tabIndex={stop}
+        aria-label={words.filter(Boolean).join(", ")}
+        onClick={() => (marking ? onMark(copy.id) : onOpen(copy))}
+      >
+        {isSeen ? (
+          <img src={smallPicture(copy.id)} alt="" loading="lazy" draggable={false} onError={() => setSeen(false)} />
+        ) : (
+          <Film aria-hidden />
+        )}
+        {maker && <Avatar face={maker.avatar} size={24} />}
+        {isVideo && (
+          <span className={css.length}>
+            <Play aria-hidden />
+            {copy.seconds ? clock(copy.seconds) : null}
+          </span>
+        )}
+      </button>
+      <button
+        type="button"
+        role="checkbox"
+        tabIndex={stop}
+        className={css.mark}
+        aria-checked={mark !== undefined}
+        aria-label={t("Mark {0}", "Označit {0}", copy.name)}
+        onClick={() => onMark(copy.id)}
+      >
+        {mark !== undefined && formatNumber(mark)}
+      </button>
+    </li>
+  );
+});
+
+const names: Record<Kind, () => string> = {
+  video: () => t("New video", "Nové video"),
+  photos: () => t("New pictures", "Nové obrázky"),
+  collage: () => t("Collage", "Koláž"),
+  cover: () => t("Cover", "Obálka"),
+};
+
+interface JobTileProps {
+  job: Job;
+  pieces: Copy[];
+  onOpen: () => void;
+  onAgain: () => Promise<unknown>;
+  onPutAway: () => void;
+}
+
+/** What is being made, in the place where it will be; or why it was not. */
+export function JobTile({ job, pieces, onOpen, onAgain, onPutAway }: JobTileProps) {
+  const maker = useMaker(job);
+  const works = isWorking(job);
+  return (
+    <li className={css.tile} data-job>
+      {pieces[0] && <img src={smallPicture(pieces[0].id)} alt="" draggable={false} />}
+      <div className={css.job}>
+        <button type="button" onClick={onOpen}>
+          {maker && <Avatar face={maker.avatar} size={20} working={works} />}
+          {names[kindOf(job, pieces)]()}
+        </button>
+        {works ? (
+          <>
+            <Making job={job} />
+            <Button size="small" disabled={job.cancelRequested} onPress={() => stopJob(job.id)}>
+              {t("Stop", "Zastavit")}
+            </Button>
+          </>
+        ) : (
+          <>
+            <p title={explain(job.error)}>{explain(job.error)}</p>
+            <span>
+              <Button size="small" onPress={onAgain}>
+                {t("Make it again", "Vyrobit znovu")}
+              </Button>
+              <IconButton size="small" icon={X} label={t("Put away", "Odklidit")} onPress={onPutAway} />
+            </span>
+          </>
+        )}
+      </div>
+    </li>
+  );
+}

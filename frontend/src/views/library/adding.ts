@@ -1,0 +1,108 @@
+import { useEffect, useRef, useState } from "react";
+import { useFileDrop } from "../../bridge/useFileDrop";
+import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
+import { report } from "../../parts/Toast";
+import { formatList, formatNumber, t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { addByDialog, addBytes, addFile } from "./media";
+
+/** The first file makes a project with the name of the business; nobody has to know what that is. */
+async function projectFor(chosen: string): Promise<string> {
+  if (chosen) return chosen;
+  const business = workspace.get().settings.find(({ id }) => id === "business-profile")?.name;
+  const name = typeof business === "string" && business.trim() ? business.trim() : t("My business", "Moje firma");
+  const project = { id: crypto.randomUUID(), name };
+  await saveRecord("projects", project);
+  return project.id;
+}
+
+const inBase64 = (file: File) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).split(",")[1] ?? "");
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+
+interface Given {
+  name: string;
+  add: (project: string) => Promise<unknown>;
+}
+
+const mostNames = 3;
+
+/** Each reason once, with the names of the files that are left out for it. */
+const inWords = (failures: { name: string; words: string }[]): string[] =>
+  [...new Set(failures.map(({ words }) => words))].map((words) => {
+    const names = failures.filter((failure) => failure.words === words).map(({ name }) => name);
+    const more = names.length - mostNames;
+    const named = more > 0 ? [...names.slice(0, mostNames), t("{0} more", "Dalších: {0}", formatNumber(more))] : names;
+    return `${formatList(named)}: ${words}`;
+  });
+
+/** Files come in by a dialog, by dropping them anywhere, or from the clipboard; a bad one keeps out no other. */
+export function useAdding(project: string, onAdded: (project: string) => void) {
+  const [adding, setAdding] = useState<{ done: number; all: number }>();
+  const [leftOut, setLeftOut] = useState<string[]>([]);
+  const queue = useRef(Promise.resolve());
+
+  const addAll = (files: Given[]) => {
+    const work = async () => {
+      const failures: { name: string; words: string }[] = [];
+      setLeftOut([]);
+      const home = await projectFor(project);
+      for (const [done, { name, add }] of files.entries()) {
+        setAdding({ done, all: files.length });
+        await add(home).catch((problem) => failures.push({ name, words: explain(problem) }));
+        if (done % 10 === 0) onAdded(home);
+      }
+      onAdded(home);
+      setLeftOut(inWords(failures));
+      await refreshWorkspace(); // from now on the page stays in the dock
+    };
+    queue.current = queue.current
+      .then(work)
+      .catch(report)
+      .finally(() => setAdding(undefined));
+  };
+
+  const over = useFileDrop((paths) =>
+    addAll(paths.map((path) => ({ name: path.split("/").pop()!, add: (home) => addFile(home, path) }))),
+  );
+
+  // Pictures out of other programs are no files yet: those come as the page's own events.
+  const take = useRef(addAll);
+  take.current = addAll;
+  useEffect(() => {
+    const bytes = (file: File): Given => ({
+      name: file.name,
+      add: async (home) => addBytes(home, file.name, await inBase64(file)),
+    });
+    const receive = (event: Event, data: DataTransfer | null) => {
+      const files = [...(data?.files ?? [])];
+      if (files.length === 0 || document.querySelector("dialog[open], [inert]")) return;
+      event.preventDefault();
+      take.current(files.map(bytes));
+    };
+    const drop = (event: DragEvent) => receive(event, event.dataTransfer);
+    const paste = (event: ClipboardEvent) => receive(event, event.clipboardData);
+    const allow = (event: DragEvent) => event.dataTransfer?.types.includes("Files") && event.preventDefault();
+    document.addEventListener("dragover", allow);
+    document.addEventListener("drop", drop);
+    document.addEventListener("paste", paste);
+    return () => {
+      document.removeEventListener("dragover", allow);
+      document.removeEventListener("drop", drop);
+      document.removeEventListener("paste", paste);
+    };
+  }, []);
+
+  const choose = async () => {
+    const home = await projectFor(project);
+    onAdded(home);
+    await addByDialog(home);
+    onAdded(home);
+    await refreshWorkspace();
+  };
+  return { adding, leftOut, over, choose };
+}

@@ -1,0 +1,60 @@
+import { expect, test } from "vitest";
+import { cellsOf } from "./collage";
+import { type Draft, type Kind, draftOf, firstDraft, kindOf, orderOf, titleLines } from "./draft";
+import { type Copy, type Job, jobFor } from "./media";
+
+const copy = (id: string, type: Copy["type"]) => ({ id, type, name: id, projectId: "shop", createdAt: 1 }) as Copy;
+const all = [copy("clip", "video"), copy("photo", "image"), copy("other", "image")];
+const lengths = { clip: 38.04 };
+
+test("what was made is found again with the choices that made it", () => {
+  const cases: [Kind, string[], Partial<Draft>][] = [
+    ["video", ["clip"], { start: 4, end: 21.5, withoutSilence: true, shapes: ["square", "portrait"] }],
+    ["video", ["photo", "clip"], { title: "Rye", transition: "", moving: false, photoSeconds: 5 }],
+    ["photos", ["photo"], { focusX: 0.25, slices: 3, logo: true }],
+    ["collage", ["photo", "other"], { layout: "before-after", title: "Then and now" }],
+    ["cover", ["clip"], { moment: 12.3, whole: true }],
+  ];
+  for (const [kind, sources, choices] of cases) {
+    const pieces = sources.map((id) => all.find((one) => one.id === id)!);
+    const order = orderOf(kind, { ...firstDraft(kind, sources), ...choices }, pieces, lengths);
+    const { sources: of, formats, options } = order;
+    const job: Job = { options, formats, sources: of, id: "job", status: "ready", progress: 100, createdAt: 1 };
+    expect(kindOf(job, pieces), kind).toBe(kind);
+    expect(draftOf(kind, job), kind).toMatchObject({ ...choices, shapes: formats });
+    expect(jobFor([job], orderOf(kind, draftOf(kind, job), pieces, lengths)), kind).toBe(job);
+  }
+});
+
+test("a single clip is cut to three minutes at most", () => {
+  const { options } = orderOf("video", firstDraft("video", ["clip"]), [all[0]!], { clip: 400 });
+  expect(options).toMatchObject({ start: 0, duration: 180 });
+});
+
+test("collages are shown as they will be laid", () => {
+  const sizes = (cells: ReturnType<typeof cellsOf>) => cells.map(({ x, y, width, height }) => [x, y, width, height]);
+  expect(sizes(cellsOf("row", 1080, 1080, 3)).map(([x, , width]) => [x, width])).toEqual([
+    [0, 352],
+    [364, 352],
+    [728, 352],
+  ]);
+  expect(sizes(cellsOf("grid", 1080, 1080, 3))).toEqual([
+    [0, 0, 534, 534],
+    [546, 0, 534, 534],
+    [0, 546, 1080, 534],
+  ]);
+  expect(sizes(cellsOf("hero", 1080, 1080, 3))).toEqual([
+    [0, 0, 1080, 640],
+    [0, 652, 534, 428],
+    [546, 652, 534, 428],
+  ]);
+  expect(cellsOf("grid", 1080, 1920, 5).map(({ y }) => y)).toEqual([0, 0, 644, 644, 1288]);
+});
+
+test("a title is wrapped as in the finished picture", () => {
+  expect(titleLines("Rye with caraway, every Wednesday", "portrait")).toEqual({
+    size: 43,
+    lines: ["Rye with caraway,", "every Wednesday"],
+  });
+  expect(titleLines("x".repeat(40), "portrait").lines.map((line) => line.length)).toEqual([30, 10]);
+});

@@ -1,0 +1,217 @@
+import type { Copy, Job, Options, Order, Shape } from "./media";
+import { shapes } from "./media";
+
+/** What can become of photos and videos. */
+export type Kind = "video" | "photos" | "collage" | "cover";
+export const kinds: readonly string[] = ["video", "photos", "collage", "cover"] satisfies Kind[];
+
+export const mostSources = 12;
+export const mostShapes = 3;
+export const longestTitle = 160;
+/** The longest video that is made, in seconds. */
+export const longest = 180;
+
+/** The person's choices. */
+export interface Draft {
+  /** The pieces in their order. */
+  sources: string[];
+  shapes: Shape[];
+  /** The one that is seen large. */
+  seen: Shape;
+  title: string;
+  /** What stays in view, from 0 at the left or top edge to 1. */
+  focusX: number;
+  focusY: number;
+  /** The part of a single video, in seconds; without an end to its own. */
+  start: number;
+  end?: number;
+  subtitles: boolean;
+  withoutSilence: boolean;
+  whole: boolean;
+  transition: string;
+  moving: boolean;
+  photoSeconds: number;
+  clipSeconds: number;
+  layout: Layout;
+  slices: number;
+  logo: boolean;
+  /** The moment of the cover; without one Tavrel finds it. */
+  moment?: number;
+}
+
+export const layouts = ["grid", "hero", "row", "column", "before-after"] as const;
+export type Layout = (typeof layouts)[number];
+
+export const cut = "";
+const fade = "fade";
+export const transitionSeconds = 0.5;
+
+export const firstDraft = (kind: Kind, sources: string[]): Draft => ({
+  sources,
+  shapes: [kind === "photos" || kind === "collage" ? "feed" : "portrait"],
+  seen: kind === "photos" || kind === "collage" ? "feed" : "portrait",
+  title: "",
+  focusX: 0.5,
+  focusY: 0.5,
+  start: 0,
+  subtitles: false,
+  withoutSilence: false,
+  whole: false,
+  transition: fade,
+  moving: true,
+  photoSeconds: 3,
+  clipSeconds: 10,
+  layout: "grid",
+  slices: 0,
+  logo: false,
+});
+
+/** "1:05" */
+export const clock = (seconds: number) => {
+  const whole = Math.max(1, Math.round(seconds));
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
+};
+
+const rounded = (seconds: number) => Math.round(seconds * 10) / 10;
+
+/** Of a single video, as long as one that is made may be. */
+export function partOf({ start, end }: Draft, length: number): { start: number; end: number } {
+  const last = Math.min(end ?? length, length, start + longest);
+  return { start: rounded(start), end: rounded(last) };
+}
+
+const joined = (draft: Draft, pieces: Copy[]): Options => ({
+  slideshow: true,
+  clipSeconds: draft.clipSeconds,
+  photoSeconds: draft.photoSeconds,
+  ...(draft.transition && { transition: draft.transition }),
+  ...(draft.moving && { zoom: "in" }),
+  // Photos that simply follow each other share the length of the video.
+  ...(!draft.transition &&
+    !draft.moving &&
+    pieces.every(({ type }) => type === "image") && { duration: draft.photoSeconds * pieces.length }),
+});
+
+function single(draft: Draft, length: number): Options {
+  const { start, end } = partOf(draft, length);
+  return {
+    start,
+    duration: Math.max(1, rounded(end - start)),
+    ...(draft.withoutSilence && { trimSilence: true }),
+    ...(draft.subtitles && { autoCaptions: true }),
+  };
+}
+
+const options: Record<Kind, (draft: Draft, pieces: Copy[], lengths: Record<string, number>) => Options> = {
+  video: (draft, pieces, lengths) => ({
+    ...(pieces.length > 1 || pieces[0]!.type === "image"
+      ? joined(draft, pieces)
+      : single(draft, lengths[pieces[0]!.id] ?? 0)),
+    ...(draft.whole && { fit: "blur" }),
+  }),
+  photos: ({ slices, logo }, { length }) => ({
+    ...(slices > 1 && length === 1 && { carousel: { slices } }),
+    ...(logo && { logo: true }),
+  }),
+  collage: ({ layout }) => ({ collage: { layout } }),
+  cover: ({ moment, whole }) => ({
+    cover: moment === undefined ? {} : { time: rounded(moment) },
+    ...(whole && { fit: "blur" }),
+  }),
+};
+
+export function orderOf(kind: Kind, draft: Draft, pieces: Copy[], lengths: Record<string, number>): Order {
+  const caption = draft.title.trim();
+  return {
+    sources: pieces.map(({ id }) => id),
+    formats: (Object.keys(shapes) as Shape[]).filter((shape) => draft.shapes.includes(shape)),
+    options: {
+      focusX: Math.round(draft.focusX * 1000) / 1000,
+      focusY: Math.round(draft.focusY * 1000) / 1000,
+      ...(caption && { caption }),
+      ...options[kind](draft, pieces, lengths),
+    },
+  };
+}
+
+export function kindOf({ options = {} }: Job, pieces: readonly Copy[]): Kind {
+  if (options.cover) return "cover";
+  if (options.collage) return "collage";
+  return options.slideshow || options.transition || pieces.some(({ type }) => type === "video") ? "video" : "photos";
+}
+
+/** The choices with which something was made, or was to be made, by the person or by an agent. */
+export function draftOf(kind: Kind, { sources = [], formats = [], options = {} }: Job): Draft {
+  const usual = firstDraft(kind, sources);
+  const shape = formats.length > 0 ? formats : usual.shapes;
+  const { transition } = options;
+  return {
+    ...usual,
+    shapes: shape,
+    seen: shape[0]!,
+    title: options.caption ?? "",
+    focusX: options.focusX ?? 0.5,
+    focusY: options.focusY ?? 0.5,
+    start: options.start ?? 0,
+    end: kind === "video" && options.duration ? (options.start ?? 0) + options.duration : undefined,
+    subtitles: Boolean(options.autoCaptions),
+    withoutSilence: Boolean(options.trimSilence),
+    whole: options.fit === "blur",
+    transition: (typeof transition === "object" ? (transition?.type ?? fade) : transition) ?? cut,
+    moving: Boolean(options.zoom) && (options.zoom as string) !== "none",
+    photoSeconds: options.photoSeconds ?? 3,
+    clipSeconds: options.clipSeconds ?? 6,
+    layout: layouts.find((layout) => layout === options.collage?.layout) ?? "grid",
+    slices: options.carousel?.slices ?? 0,
+    logo: Boolean(options.logo),
+    moment: options.cover?.time,
+  };
+}
+
+/** How long each piece is seen, in seconds. */
+export const secondsOf = ({ photoSeconds, clipSeconds }: Draft, copy: Copy, lengths: Record<string, number>) =>
+  copy.type === "image" ? photoSeconds : Math.min(lengths[copy.id] ?? clipSeconds, clipSeconds);
+
+/** How long a video of several pieces becomes. */
+export function lengthOf(draft: Draft, pieces: Copy[], lengths: Record<string, number>): number {
+  const all = pieces.reduce((sum, copy) => sum + secondsOf(draft, copy, lengths), 0);
+  const shared = draft.transition ? (pieces.length - 1) * transitionSeconds : 0;
+  return Math.min(longest, Math.max(1, all - shared));
+}
+
+/** Whether the pieces are long enough for what leads from one to the next. */
+export const areLongEnough = (draft: Draft, pieces: Copy[], lengths: Record<string, number>) =>
+  pieces.length < 2 ||
+  !draft.transition ||
+  pieces.every((copy) => secondsOf(draft, copy, lengths) >= 2 * transitionSeconds + 0.1);
+
+function linesOf(words: string[], most: number): string[] {
+  const lines: string[] = [];
+  for (const word of words) {
+    const last = lines.at(-1);
+    if (last !== undefined && [...last].length + 1 + [...word].length <= most) lines.splice(-1, 1, `${last} ${word}`);
+    else for (let rest = [...word]; rest.length > 0; rest = rest.slice(most)) lines.push(rest.slice(0, most).join(""));
+  }
+  return lines;
+}
+
+/** The lines of a title as they are written into the picture, and their size in its pixels. */
+export function titleLines(title: string, shape: Shape): { lines: string[]; size: number } {
+  const { width, height } = shapes[shape];
+  const size = Math.max(24, Math.floor(Math.min(width, height) / 25));
+  const words = title.trim().split(/\s+/);
+  let most = Math.max(6, Math.floor((0.8 * width) / (0.65 * size)));
+  let lines = linesOf(words, most);
+  // As narrow as this number of lines allows, so that they are of one length.
+  const longestWord = Math.max(...words.map((word) => [...word].length));
+  while (--most >= longestWord) {
+    const narrower = linesOf(words, most);
+    if (narrower.length > lines.length) break;
+    lines = narrower;
+  }
+  return { lines, size };
+}
+
+/** Emoji, arrows and signs that the font of titles doesn't have. */
+export const hasEmoji = (title: string) =>
+  /[\u2190-\u21ff\u2300-\u25c9\u25cb-\u2bff\ufe0f\u{10000}-\u{10ffff}]/u.test(title);

@@ -1,0 +1,209 @@
+import { useEffect, useRef } from "react";
+import { call } from "../../bridge/call";
+import { listen } from "../../bridge/events";
+import { latestFirst } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
+
+/** In the order in which they are offered. */
+export const shapes = {
+  portrait: { width: 1080, height: 1920 },
+  feed: { width: 1080, height: 1350 },
+  square: { width: 1080, height: 1080 },
+  landscape: { width: 1920, height: 1080 },
+} as const;
+export type Shape = keyof typeof shapes;
+
+/** A photo or a video of the library: a copy of the person's file, or what was made of others. */
+export interface Copy {
+  id: string;
+  projectId: string;
+  name: string;
+  type: "image" | "video";
+  createdAt: number;
+  /** Of a video, if its length is known. */
+  seconds?: number;
+  /** The run whose agent brought it, and that agent. */
+  runId?: string | null;
+  agentId?: string;
+  /** What has made it, and of what. */
+  mediaJobId?: string;
+  sources?: string[];
+  format?: Shape;
+}
+
+/** What is to be made. */
+export interface Order {
+  sources: string[];
+  formats: Shape[];
+  options: Options;
+}
+
+export interface Options {
+  focusX?: number;
+  focusY?: number;
+  caption?: string;
+  fit?: "blur";
+  start?: number;
+  duration?: number;
+  trimSilence?: true;
+  autoCaptions?: true;
+  slideshow?: true;
+  transition?: string | { type?: string };
+  zoom?: "in";
+  photoSeconds?: number;
+  clipSeconds?: number;
+  collage?: { layout?: string };
+  carousel?: { slices: number };
+  cover?: { time?: number };
+  logo?: true | object;
+}
+
+export interface Job extends Partial<Order> {
+  id: string;
+  status: "working" | "ready" | "failed" | "cancelled";
+  /** From 0 to 100, all its results together. */
+  progress: number;
+  createdAt: number;
+  runId?: string | null;
+  agentId?: string;
+  error?: string;
+  cancelRequested?: boolean;
+  outputs?: { id: string }[];
+}
+
+const act = <Answer>(action: string, payload: object) =>
+  call("promotion_media_action", { action, payload }) as Promise<Answer>;
+
+export const addByDialog = (projectId: string) => act<Copy[]>("import", { projectId });
+export const addFile = (projectId: string, path: string) => act<Copy[]>("importPaths", { projectId, paths: [path] });
+export const addBytes = (projectId: string, name: string, base64: string) =>
+  act<Copy>("importBytes", { projectId, name, base64 });
+/** What the finished jobs of an agent's run have made. */
+export const madeBy = (runId: string) => act<Copy[]>("runOutputs", { runId });
+export const removeCopy = (id: string) => act<true>("remove", { id });
+/** Where it was saved; null when the person has changed their mind. */
+export const saveCopy = (id: string) => act<string | null>("export", { id });
+export const startJob = (projectId: string, order: Order) => act<Job>("start", { projectId, ...order });
+export const stopJob = (id: string) => act<true>("cancel", { id });
+export const letAgentsUse = (projectId: string, enabled: boolean) => act("policy", { projectId, enabled });
+
+declare module "../../bridge/events" {
+  interface Events {
+    /** Of a job: how far it is. Of a photo or video: something is known about it now, such as its length. */
+    "quarn:media-progress": Partial<Job> & { id: string };
+  }
+}
+
+declare global {
+  interface Window {
+    /** What the addresses of files begin with that the back end has shown to this page. */
+    tavrelFiles?: string;
+  }
+}
+
+/** The address of the whole file, for players. */
+export const addressOf = async ({ id }: Copy) =>
+  (window.tavrelFiles ?? "/bridge/shown/") + encodeURIComponent(await act<string>("show", { id }));
+
+/** The same in small, as a picture. */
+export const smallPicture = (id: string) => `/bridge/media/small/${id}`;
+export const largePicture = (id: string) => `/bridge/media/large/${id}`;
+
+export const isWorking = ({ status }: Job) => status === "working";
+
+/** The lengths that the page had to find out by itself. */
+const lengths = new Map<string, Promise<number>>();
+
+function measure(copy: Copy): Promise<number> {
+  const known = lengths.get(copy.id);
+  if (known) return known;
+  const length = addressOf(copy).then(
+    (address) =>
+      new Promise<number>((resolve) => {
+        const video = document.createElement("video");
+        video.preload = "metadata";
+        video.onloadedmetadata = () => resolve(Number.isFinite(video.duration) ? video.duration : 0);
+        video.onerror = () => resolve(0);
+        video.src = address;
+      }),
+  );
+  lengths.set(copy.id, length);
+  return length;
+}
+
+/** How long the videos among them are, in seconds, by their ids; once all are known. */
+export function useLengths(copies: readonly Copy[]): Record<string, number> | undefined {
+  const videos = copies.filter(({ type }) => type === "video");
+  return useAnswer(
+    async () =>
+      Object.fromEntries(
+        await Promise.all(videos.map(async (copy) => [copy.id, copy.seconds ?? (await measure(copy))])),
+      ),
+    [videos.map(({ id }) => id).join()],
+  ).value as Record<string, number> | undefined;
+}
+
+export interface Library {
+  /** The newest first. */
+  copies?: Copy[];
+  jobs: Job[];
+  problem?: unknown;
+  reload: () => Promise<void>;
+  /** Begins to make something and shows it at once. */
+  make: (order: Order) => Promise<Job>;
+}
+
+const none: Job[] = [];
+
+/** The photos and videos of a project and what is being made of them, agents' work included. */
+export function useLibrary(projectId: string): Library {
+  const copies = useAnswer(
+    async () => (projectId ? latestFirst(await act<Copy[]>("list", { projectId })) : []),
+    [projectId],
+  );
+  const jobs = useAnswer(() => (projectId ? act<Job[]>("jobs", { projectId }) : Promise.resolve(none)), [projectId]);
+  const all = useRef(none);
+  all.current = jobs.value ?? none;
+
+  useEffect(() => {
+    const ends = [
+      listen("quarn:media-progress", (news) => {
+        const known = all.current.some(({ id }) => id === news.id);
+        if (known && news.status === "working")
+          return jobs.set(all.current.map((job) => (job.id === news.id ? { ...job, ...news } : job)));
+        void jobs.reload();
+        void copies.reload();
+      }),
+      // Agents add pictures without a job, too.
+      listen("quarn:task-progress", ({ status }) => status && void copies.reload()),
+      listen("bridge:reconnected", () => (void jobs.reload(), void copies.reload())),
+    ];
+    return () => ends.forEach((end) => end());
+  }, [copies.reload, jobs.reload, jobs.set]);
+
+  const make = async (order: Order) => {
+    const job = await startJob(projectId, order);
+    jobs.set([job, ...all.current.filter(({ id }) => id !== job.id)]);
+    return job;
+  };
+  return {
+    copies: copies.value,
+    jobs: all.current,
+    problem: copies.problem ?? jobs.problem,
+    reload: copies.reload,
+    make,
+  };
+}
+
+const inOrder = (value: unknown): unknown =>
+  value && typeof value === "object" && !Array.isArray(value)
+    ? Object.fromEntries(
+        Object.entries(value)
+          .sort(([left], [right]) => (left < right ? -1 : 1))
+          .map(([name, inner]) => [name, inOrder(inner)]),
+      )
+    : value;
+const written = ({ sources, formats, options }: Partial<Order>) => JSON.stringify([sources, formats, inOrder(options)]);
+
+/** The latest job that makes, or has made, exactly that. */
+export const jobFor = (jobs: readonly Job[], order: Order) => jobs.find((job) => written(job) === written(order));

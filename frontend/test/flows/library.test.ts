@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { sample } from "../../dev/sample";
+import { connected, faults, open, page } from "./pages";
+
+const library = () => page.evaluate(() => (location.hash = "#/promotion"));
+const drop = (...paths: string[]) =>
+  page.evaluate(
+    (paths) =>
+      window.dispatchEvent(
+        new CustomEvent("tavrel-event", { detail: { event: "tavrel:drag-drop", payload: { paths } } }),
+      ),
+    paths,
+  );
+
+test("two clips and a photo become one video, which is still there after a look elsewhere", async () => {
+  await open(sample(10));
+  await library();
+  for (const name of ["baking.mp4", "dough.jpg", "street.mp4"])
+    await page.getByRole("checkbox", { name: `Mark ${name}` }).press(" ");
+  await page.getByRole("button", { name: "One video" }).press("Enter");
+  await page.getByText("2 clips, 1 photo · 22 seconds").waitFor();
+  // The last piece comes first.
+  await page.getByRole("button", { name: "3, street.mp4" }).press("Alt+ArrowLeft");
+  await page.getByRole("button", { name: "2, street.mp4" }).press("Alt+ArrowLeft");
+  await page.getByRole("textbox", { name: "Title" }).fill("Every Wednesday 🥖");
+  await page.getByText("emoji").waitFor();
+  expect(await page.getByRole("button", { name: "Make the video" }).isDisabled()).toBe(true);
+  await page.getByRole("textbox", { name: "Title" }).fill("Every Wednesday");
+  await page.getByRole("button", { name: "Make the video" }).press("Enter");
+  await page.getByRole("progressbar").waitFor();
+  await page.getByRole("button", { name: "All photos and videos" }).press("Enter");
+  await page.getByRole("button", { name: "New video" }).press("Enter");
+  await page.getByRole("button", { name: "Save a copy" }).waitFor();
+  expect(await page.getByRole("textbox", { name: "Title" }).inputValue()).toBe("Every Wednesday");
+  await page.getByRole("button", { name: "Square" }).press("Enter");
+  await page.getByRole("button", { name: "Make 2 videos" }).press("Enter");
+  await page.getByRole("button", { name: "Stop" }).press("Enter");
+  await page.getByRole("button", { name: "1, street.mp4" }).waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("the first files make a place for themselves, and one that can't be taken keeps out no other", async () => {
+  const records: Record<string, any[]> = {
+    ...connected(),
+    settings: [{ id: "business-profile", name: "Horák Bakery" }],
+  };
+  await open(records);
+  await library();
+  await page.getByRole("heading", { name: "Drop photos and videos here" }).waitFor();
+  await drop("/home/me/rye.heic", "/home/me/rolls.jpg", "/home/me/oven.mp4");
+  await page.getByText(/rye\.heic: .*Most Compatible/).waitFor();
+  await page.getByRole("button", { name: "Video, oven.mp4" }).waitFor();
+  await page.getByRole("button", { name: "Photo, rolls.jpg" }).waitFor();
+  expect(records.projects!.map(({ name }) => name)).toEqual(["Horák Bakery"]);
+
+  await page.getByRole("checkbox", { name: "Mark rolls.jpg" }).press(" ");
+  await page.getByRole("button", { name: "Remove" }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
+  await page.getByRole("button", { name: "Photo, rolls.jpg" }).waitFor({ state: "detached" });
+  expect(faults).toEqual([]);
+});
