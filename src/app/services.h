@@ -41,12 +41,12 @@ struct Services {
     store::SearchIndexer search;
     runs::Queue queue;
     imports::Jobs imports{profile};
+    speech::Speech speech;
     promotion::MediaHost media;
     publishing::Publisher publisher;
     automation::Runner schedules{profile, queue};
     health::AutomaticBackups backups{*workspace};
     health::Previews previews;
-    speech::Speech speech;
     Lock lock;
     support::Preview report;
     support::Feedback feedback{profile.folder, net::maker()};

@@ -33,6 +33,20 @@ runs::Means means_of_runs(const store::Profile& profile) {
                 }};
 }
 
+// What the captions of videos are made of.
+media::Speech speech_in_videos(speech::Engine& engine) {
+    return {
+        .check = [&engine] { engine.require_speech_model(); },
+        .transcribe =
+            [&engine](const std::vector<float>& sound, const std::optional<std::string>& language,
+                      const std::stop_token& stop) {
+                std::vector<media::SpokenPiece> pieces;
+                for (speech::Segment& word : engine.transcribe_captions(sound, language.value_or(""), stop))
+                    pieces.push_back({std::move(word.text), word.start, word.end});
+                return pieces;
+            }};
+}
+
 }  // namespace
 
 Services::Services(Session& session)
@@ -46,12 +60,13 @@ Services::Services(Session& session)
             [this, means = means_of_runs(profile)](Json task, store::ActiveWork::Entry work) {
                 runs::carry_out(profile, queue, means, std::move(task), std::move(work));
             }},
+      speech(session.data_folder(), session.folder(), session.events),
       media{profile,
-            [](const store::Profile& profile, const Json& job, const std::stop_token& stop) {
-                return promotion::prepare_media_job(profile, job, stop);
+            [heard = speech_in_videos(speech.engine)](const store::Profile& profile, const Json& job,
+                                                      const std::stop_token& stop) {
+                return promotion::prepare_media_job(profile, job, stop, heard);
             }},
-      publisher{profile, networks::all()},
-      speech(session.data_folder(), session.folder(), session.events) {
+      publisher{profile, networks::all()} {
     set_life_of_a_run();
     accounts.ways = {
         {"api",

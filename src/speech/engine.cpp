@@ -74,11 +74,14 @@ std::string Engine::write_down(Sound sound, Wish wish) {
     return clean_dictation_text(text);
 }
 
-std::vector<Segment> Engine::transcribe_captions(Sound sound, std::string_view language) {
+std::vector<Segment> Engine::transcribe_captions(Sound sound, std::string_view language,
+                                                 const std::stop_token& stop) {
     require_speech_model();
     if (!may_hold_speech(sound)) return {};
-    std::vector<Segment> words = listen(
-        sound, {.language = supported_speech_language(language), .words = true, .progress = [](double) {}});
+    std::vector<Segment> words = listen(sound, {.language = supported_speech_language(language),
+                                                .words = true,
+                                                .progress = [](double) {},
+                                                .stop = stop});
     for (Segment& word : words)
         word.text = fix_misheard_product_name(word.text);
     return words;

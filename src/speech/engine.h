@@ -35,7 +35,8 @@ class Engine {
 
     // Each word with its times, as captions need them; a word begins with its space. Fails at once when the
     // person has not downloaded the model.
-    std::vector<Segment> transcribe_captions(Sound sound, std::string_view language);
+    std::vector<Segment> transcribe_captions(Sound sound, std::string_view language,
+                                             const std::stop_token& stop = {});
     void require_speech_model() const;
 
     // Loads the model while the person takes a breath. Returns at once.

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -26,6 +27,7 @@ struct Wish {
     bool draft = false;
     // Called before each half minute of sound with the share that is done.
     std::function<void(double done)> progress;
+    std::stop_token stop{};  // fails soon after
 };
 
 struct Heard {

@@ -1,6 +1,7 @@
 #include "flows/story.h"
 #include "pictures/edit.h"
 #include "platform/child.h"
+#include "standins/speech_model.h"
 
 using testing::SizeIs;
 
@@ -84,6 +85,42 @@ TEST_F(MediaStory, AVideoIsCutAndOneThatWasCutOffSaysSo) {
     wait_until([&] { return base::entries_of(tavrel->folder() / "promotion-media/jobs").empty(); },
                "removal of half a video");
     media("cancel", {{"id", start(source, 60)["id"]}});  // there is room again
+}
+
+TEST_F(MediaStory, AVideoSaysInWritingWhatIsSaidInIt) {
+    const auto run = [](const std::vector<std::string>& arguments) {
+        const platform::Outcome outcome =
+            platform::run_program({.arguments = arguments}, {}, {.output = 8 << 20});
+        EXPECT_EQ(outcome.status, 0) << outcome.errors;
+        return outcome.output;
+    };
+    const std::string model = run({"gunzip", "-c", SPEECH_FILES "/words.bin.gz"});
+    standins::choose_speech_model(model);
+    open_tavrel({{"TAVREL_TEST_SPEECH_MODEL", standins::speech_model_choice()}});
+    save("projects", {{"id", "shop"}, {"name", "Shop"}});
+    const std::string sound = home.path / "said.wav";
+    const std::string film = home.path / "film.mp4";
+    run({"espeak-ng", "-v", "en-us", "-s", "150", "-w", sound, "send report tomorrow"});
+    run({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "testsrc=s=640x360:d=3", "-i", sound, "-preset",
+         "ultrafast", "-y", film});
+    const std::string source = media("importPaths", {{"projectId", "shop"}, {"paths", {film}}})[0]["id"];
+    const auto caption = [&] {
+        const Json job = media("start", {{"projectId", "shop"},
+                                         {"sources", {source}},
+                                         {"formats", {"portrait"}},
+                                         {"options", {{"autoCaptions", {{"language", "en"}}}}}});
+        progress(
+            job,
+            [](const Json& payload) { return payload["status"] == "ready" || payload["status"] == "failed"; },
+            "end of the job");
+        return media("job", {{"id", job["id"]}});
+    };
+    EXPECT_THAT(caption()["error"].get<std::string>(), testing::HasSubstr("need the speech model"));
+    base::make_private_folder(tavrel->folder() / "speech");
+    base::write_file(tavrel->folder() / "speech/speech-model.bin", model);
+    const Json job = caption();
+    ASSERT_EQ(job["status"], "ready") << job;
+    EXPECT_THAT(job["outputs"][0]["edit"]["transcript"].dump(), testing::HasSubstr("report"));
 }
 
 TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {

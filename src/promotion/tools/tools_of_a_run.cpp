@@ -10,9 +10,6 @@ namespace media_tools {
 
 namespace {
 
-// speech: goes when it can be recognised
-constexpr const char* not_yet = "autoCaptions don't work yet: leave them out.";
-
 bool has_media(const providers::AgentRun& agent) {
     return agent.purpose.has_tools && base::flag(agent.task(), "mediaPreparation") &&
            !base::flag(agent.task(), "quick");
@@ -34,10 +31,9 @@ std::string tell_media(const providers::AgentRun& agent) {
                                    ? ""
                                    : " Read the matching guide with read_playbook before using them.";
     return fmt::format(
-        "{}{}{}{}\nProjects (brands) you serve in this run, with their ids: {}\n"
+        "{}{}{}\nProjects (brands) you serve in this run, with their ids: {}\n"
         "Granted cloud media sources: {}",
-        texts::extras, guides, texts::instructions, not_yet,
-        base::write_json(base::member(task, "mediaProjectNames")),
+        texts::extras, guides, texts::instructions, base::write_json(base::member(task, "mediaProjectNames")),
         base::write_json(base::member(task, "mediaSources")));
 }
 

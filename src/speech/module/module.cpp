@@ -46,6 +46,10 @@ whisper_full_params parameters_of(const Wish& wish) {
         };
         parameters.progress_callback_user_data = const_cast<Wish*>(&wish);
     }
+    parameters.abort_callback = [](void* data) {
+        return static_cast<const Wish*>(data)->stop.stop_requested();
+    };
+    parameters.abort_callback_user_data = const_cast<Wish*>(&wish);
     return parameters;
 }
 
