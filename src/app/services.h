@@ -8,6 +8,7 @@
 #include "base/background.h"
 #include "import/jobs.h"
 #include "net/hosts.h"
+#include "promotion/connected/sign_in.h"
 #include "promotion/media_host.h"
 #include "promotion/publishing/publisher.h"
 #include "providers/sign_in.h"
@@ -44,6 +45,7 @@ struct Services {
     speech::Speech speech;
     promotion::MediaHost media;
     publishing::Publisher publisher;
+    connected::BrowserSignIns browser_sign_ins{profile};
     automation::Runner schedules{profile, queue};
     health::AutomaticBackups backups{*workspace};
     health::Previews previews;

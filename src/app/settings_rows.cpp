@@ -12,6 +12,7 @@
 #include "mail/connections/settings_rows.h"
 #include "memory/settings_rows.h"
 #include "planning/settings_rows.h"
+#include "promotion/connected/settings_rows.h"
 #include "promotion/publishing/settings_rows.h"
 #include "promotion/settings_rows.h"
 #include "providers/settings_rows.h"
@@ -24,21 +25,9 @@ namespace app {
 
 namespace {
 
-void mask_sign_in(Json& account) {
-    account["hasClientSecret"] = store::has_text(base::member(account, "clientSecret"));
-    account.erase("clientSecret");
-    account.erase("tokens");
-}
-
 // Of the app itself, and of rooms that are not built yet: a workspace of another version may have them.
 constexpr store::SettingsRow own[] = {
     {.id = "startup-times", .kept = store::nothing},
-
-    // promotion
-    {.id = "promotion-account:",
-     .kind = "promotion-account",
-     .refusal = "Use the service authorization workflow",
-     .shown = store::rewritten<mask_sign_in>},
 
     // vision
     {.id = "vision-board:", .kind = "vision-board", .refusal = "Use the Vision board window"},
@@ -53,16 +42,13 @@ constexpr store::SettingsRow own[] = {
 
 void set_settings_rows() {
     store::set_settings_rows({
-        accounts::settings_rows,       folders::settings_rows,
-        memory::settings_rows,         planning::settings_rows,
-        calendar::settings_rows,       outside::settings_rows,
-        local_programs::settings_rows, providers::settings_rows,
-        runs::settings_rows,           chat::settings_rows,
-        agents::settings_rows,         teams::settings_rows,
-        skills::settings_rows,         automation::settings_rows,
-        ideas::settings_rows,          feeds::settings_rows,
-        connections::settings_rows,    promotion::settings_rows,
-        publishing::settings_rows,     own,
+        accounts::settings_rows,       folders::settings_rows,     memory::settings_rows,
+        planning::settings_rows,       calendar::settings_rows,    outside::settings_rows,
+        local_programs::settings_rows, providers::settings_rows,   runs::settings_rows,
+        chat::settings_rows,           agents::settings_rows,      teams::settings_rows,
+        skills::settings_rows,         automation::settings_rows,  ideas::settings_rows,
+        feeds::settings_rows,          connections::settings_rows, promotion::settings_rows,
+        publishing::settings_rows,     connected::settings_rows,   own,
     });
 }
 

@@ -141,6 +141,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"promotion-media/assets", file_of_no_media},
     {"promotion-media/imports", at_once},
     {"promotion-media/jobs", at_once},
+    {"promotion-downloads", at_once},
     {"", half_written},
 };
 

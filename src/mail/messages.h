@@ -25,6 +25,12 @@ struct Letter {
     std::string to;
 };
 
+struct Attachment {
+    std::string name;
+    std::string type;  // "image/png"
+    std::string bytes;
+};
+
 struct Functions {
     // A whole message or its header alone; nothing when it is none.
     std::optional<Message> (*read)(std::string_view source);
@@ -35,6 +41,9 @@ struct Functions {
     // Both addresses have passed is_address().
     Letter (*write)(std::string_view from, std::string_view to, std::string_view subject,
                     std::string_view text);
+
+    // What follows the header of a message with files: "Content-Type: multipart/mixed …" and all its parts.
+    std::string (*write_with_files)(std::string_view text, const std::vector<Attachment>& files);
 };
 inline constexpr const char* functions_symbol = "tavrel_mail";
 

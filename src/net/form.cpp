@@ -1,9 +1,11 @@
 #include "net/form.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 #include "base/ids.h"
 #include "base/text.h"
+#include "net/url.h"
 
 namespace net {
 
@@ -17,6 +19,29 @@ std::string quoted(std::string_view name) {
 }
 
 }  // namespace
+
+std::string write_fields(const Fields& fields) {
+    std::string text;
+    for (const auto& [name, value] : fields)
+        text += (text.empty() ? "" : "&") + percent_encode(name) + '=' + percent_encode(value);
+    return text;
+}
+
+Fields read_fields(std::string_view text) {
+    Fields fields;
+    for (const std::string_view pair : base::split(text, '&')) {
+        const std::size_t equals = std::min(pair.find('='), pair.size());
+        const std::string_view value = pair.substr(std::min(equals + 1, pair.size()));
+        fields.emplace_back(percent_decode(pair.substr(0, equals)),
+                            percent_decode(base::replace_all(std::string{value}, "+", " ")));
+    }
+    return fields;
+}
+
+void give_fields(const Fields& fields, Request& request) {
+    request.body = write_fields(fields);
+    request.headers.emplace_back("Content-Type", "application/x-www-form-urlencoded");
+}
 
 Form::Form() : boundary_("tavrel-" + base::hex(base::random_bytes(16))) {}
 

@@ -4,6 +4,12 @@
 
 namespace net {
 
+// Names and values as queries and plain forms have them: "a=1&b=two%20words".
+using Fields = std::vector<std::pair<std::string, std::string>>;
+std::string write_fields(const Fields& fields);
+Fields read_fields(std::string_view text);                 // decoded, in their order
+void give_fields(const Fields& fields, Request& request);  // as its body
+
 // A form with files, as browsers send it (multipart/form-data).
 class Form {
   public:

@@ -1,5 +1,6 @@
 #include "net/hosts.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 namespace net {
@@ -40,7 +41,61 @@ constexpr struct {
 
     // what is downloaded once
     {"speech-model", "https://huggingface.co"},
+
+    // networks that posts go to; what ends in "-page" is what people see
+    {"facebook", "https://graph.facebook.com/v25.0"},
+    {"facebook-page", "https://www.facebook.com"},
+    {"instagram-page", "https://www.instagram.com"},
+    {"x", "https://api.x.com"},
+    {"x-page", "https://x.com"},
+    {"tiktok", "https://open.tiktokapis.com"},
+    {"tiktok-page", "https://www.tiktok.com"},
+    {"reddit", "https://oauth.reddit.com"},
+    {"reddit-page", "https://www.reddit.com"},
+    {"discord-page", "https://discord.com"},
+    {"linkedin", "https://api.linkedin.com"},
+    {"linkedin-page", "https://www.linkedin.com"},
+    {"youtube-page", "https://www.youtube.com"},
+
+    // mailboxes and folders in the cloud
+    {"google", "https://www.googleapis.com"},
+    {"google-identity", "https://openidconnect.googleapis.com"},
+    {"google-sign-in", "https://accounts.google.com"},
+    {"google-tokens", "https://oauth2.googleapis.com"},
+    {"gmail", "https://gmail.googleapis.com"},
+    {"gmail-page", "https://mail.google.com"},
+    {"microsoft", "https://graph.microsoft.com/v1.0"},
+    {"microsoft-sign-in", "https://login.microsoftonline.com"},
+    {"outlook-page", "https://outlook.office.com"},
+    {"dropbox", "https://api.dropboxapi.com"},
+    {"dropbox-files", "https://content.dropboxapi.com"},
+    {"dropbox-page", "https://www.dropbox.com"},
 };
+
+// What begins with "." stands for all hosts that end so, and for the domain itself.
+constexpr std::pair<std::string_view, std::string_view> handing_out[] = {
+    {"instagram-uploads", "rupload.facebook.com"},
+    {"instagram-pages", "instagram.com"},
+    {"instagram-pages", "www.instagram.com"},
+    {"tiktok-uploads", ".tiktokapis.com"},
+    {"tiktok-uploads", ".tiktokv.com"},
+    {"tiktok-uploads", ".tiktokcdn.com"},
+    {"youtube-uploads", "www.googleapis.com"},
+    {"youtube-uploads", "youtube.googleapis.com"},
+    {"linkedin-uploads", "api.linkedin.com"},
+    {"linkedin-uploads", "www.linkedin.com"},
+    {"outlook-pages", "outlook.live.com"},
+    {"outlook-pages", "outlook.office.com"},
+    {"outlook-pages", "outlook.office365.com"},
+    {"onedrive-files", ".sharepoint.com"},
+    {"onedrive-files", ".onedrive.live.com"},
+    {"onedrive-files", ".1drv.com"},
+    {"onedrive-files", ".microsoftpersonalcontent.com"},
+};
+
+bool fits(std::string_view host, std::string_view known) {
+    return known.starts_with('.') ? ('.' + std::string{host}).ends_with(known) : host == known;
+}
 
 }  // namespace
 
@@ -48,6 +103,14 @@ const char* outside(std::string_view name) {
     for (const auto& host : hosts)
         if (host.name == name) return host.origin;
     throw std::logic_error{"no outside host is named " + std::string{name}};
+}
+
+std::optional<Url> handed_out(std::string_view purpose, std::string_view address) {
+    auto url = read_url(address);
+    if (!url || url->scheme != "https" || url->port != 443 || url->has_login) return std::nullopt;
+    const bool is_known = std::ranges::any_of(
+        handing_out, [&](const auto& row) { return row.first == purpose && fits(url->host, row.second); });
+    return is_known ? std::move(url) : std::nullopt;
 }
 
 }  // namespace net

@@ -16,6 +16,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "net/caller.h"
+#include "net/form.h"
 #include "net/server_socket.h"
 #include "net/url.h"
 
@@ -332,12 +333,8 @@ Answer answer(std::string_view type, std::string body, int status) {
 }
 
 std::optional<std::string> Incoming::parameter(std::string_view name) const {
-    for (const std::string_view pair : base::split(query, '&')) {
-        const auto equals = pair.find('=');
-        if (percent_decode(pair.substr(0, equals)) != name) continue;
-        if (equals == std::string_view::npos) return "";
-        return percent_decode(base::replace_all(std::string{pair.substr(equals + 1)}, "+", " "));
-    }
+    for (auto& [given, value] : read_fields(query))
+        if (given == name) return std::move(value);
     return std::nullopt;
 }
 

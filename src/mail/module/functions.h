@@ -11,6 +11,7 @@ namespace mail {
 std::optional<Message> read(std::string_view source);
 bool is_address(std::string_view text);
 Letter write(std::string_view from, std::string_view to, std::string_view subject, std::string_view text);
+std::string write_with_files(std::string_view text, const std::vector<Attachment>& files);
 
 // What the library hands out is given back by g_object_unref(), its texts by g_free().
 struct GiveBack {

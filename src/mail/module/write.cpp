@@ -27,6 +27,39 @@ std::string address_of(InternetAddress* mailbox) {
     return text_or_empty(INTERNET_ADDRESS_MAILBOX(mailbox)->addr);
 }
 
+void set_content(GMimePart* part, std::string_view bytes, GMimeContentEncoding encoding) {
+    const Held<GMimeStream> stream{g_mime_stream_mem_new_with_buffer(bytes.data(), bytes.size())};
+    const Held<GMimeDataWrapper> content{
+        g_mime_data_wrapper_new_with_stream(stream.get(), GMIME_CONTENT_ENCODING_DEFAULT)};
+    g_mime_part_set_content(part, content.get());
+    g_mime_part_set_content_encoding(part, encoding);
+}
+
+Held<GMimePart> plain_text(std::string_view text) {
+    Held<GMimePart> part{g_mime_part_new_with_type("text", "plain")};
+    g_mime_object_set_content_type_parameter(GMIME_OBJECT(part.get()), "charset", "utf-8");
+    set_content(part.get(), text, GMIME_CONTENT_ENCODING_QUOTEDPRINTABLE);
+    return part;
+}
+
+Held<GMimePart> attached(const Attachment& file) {
+    const std::size_t slash = file.type.find('/');
+    Held<GMimePart> part{
+        g_mime_part_new_with_type(file.type.substr(0, slash).c_str(), file.type.substr(slash + 1).c_str())};
+    g_mime_object_set_disposition(GMIME_OBJECT(part.get()), GMIME_DISPOSITION_ATTACHMENT);
+    g_mime_part_set_filename(part.get(), file.name.c_str());
+    set_content(part.get(), file.bytes, GMIME_CONTENT_ENCODING_BASE64);
+    return part;
+}
+
+std::string bytes_of(GMimeObject* object) {
+    GMimeFormatOptions* const format = g_mime_format_options_new();
+    g_mime_format_options_set_newline_format(format, GMIME_NEWLINE_FORMAT_DOS);
+    const Held<char> bytes{g_mime_object_to_string(object, format)};
+    g_mime_format_options_free(format);
+    return text_or_empty(bytes.get());
+}
+
 }  // namespace
 
 // The library forgives nearly everything, so what it read is compared with what was written.
@@ -64,21 +97,20 @@ Letter write(std::string_view from, std::string_view to, std::string_view subjec
         g_mime_utils_generate_message_id(letter.from.substr(letter.from.rfind('@') + 1).c_str())};
     g_mime_message_set_message_id(message.get(), id.get());
 
-    const Held<GMimePart> body{g_mime_part_new_with_type("text", "plain")};
-    g_mime_object_set_content_type_parameter(GMIME_OBJECT(body.get()), "charset", "utf-8");
-    const Held<GMimeStream> stream{g_mime_stream_mem_new_with_buffer(text.data(), text.size())};
-    const Held<GMimeDataWrapper> content{
-        g_mime_data_wrapper_new_with_stream(stream.get(), GMIME_CONTENT_ENCODING_DEFAULT)};
-    g_mime_part_set_content(body.get(), content.get());
-    g_mime_part_set_content_encoding(body.get(), GMIME_CONTENT_ENCODING_QUOTEDPRINTABLE);
+    const Held<GMimePart> body = plain_text(text);
     g_mime_message_set_mime_part(message.get(), GMIME_OBJECT(body.get()));
 
-    GMimeFormatOptions* const format = g_mime_format_options_new();
-    g_mime_format_options_set_newline_format(format, GMIME_NEWLINE_FORMAT_DOS);
-    const Held<char> bytes{g_mime_object_to_string(GMIME_OBJECT(message.get()), format)};
-    g_mime_format_options_free(format);
-    letter.bytes = text_or_empty(bytes.get());
+    letter.bytes = bytes_of(GMIME_OBJECT(message.get()));
     return letter;
+}
+
+std::string write_with_files(std::string_view text, const std::vector<Attachment>& files) {
+    begin();
+    const Held<GMimeMultipart> all{g_mime_multipart_new_with_subtype("mixed")};
+    g_mime_multipart_add(all.get(), GMIME_OBJECT(plain_text(text).get()));
+    for (const Attachment& file : files)
+        g_mime_multipart_add(all.get(), GMIME_OBJECT(attached(file).get()));
+    return bytes_of(GMIME_OBJECT(all.get()));
 }
 
 }  // namespace mail

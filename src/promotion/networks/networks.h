@@ -9,4 +9,7 @@ namespace networks {
 
 std::span<const publishing::Network> all();
 
+// How the latest posts of a channel did, whoever posted them.
+Json read_results(const Json& channel);
+
 }  // namespace networks

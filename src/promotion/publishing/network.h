@@ -33,6 +33,9 @@ struct Network {
 
     // Signs in, publishes nothing, and gives the account's name.
     std::string (*check)(store::Profile& profile, const Json& channel, const std::stop_token& stop) = nullptr;
+
+    // How the channel's latest posts did: {channel, platform, items, notice}. Where the network tells it.
+    Json (*results)(const Json& channel) = nullptr;
 };
 
 }  // namespace publishing

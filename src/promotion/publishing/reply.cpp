@@ -17,13 +17,13 @@ std::string_view explanation(const Json& reply) {
     return {};
 }
 
+}  // namespace
+
 bool may_have_arrived(const net::HttpFailure& failure) {
     using enum net::HttpFailure::Reason;
     return failure.reason == timed_out || failure.reason == broken || failure.reason == stopped ||
            failure.reason == too_large;
 }
-
-}  // namespace
 
 net::Request request_to(std::string url, const char* method) {
     return {.url = std::move(url),
@@ -34,11 +34,15 @@ net::Request request_to(std::string url, const char* method) {
 }
 
 Json ask(net::Request request, const Step& step) {
+    const net::Response response = send(std::move(request), step);
+    const bool is_uncertain = step.publishes && response.status >= 500;
+    return read_reply(response, step.label, is_uncertain ? may_be_out : "");
+}
+
+net::Response send(net::Request request, const Step& step) {
     request.once = request.once || step.publishes;
     try {
-        const net::Response response = send(request);
-        const bool is_uncertain = step.publishes && response.status >= 500;
-        return read_reply(response, step.label, is_uncertain ? may_be_out : "");
+        return net::send(request);
     } catch (const net::HttpFailure& failure) {
         throw Failure{fmt::format("{} is unreachable", step.network),
                       step.publishes && may_have_arrived(failure) ? may_be_out : ""};

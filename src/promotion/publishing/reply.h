@@ -12,6 +12,9 @@ namespace publishing {
 // became of it. The person looks before it is sent again.
 inline constexpr const char* may_be_out = mail::may_have_arrived;
 
+// Whether a request that got no answer may have been carried out all the same.
+bool may_have_arrived(const net::HttpFailure& failure);
+
 // A request as networks get it: 300 seconds for everything but the sending of its body.
 net::Request request_to(std::string url, const char* method = "GET");
 
@@ -24,6 +27,9 @@ struct Step {
 
 // Sends it and gives what the network says; JSON null where it says nothing that can be read.
 Json ask(net::Request request, const Step& step);
+
+// The same for an answer whose status says all.
+net::Response send(net::Request request, const Step& step);
 
 // The same for an answer that is there.
 Json read_reply(const net::Response& response, std::string_view label, const char* kind_of_failure = "");

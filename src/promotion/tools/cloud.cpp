@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "promotion/cloud/folders.h"
 #include "promotion/tools/tools.h"
 
 // Folders of Google Drive, OneDrive or Dropbox that the run was given.
@@ -35,20 +36,17 @@ Record granted_source(const Call& call) {
     return connection;
 }
 
-[[noreturn]] void refuse() {
-    throw Failure{"Tavrel can't read cloud folders yet. Ask the user to add the files to the library"};
-}
-
 }  // namespace
 
 Json list_cloud_media(const Call& call) {
-    granted_source(call);
-    refuse();  // here the folder is listed
+    return cloud::list_folder({call.profile, call.db}, *granted_source(call),
+                              base::optional_text(call.arguments, "folder"),
+                              base::optional_text(call.arguments, "cursor"));
 }
 
 Json import_cloud_media(const Call& call) {
-    granted_source(call);
-    refuse();  // here the file is fetched
+    return cloud::import_media({call.profile, call.db}, *granted_source(call), std::string{call.text("id")},
+                               call.run["id"]);
 }
 
 }  // namespace media_tools

@@ -4,6 +4,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "base/temporary_folder.h"
 #include "pictures/background.h"
 #include "pictures/edit.h"
 #include "pictures/preview.h"
@@ -17,20 +18,9 @@ namespace {
 namespace fs = std::filesystem;
 using store::Record;
 
-class TemporaryFolder {
-  public:
-    TemporaryFolder() {
-        std::string pattern = fs::temp_directory_path() / "tavrel-picture-XXXXXX";
-        if (!::mkdtemp(pattern.data())) throw Failure{"Cannot prepare the picture"};
-        path_ = pattern;
-    }
-    ~TemporaryFolder() { base::remove_whole(path_); }
-    TemporaryFolder(const TemporaryFolder&) = delete;
-    const fs::path& path() const { return path_; }
-
-  private:
-    fs::path path_;
-};
+base::TemporaryFolder folder_for_picture() {
+    return {fs::temp_directory_path() / "tavrel-picture-", "Cannot prepare the picture"};
+}
 
 // Adds a picture that the run has made to the library.
 Json keep(const Call& call, const std::string& project, const fs::path& picture, const std::string& name) {
@@ -62,7 +52,7 @@ Json make_backdrop(const Call& call) {
     const std::string_view colour = call.text("color");
     const pictures::Colour first = pictures::parse_hex_colour(colour);
     const pictures::Colour second = pictures::parse_hex_colour(base::text(call.arguments, "color2", colour));
-    const TemporaryFolder folder;
+    const base::TemporaryFolder folder = folder_for_picture();
     const fs::path picture = folder.path() / "backdrop.jpg";
     pictures::write_gradient_backdrop(picture, size, first, second);
     return {{"asset", keep(call, project, picture, "Backdrop.jpg")}};
@@ -72,7 +62,7 @@ Json clean_product_photo(const Call& call) {
     const Record photo = granted_photo(call, "clean_product_photo needs a photo");
     const pictures::Colour background =
         pictures::parse_hex_colour(base::text(call.arguments, "background", "#ffffff"));
-    const TemporaryFolder folder;
+    const base::TemporaryFolder folder = folder_for_picture();
     const fs::path picture = folder.path() / "clean.jpg";
     const double tolerance = std::clamp(base::number(call.arguments, "tolerance", 30), 10.0, 80.0);
     const double share =

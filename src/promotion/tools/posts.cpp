@@ -1,5 +1,6 @@
 #include "base/failure.h"
 #include "promotion/clock.h"
+#include "promotion/networks/networks.h"
 #include "promotion/tools/best_times.h"
 #include "promotion/tools/post_check.h"
 #include "promotion/tools/tools.h"
@@ -9,11 +10,6 @@ namespace media_tools {
 namespace {
 
 using store::Record;
-
-// Here the networks are asked: {items: [{at, likes, comments, shares, saved …}]}.
-Json read_results(const Json& /*channel*/) {
-    throw Failure{"Tavrel can't read the results of posts yet"};
-}
 
 bool has_results(const Json& channel, std::string_view project) {
     const std::string_view platform = base::text(channel, "platform");
@@ -35,7 +31,7 @@ Json get_insights(const Call& call) {
          store::find_records(call.db, store::Table::settings, {.id_prefix = "publish-channel:"})) {
         if (!has_results(*channel, project)) continue;
         try {
-            const Json& results = channels.emplace_back(read_results(*channel));
+            const Json& results = channels.emplace_back(networks::read_results(*channel));
             const Json& items = base::array(results, "items");
             posts.insert(posts.end(), items.begin(), items.end());
         } catch (const Failure& failure) {

@@ -1,0 +1,111 @@
+#include <charconv>
+#include <fcntl.h>
+#include <fmt/format.h>
+
+#include "base/failure.h"
+#include "base/temporary_folder.h"
+#include "net/hosts.h"
+#include "promotion/cloud/folders.h"
+#include "promotion/cloud/items.h"
+#include "promotion/connected/ask.h"
+#include "promotion/connected/tokens.h"
+#include "promotion/media_files.h"
+
+namespace cloud {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Some services write it as a text.
+std::uint64_t size_of(const Json& item) {
+    constexpr std::uint64_t most = 512ULL << 20;
+    const Json& given = base::member(item, "size");
+    std::uint64_t size = 0;
+    if (given.is_number_unsigned()) {
+        size = given.get<std::uint64_t>();
+    } else {
+        std::string_view digits = base::text(item, "size");
+        if (digits.starts_with('+')) digits.remove_prefix(1);
+        const auto [end, error] = std::from_chars(digits.begin(), digits.end(), size);
+        if (error != std::errc{} || end != digits.end()) throw Failure{"Cloud file size unavailable"};
+    }
+    if (size == 0 || size > most) throw Failure{"Cloud media must be 1 byte–512 MB"};
+    return size;
+}
+
+std::string checked_name(const Storage& storage, const Json& raw) {
+    const auto item = read_item(storage, raw);
+    if (!item || (*item)["folder"] == true) throw Failure{"Choose a supported photo or video"};
+    std::string name = (*item)["name"];
+    if (name.find_first_of(std::string_view{"/\\:\0", 4}) != std::string::npos || name == "..")
+        throw Failure{"Cloud filename is unsafe"};
+    return name;
+}
+
+net::Response send(const net::Request& request, const char* unreachable) {
+    try {
+        return net::send(request);
+    } catch (const net::HttpFailure& failure) {
+        if (failure.reason == net::HttpFailure::too_large)
+            throw Failure{"Cloud file changed or exceeded its size limit"};
+        throw Failure{failure.has_begun ? "Cloud download interrupted" : unreachable};
+    }
+}
+
+// Where the file lies in truth. The token stays here.
+void redirect(const Storage& storage, const net::Response& response, net::Request& request) {
+    const std::string address{response.header("location")};
+    if (address.empty()) throw Failure{"OneDrive download address unavailable"};
+    if (!net::read_url(address)) throw Failure{"Invalid OneDrive download address"};
+    const auto url = net::handed_out(storage.files_elsewhere, address);
+    if (!url) throw Failure{"OneDrive returned an unexpected download host"};
+    request.url = url->text();
+    request.headers = {{"User-Agent", "Tavrel/Promotion"}};
+}
+
+void download(const Storage& storage, net::Request request, std::uint64_t size, const fs::path& file) {
+    const base::Descriptor target{::open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
+    if (!target) throw Failure{"Cannot create cloud media copy"};
+    std::uint64_t written = 0;
+    request.on_data = [&](std::string_view piece) {
+        base::or_say("Cannot save cloud copy", [&] { base::write_all(target.get(), piece); });
+        written += piece.size();
+        return true;
+    };
+    request.most_bytes = size;
+    request.silence = request.time;  // the time counts only while nothing comes: lines are slow, videos large
+    request.time = std::chrono::hours{24};
+    net::Response response = send(request, "Cloud download unavailable");
+    if (storage.files_elsewhere && response.status >= 300 && response.status < 400) {
+        redirect(storage, response, request);
+        response = send(request, "OneDrive download unavailable");
+    }
+    if (!response.is_success())
+        throw Failure{fmt::format("Cloud download failed (HTTP {})", response.status)};
+    if (written != size) throw Failure{"Cloud file was incomplete"};
+}
+
+}  // namespace
+
+Json import_media(const promotion::Library& library, const Json& account, const std::string& item,
+                  const Json& run) {
+    const Storage& storage = storage_of(account);
+    if (base::text(account, "rootId").empty()) throw Failure{"Select a cloud folder first"};
+    const Source source{account, connected::token_of_account(library, account)};
+    const Json raw = storage.find(source, item);
+    const std::string name = checked_name(storage, raw);
+    const fs::path downloads = library.profile() / "promotion-downloads";
+    base::or_say("Cannot prepare cloud copy", [&] { base::make_private_folder(downloads); });
+    const base::TemporaryFolder folder{downloads / "read-", "Cannot stage cloud media"};
+    download(storage, storage.download(source, item), size_of(raw), folder.path() / name);
+
+    const store::Record now = library.with(
+        [&](store::Connection& db) { return connected::load_account(db, base::text(account, "id")); });
+    if (base::member(*now, "revision") != base::member(account, "revision"))
+        throw Failure{"Cloud connection changed while downloading"};
+    return promotion::import_selected_media(library, std::string{base::text(account, "projectId")},
+                                            folder.path() / name, run);
+}
+
+}  // namespace cloud

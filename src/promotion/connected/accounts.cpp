@@ -1,0 +1,211 @@
+#include "promotion/connected/accounts.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "promotion/publishing/channel.h"
+#include "store/settings_rows.h"
+
+namespace connected {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+Json shown(Json account) {
+    return *store::visible_setting(std::make_shared<const Json>(std::move(account)));
+}
+
+Json save(Connection& db, const Json& account) {
+    save_record(db, Table::settings, account);
+    return shown(account);
+}
+
+std::int64_t lifetime(const Json& reply) {
+    constexpr std::int64_t usual = 3600;
+    constexpr std::int64_t longest = 365 * 86'400;
+    const Json& given = base::member(reply, "expires_in");
+    std::uint64_t seconds = 0;
+    if (given.is_number_unsigned()) {
+        seconds = given.get<std::uint64_t>();
+    } else if (given.is_string()) {
+        std::string_view digits = given.get_ref<const std::string&>();
+        if (digits.starts_with('+')) digits.remove_prefix(1);
+        const auto [end, error] = std::from_chars(digits.begin(), digits.end(), seconds);
+        if (error != std::errc{} || end != digits.end()) return usual;
+    } else {
+        return usual;
+    }
+    return static_cast<std::int64_t>(std::clamp<std::uint64_t>(seconds, 1, longest));
+}
+
+bool is_one_line(std::string_view text, std::size_t longest) {
+    return text.size() <= longest && text.find_first_of("\r\n") == std::string_view::npos;
+}
+
+void check_wanted(Connection& db, const Json& wanted) {
+    find_service(base::text(wanted, "service"));
+    const std::string_view name = base::text(wanted, "name");
+    if (base::trim(name).empty() || name.size() > 80) throw Failure{"Name this service account"};
+    if (!base::member(wanted, "clientId").is_string() || !is_one_line(base::text(wanted, "clientId"), 500))
+        throw Failure{"Invalid application client ID"};
+    if (!base::member(wanted, "projectId").is_string()) throw Failure{"Choose a project"};
+    if (!has_record(db, Table::projects, base::text(wanted, "projectId")))
+        throw Failure{"Choose an existing project"};
+}
+
+void check_room(Connection& db, const Json& project) {
+    constexpr std::ptrdiff_t most = 10;
+    const auto accounts = find_records(db, Table::settings, {.id_prefix = account_prefix});
+    const auto in_project = std::ranges::count_if(
+        accounts, [&](const Record& account) { return base::member(*account, "projectId") == project; });
+    if (in_project >= most) throw Failure{"A project supports up to ten service connections"};
+}
+
+// The page has "saved" in place of a secret that it was not shown.
+Json secret_of(const Json& wanted, const Record& stored) {
+    const std::string_view secret = base::text(wanted, "clientSecret");
+    if (!is_one_line(secret, 2000)) throw Failure{"Invalid application credential"};
+    if (secret != "saved") return secret;
+    return stored ? base::member(*stored, "clientSecret") : Json();
+}
+
+bool is_same_sign_in(const Json& one, const Json& other) {
+    return std::ranges::all_of(
+        std::initializer_list<const char*>{"service", "clientId", "clientSecret"},
+        [&](const char* member) { return base::member(one, member) == base::member(other, member); });
+}
+
+Json channel_through(Connection& db, const Json& account) {
+    for (const Record& channel : publishing::load_channels(db))
+        if (base::member(base::member(*channel, "credentials"), "connectionId") == account["id"])
+            return *channel;
+    return {{"id", std::string{publishing::channel_prefix} + base::new_uuid()},
+            {"mode", "approve"},
+            {"dailyLimit", 3},
+            {"enabled", true},
+            {"credentials", {{"privacy", "private"}}}};
+}
+
+}  // namespace
+
+Record load_account(Connection& db, std::string_view id, std::string_view service) {
+    Record account = load_record(db, Table::settings, id);
+    const bool is_account =
+        account && (base::is_text(*account, "kind", "promotion-account") || id.starts_with(account_prefix));
+    if (!is_account || (!service.empty() && !base::is_text(*account, "service", service)))
+        throw Failure{"Service connection not found"};
+    return account;
+}
+
+App app_of(const Json& account) {
+    return {find_service(base::text(account, "service")), std::string{base::text(account, "clientId")},
+            std::string{base::text(account, "clientSecret")}};
+}
+
+void save_tokens(Connection& db, const Json& account, const Json& reply) {
+    constexpr std::size_t longest = 16'383;
+    if (!is_granted(find_service(base::text(account, "service")), reply))
+        throw Failure{"The required service permission was not granted; authorize this connection again"};
+    const Record stored = load_record(db, Table::settings, base::text(account, "id"));
+    if (!stored || base::member(*stored, "revision") != base::member(account, "revision"))
+        throw Failure{"Connection changed during authorization; reconnect"};
+    const std::string_view token = base::text(reply, "access_token");
+    if (token.empty() || token.size() > longest) throw Failure{"Provider returned no access token"};
+
+    // Most providers give a new refresh token only now and then.
+    Json refresh = base::member(reply, "refresh_token");
+    if (!refresh.is_string()) refresh = base::member(base::member(*stored, "tokens"), "refresh_token");
+    if (!refresh.is_string()) refresh = nullptr;
+    const std::int64_t now = base::now_seconds();
+    Json changed = *stored;
+    changed.update({{"tokens",
+                     {{"access_token", token},
+                      {"refresh_token", std::move(refresh)},
+                      {"expiresAt", now + lifetime(reply)},
+                      {"scope", base::member(reply, "scope")}}},
+                    {"status", "authorized"},
+                    {"authorizedAt", now}});
+    save_record(db, Table::settings, changed);
+}
+
+Record account_of_channel(const promotion::Library& library, const Json& channel) {
+    const Json& credentials = base::member(channel, "credentials");
+    Record account = library.with([&](Connection& db) {
+        return load_account(db, base::text(credentials, "connectionId"), base::text(channel, "platform"));
+    });
+    if (base::member(*account, "revision") != base::member(credentials, "connectionRevision") ||
+        base::member(*account, "projectId") != base::member(channel, "projectId"))
+        throw Failure{"Service account changed; select and approve its current connection again"};
+    return account;
+}
+
+Json list_accounts(Connection& db) {
+    Json listed = Json::array();
+    for (const Record& account : find_records(db, Table::settings, {.id_prefix = account_prefix}))
+        listed.push_back(shown(*account));
+    return listed;
+}
+
+Json save_account(Connection& db, const Json& wanted) {
+    check_wanted(db, wanted);
+    const std::string_view id = base::text(wanted, "id");
+    const Record stored = id.empty() ? Record() : load_account(db, id);
+    if (!stored || base::member(*stored, "projectId") != wanted["projectId"])
+        check_room(db, wanted["projectId"]);
+    Json account{{"id", stored ? (*stored)["id"] : Json(std::string{account_prefix} + base::new_uuid())},
+                 {"kind", "promotion-account"},
+                 {"revision", base::new_uuid()},
+                 {"status", "not-connected"},
+                 {"clientSecret", secret_of(wanted, stored)}};
+    for (const char* const member : {"service", "name", "clientId", "projectId", "rootId", "driveId"})
+        account[member] = base::text(wanted, member);
+    if (stored && is_same_sign_in(*stored, account)) {
+        account["tokens"] = base::member(*stored, "tokens");
+        account["status"] = base::member(*stored, "status");
+    }
+    return save(db, account);
+}
+
+Json disconnect(Connection& db, const Json& payload) {
+    Json account = *load_account(db, base::text(payload, "id"));
+    account.erase("tokens");
+    account.update({{"status", "not-connected"}, {"revision", base::new_uuid()}});
+    return save(db, account);
+}
+
+Json create_channel(Connection& db, const Json& payload) {
+    const Record account = load_account(db, base::text(payload, "id"));
+    Json channel = channel_through(db, *account);
+    channel["platform"] = base::member(*account, "service");
+    if (!publishing::platform_of(channel).is_account)
+        throw Failure{"This account is a media source, not a publishing channel"};
+    channel["name"] = base::member(*account, "name");
+    channel["projectId"] = base::member(*account, "projectId");
+    Json& credentials = channel["credentials"];
+    credentials["connectionId"] = (*account)["id"];
+    credentials["connectionRevision"] = base::member(*account, "revision");
+    if (const auto privacy = base::optional_text(payload, "privacy")) credentials["privacy"] = *privacy;
+    return publishing::save_channel(db, std::move(channel));
+}
+
+Json check_account(const promotion::Library& library, std::string_view id) {
+    const Record before = library.with([&](Connection& db) { return load_account(db, id); });
+    Json identity = ask_identity(library, *before);
+    return library.with([&](Connection& db) {
+        Json account = *load_account(db, id);
+        if (base::member(account, "revision") != base::member(*before, "revision") ||
+            !base::is_text(account, "status", "authorized"))
+            throw Failure{"Service connection changed during verification; check it again"};
+        account.update({{"identity", std::move(identity)}, {"checkedAt", base::now_seconds()}});
+        return save(db, account);
+    });
+}
+
+}  // namespace connected

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "store/settings_rows.h"
+
+namespace connected {
+
+// Without its keys. An account that can't renew its sign-in says when that ends, so that the person signs in
+// again before a post fails.
+inline void mask_sign_in(Json& account) {
+    const Json& tokens = base::member(account, "tokens");
+    if (tokens.is_object() && !base::member(tokens, "refresh_token").is_string())
+        account["signInEndsAt"] = base::member(tokens, "expiresAt");
+    account["hasClientSecret"] = store::has_text(base::member(account, "clientSecret"));
+    account.erase("clientSecret");
+    account.erase("tokens");
+}
+
+inline constexpr store::SettingsRow settings_rows[] = {
+    {.id = "promotion-account:",
+     .kind = "promotion-account",
+     .refusal = "Use the service authorization workflow",
+     .shown = store::rewritten<mask_sign_in>},
+};
+
+}  // namespace connected

@@ -1,0 +1,216 @@
+#include "promotion/connected/sign_in.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <fmt/format.h>
+#include <thread>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "net/server.h"
+#include "promotion/connected/accounts.h"
+#include "promotion/connected/tokens.h"
+
+namespace connected {
+
+namespace {
+
+using std::chrono::steady_clock;
+
+// 64 hexadecimal digits that nobody can guess.
+std::string new_secret() {
+    return base::hex(base::random_bytes(32));
+}
+
+std::vector<std::string> values(const net::Fields& fields, std::string_view name) {
+    std::vector<std::string> found;
+    for (const auto& [given, value] : fields)
+        if (given == name) found.push_back(value);
+    return found;
+}
+
+net::Answer page(const char* text) {
+    net::Answer answer = net::answer("text/plain; charset=UTF-8", text);
+    answer.headers.emplace_back("Cache-Control", "no-store");
+    return answer;
+}
+
+Json exchange(const App& app, const std::string& code, const std::string& verifier, std::stop_token stop) {
+    net::Request request = exchange_of_code(app, code, verifier);
+    request.stop = std::move(stop);
+    net::Response response;
+    try {
+        response = net::send(request);
+    } catch (const net::HttpFailure& failure) {
+        if (failure.reason == net::HttpFailure::too_large) throw Failure{"Authorization response too large"};
+        throw Failure{failure.has_begun ? "Authorization response interrupted"
+                                        : "Authorization exchange unavailable"};
+    }
+    if (!response.is_success())
+        throw Failure{
+            fmt::format("Authorization exchange failed (HTTP {}). Check app configuration and permissions.",
+                        response.status)};
+    auto reply = base::read_json(response.body);
+    if (!reply) throw Failure{"Invalid authorization response"};
+    return std::move(*reply);
+}
+
+}  // namespace
+
+// From the page on which the person signs in until the tokens are kept.
+class BrowserSignIns::SignIn {
+  public:
+    SignIn() {
+        const std::vector<net::Route> routes = {
+            {"", "/*", [this](const net::Incoming& request) { return answer(request); }}};
+        base::or_say(
+            "An authorization is already waiting. Complete or cancel it before connecting another account",
+            [&] {
+                server_.emplace(routes, net::Server::Options{.port = callback_port, .this_user_only = true});
+            });
+    }
+
+    std::string page_of(const App& app) const { return sign_in_page(app, state_, verifier_); }
+
+    Json start(const Json& account, const App& app, std::function<void(const Json& reply)> keep) {
+        record_["accountId"] = base::member(account, "id");
+        thread_ = std::jthread{[this, app, keep = std::move(keep)](const std::stop_token& stop) {
+            follow(app, keep, stop);
+            std::this_thread::sleep_until(answered_ +
+                                          std::chrono::milliseconds{500});  // the browser reads it
+            server_.reset();
+        }};
+        return status();
+    }
+
+    Json status() const {
+        const std::lock_guard held{mutex_};
+        return record_;
+    }
+    bool is_waiting() const { return status()["status"] == "waiting"; }
+
+    Json cancel() {
+        const std::lock_guard held{mutex_};
+        if (record_["status"] == "waiting") {
+            record_["status"] = "cancelled";
+            thread_.request_stop();
+        }
+        return record_;
+    }
+
+  private:
+    void follow(const App& app, const std::function<void(const Json& reply)>& keep,
+                const std::stop_token& stop) {
+        try {
+            const Json reply = exchange(app, wait_for_code(stop), verifier_, stop);
+            const std::lock_guard held{mutex_};  // from here on nobody cancels
+            if (stop.stop_requested()) return;
+            keep(reply);
+            record_["status"] = "connected";
+        } catch (const std::exception& failure) {
+            const std::lock_guard held{mutex_};
+            if (record_["status"] == "waiting")
+                record_.update({{"status", "failed"}, {"error", failure.what()}});
+        }
+    }
+
+    std::string wait_for_code(const std::stop_token& stop) {
+        std::unique_lock held{mutex_};
+        if (!changed_.wait_for(held, stop, std::chrono::minutes{5}, [&] { return has_come_; }))
+            throw Failure{"Authorization timed out; try connecting again"};
+        if (code_.empty()) throw Failure{"Authorization was declined"};
+        return code_;
+    }
+
+    // Anybody on this machine may send something here; only what the person's browser brings from the service
+    // has our state, and it counts once.
+    net::Answer answer(const net::Incoming& request) {
+        constexpr std::size_t longest = 8192;
+        if (request.method != "GET") return {.status = 405};
+        const net::Fields fields = net::read_fields(request.query);
+        const bool is_ours = request.path == callback_path && request.query.size() < longest &&
+                             values(fields, "state") == std::vector{state_};
+        const bool is_declined = !values(fields, "error").empty();
+        const std::vector<std::string> codes = values(fields, "code");
+        if (!is_ours || (!is_declined && (codes.size() != 1 || codes[0].empty()))) return {.status = 400};
+        const std::lock_guard held{mutex_};
+        if (has_come_) return {.status = 400};
+        has_come_ = true;
+        if (!is_declined) code_ = codes[0];
+        answered_ = steady_clock::now();
+        changed_.notify_all();
+        return page(is_declined ? "Authorization was declined. Return to Tavrel."
+                                : "Authorization received. Return to Tavrel to see the result.");
+    }
+
+    const std::string state_ = new_secret();
+    const std::string verifier_ = new_secret();
+    mutable std::mutex mutex_;
+    std::condition_variable_any changed_;
+    Json record_{{"id", base::new_uuid()}, {"status", "waiting"}};
+    bool has_come_ = false;
+    std::string code_;  // empty: the person said no
+    steady_clock::time_point answered_;
+    std::optional<net::Server> server_;
+    std::jthread thread_;  // last: it works with what stands above
+};
+
+BrowserSignIns::BrowserSignIns(store::Profile& profile) : profile_(profile) {}
+BrowserSignIns::~BrowserSignIns() = default;
+
+Json BrowserSignIns::connect(std::string_view id) {
+    const std::lock_guard held{mutex_};
+    Json account = *load_account(*profile_.workspace.lock(), id);
+    if (base::text(account, "clientId").empty())
+        throw Failure{"Configure the service's application client ID first"};
+    const App app = app_of(account);
+    auto sign_in = begin();
+    // What came of an earlier sign-in can't be kept any more.
+    account.erase("tokens");
+    account.update({{"revision", base::new_uuid()}, {"status", "not-connected"}});
+    save_record(*profile_.workspace.lock(), store::Table::settings, account);
+    return open_browser(
+        std::move(sign_in), account, app,
+        [account](store::Connection& db, const Json& reply) { save_tokens(db, account, reply); });
+}
+
+Json BrowserSignIns::connect_channel(const Json& channel) {
+    const std::lock_guard held{mutex_};
+    const App app = app_of_channel(*profile_.workspace.lock(), channel);
+    return open_browser(begin(), channel, app, [channel](store::Connection& db, const Json& reply) {
+        save_signed_in_channel(db, channel, reply);
+    });
+}
+
+Json BrowserSignIns::status(std::string_view id) {
+    const std::lock_guard held{mutex_};
+    return find(id).status();
+}
+
+Json BrowserSignIns::cancel(std::string_view id) {
+    const std::lock_guard held{mutex_};
+    return find(id).cancel();
+}
+
+std::unique_ptr<BrowserSignIns::SignIn> BrowserSignIns::begin() {
+    if (last_ && !last_->is_waiting()) last_.reset();  // and with it the port
+    return std::make_unique<SignIn>();
+}
+
+Json BrowserSignIns::open_browser(std::unique_ptr<SignIn> sign_in, const Json& account, const App& app,
+                                  Keep keep) {
+    last_ = std::move(sign_in);
+    const Json waiting = last_->start(account, app, [this, keep = std::move(keep)](const Json& reply) {
+        keep(*profile_.workspace.lock(), reply);
+    });
+    platform::open_web_address(profile_.desktop, last_->page_of(app));
+    return waiting;
+}
+
+BrowserSignIns::SignIn& BrowserSignIns::find(std::string_view id) {
+    if (!last_ || last_->status()["id"] != id) throw Failure{"Authorization session expired"};
+    return *last_;
+}
+
+}  // namespace connected

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include "promotion/connected/services.h"
+#include "store/profile.h"
+
+namespace connected {
+
+// Signs the person in to their services in the browser: one at a time, each at most five minutes. The page
+// follows with status().
+class BrowserSignIns {
+  public:
+    explicit BrowserSignIns(store::Profile& profile);
+    ~BrowserSignIns();
+
+    // Both give {id, status: "waiting", accountId}, and fail while somebody is signing in, here or in another
+    // Tavrel.
+    Json connect(std::string_view account);
+    Json connect_channel(const Json& channel);  // as the page has it; saved once the person has signed in
+
+    Json status(std::string_view id);  // later "connected", "cancelled", or "failed" with an `error`
+    Json cancel(std::string_view id);
+
+  private:
+    class SignIn;
+    using Keep = std::function<void(store::Connection& db, const Json& reply)>;
+
+    std::unique_ptr<SignIn> begin();
+    Json open_browser(std::unique_ptr<SignIn> sign_in, const Json& account, const App& app, Keep keep);
+    SignIn& find(std::string_view id);
+
+    store::Profile& profile_;
+    std::mutex mutex_;
+    std::unique_ptr<SignIn> last_;
+};
+
+}  // namespace connected

@@ -1,0 +1,53 @@
+#include "promotion/networks/discord.h"
+
+#include <fmt/format.h>
+
+#include "base/failure.h"
+#include "base/text.h"
+
+namespace networks {
+
+namespace {
+
+Json ask_webhook(const Json& channel, const std::stop_token& stop) {
+    net::Request request = publishing::request_to(key(channel, "webhook"));
+    request.stop = stop;
+    return ask(std::move(request), {"Discord", "Discord check"});
+}
+
+// Only the webhook knows to which server it belongs; the answer to a post doesn't say. It is out, whatever
+// becomes of this question.
+std::string server_of(const Posting& posting) {
+    try {
+        return std::string{base::text(ask_webhook(posting.channel, posting.stop), "guild_id", "@me")};
+    } catch (const Failure&) {
+        return "@me";
+    }
+}
+
+}  // namespace
+
+std::string post_to_discord(const Posting& posting) {
+    constexpr std::size_t longest = 2000;
+    // Nobody is called by an agent's "@everyone".
+    const Json message{
+        {"content", std::string{base::first_characters(base::text(posting.post, "text"), longest)}},
+        {"allowed_mentions", {{"parse", Json::array()}}}};
+    net::Form form;
+    form.add("payload_json", base::write_json(message));
+    for (std::size_t number = 0; number < posting.media.size(); ++number)
+        add_media(form, fmt::format("files[{}]", number), posting.media[number],
+                  posting.media[number].whole());
+    const std::string webhook = key(posting.channel, "webhook");
+    const char* const joint = webhook.find('?') == std::string::npos ? "?" : "&";
+    const Json reply = ask(with_form(posting, webhook + joint + "wait=true", std::move(form)),
+                           {"Discord", "Discord post", true});
+    return address("discord-page", fmt::format("/channels/{}/{}/{}", server_of(posting),
+                                               base::text(reply, "channel_id"), base::text(reply, "id")));
+}
+
+std::string check_discord(store::Profile&, const Json& channel, const std::stop_token& stop) {
+    return std::string{base::text(ask_webhook(channel, stop), "name", "webhook")};
+}
+
+}  // namespace networks

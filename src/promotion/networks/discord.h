@@ -1,0 +1,10 @@
+#pragma once
+
+#include "promotion/networks/requests.h"
+
+namespace networks {
+
+std::string post_to_discord(const Posting& posting);
+std::string check_discord(store::Profile& profile, const Json& channel, const std::stop_token& stop);
+
+}  // namespace networks

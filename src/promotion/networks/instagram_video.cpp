@@ -1,0 +1,176 @@
+#include "promotion/networks/instagram_video.h"
+
+#include <algorithm>
+
+#include "base/background.h"
+#include "base/failure.h"
+#include "base/text.h"
+#include "promotion/connected/ask.h"
+
+namespace networks {
+
+namespace {
+
+using std::chrono::steady_clock;
+
+// All that has to be done with one video within its time, which stands still while the video goes up.
+class VideoPost {
+  public:
+    VideoPost(const Posting& posting, const char* kind) : posting_(posting), kind_(kind) {}
+
+    std::string publish() {
+        check();
+        const Json container = ask(with_form("/media", {{"media_type", kind_},
+                                                        {"upload_type", "resumable"},
+                                                        {"caption", is_reel() ? posting_.text() : ""}}),
+                                   "Instagram Reel initialization failed");
+        const std::string id = checked_id(base::text(container, "id"));
+        upload(base::member(container, "uri"), id);
+        process(id);
+        const Json published = ask(with_form("/media_publish", {{"creation_id", id}}),
+                                   "Instagram publish result is uncertain. Check the account before retrying",
+                                   publishing::may_be_out);
+        return address_of(checked_id(base::text(published, "id"), publishing::may_be_out));
+    }
+
+  private:
+    bool is_reel() const { return kind_ == std::string_view{"REELS"}; }
+
+    void check() const {
+        constexpr std::size_t longest = 2200;
+        const MediaItem& video = posting_.media[0];
+        checked_id(key(posting_.channel, "igUserId"));
+        if (token().empty()) throw Failure{"Connect the linked Facebook Page before publishing a Reel"};
+        const bool is_fit = video.type == "video/mp4" || video.type == "video/quicktime";
+        if (!is_fit || (is_reel() && base::count_characters(posting_.text()) > longest))
+            throw Failure{
+                "An Instagram Reel needs one MP4 or MOV video and a caption of at most 2200 characters"};
+    }
+
+    static std::string checked_id(std::string_view id, const char* kind_of_failure = "") {
+        const bool is_number = std::ranges::all_of(id, [](char c) { return c >= '0' && c <= '9'; });
+        if (id.empty() || id.size() > 64 || !is_number)
+            throw Failure{"Instagram returned an invalid media identifier", kind_of_failure};
+        return std::string{id};
+    }
+
+    std::string token() const { return key(posting_.channel, "pageToken"); }
+
+    net::Request read(const std::string& path, const char* field) const {
+        return connected::request_to(address("facebook", path, {{"fields", field}}), token());
+    }
+    net::Request with_form(const char* path, const net::Fields& fields) const {
+        net::Request request = connected::request_to(
+            address("facebook", '/' + key(posting_.channel, "igUserId") + path), token(), "POST");
+        give_fields(fields, request);
+        return request;
+    }
+
+    void process(const std::string& container) {
+        const std::string status = wait_for_container(
+            [&] { return ask(read('/' + container, "status_code"), "Instagram video status unavailable"); },
+            posting_.stop);
+        if (status == "FINISHED") return;
+        if (status == "IN_PROGRESS")
+            throw Failure{"Instagram is still processing the video; no publish request was sent"};
+        if (status == "ERROR" || status == "EXPIRED")
+            throw Failure{"Instagram could not process the video; no publish request was sent"};
+        throw Failure{
+            "Instagram returned an unexpected processing status; check the account before retrying"};
+    }
+
+    Json ask(net::Request request, const char* unreachable, const char* kind = "") {
+        const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end_ - steady_clock::now());
+        if (left.count() <= 0) throw_late("");
+        request.time = std::min(request.time, left);
+        request.stop = posting_.stop;
+        try {
+            return connected::ask(std::move(request), unreachable, kind);
+        } catch (const Failure&) {
+            if (steady_clock::now() >= end_) throw_late(kind);
+            throw;
+        }
+    }
+
+    [[noreturn]] void throw_late(const char* kind) const {
+        throw Failure{
+            is_reel() ? "Instagram timed out. Check the account before retrying to avoid a duplicate post"
+                      : "Instagram timed out. Check the account before retrying to avoid a duplicate Story",
+            kind};
+    }
+
+    void upload(const Json& given, const std::string& container) {
+        if (!given.is_string()) throw Failure{"Instagram did not return an upload address"};
+        const MediaItem& video = posting_.media[0];
+        net::Request request = connected::request_to(
+            checked_upload_address(given.get_ref<const std::string&>(), container), token(), "POST");
+        request.headers = {{"Authorization", "OAuth " + token()},
+                           {"offset", "0"},
+                           {"file_size", std::to_string(video.size)},
+                           {"Content-Type", "application/octet-stream"}};
+        request.parts = {video.whole()};
+        const auto begin = steady_clock::now();
+        const Json reply =
+            ask(std::move(request), "Instagram video upload interrupted; check the account before retrying");
+        end_ += steady_clock::now() - begin;
+        if (!base::flag(reply, "success")) throw Failure{"Instagram did not confirm the video upload"};
+    }
+
+    // ".../ig-api-upload/v25.0/CONTAINER", also without the version.
+    static std::string checked_upload_address(const std::string& given, const std::string& container) {
+        if (!net::read_url(given)) throw Failure{"Instagram returned an invalid upload address"};
+        const auto url = net::handed_out("instagram-uploads", given);
+        const bool has_more = !url || url->query || given.find('#') != std::string::npos;
+        std::string_view path = has_more ? std::string_view{} : std::string_view{url->path};
+        path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
+        const std::vector<std::string_view> steps = base::split(path, '/');
+        const bool is_ours = steps.front() == "ig-api-upload" && steps.back() == container &&
+                             (steps.size() == 2 || (steps.size() == 3 && is_version(steps[1])));
+        if (!is_ours) throw Failure{"Instagram returned an unexpected upload destination"};
+        return url->text();
+    }
+
+    static bool is_version(std::string_view text) {
+        const auto is_digits = [](std::string_view digits) {
+            return !digits.empty() &&
+                   std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; });
+        };
+        const std::size_t dot = text.find('.');
+        return text.starts_with('v') && dot != std::string_view::npos && is_digits(text.substr(1, dot - 1)) &&
+               is_digits(text.substr(dot + 1));
+    }
+
+    // It is out, whatever becomes of this question.
+    std::string address_of(const std::string& id) {
+        try {
+            const Json reply = ask(read('/' + id, "permalink"), "");
+            const auto url = net::handed_out("instagram-pages", base::text(reply, "permalink"));
+            if (url) return std::string{base::text(reply, "permalink")};
+        } catch (const Failure&) {
+            // Then its account has to do.
+        }
+        return address("instagram-page", "/");
+    }
+
+    const Posting& posting_;
+    const char* const kind_;
+    steady_clock::time_point end_ = steady_clock::now() + std::chrono::seconds{210};
+};
+
+}  // namespace
+
+std::string wait_for_container(const std::function<Json()>& ask, const std::stop_token& stop) {
+    constexpr int most = 45;
+    for (int asked = 1;; ++asked) {
+        const Json reply = ask();
+        const std::string_view status = base::text(reply, "status_code");
+        if (status != "IN_PROGRESS" || asked == most) return std::string{status};
+        base::wait(std::chrono::seconds{2}, stop);
+    }
+}
+
+std::string publish_video(const Posting& posting, const char* kind) {
+    return VideoPost{posting, kind}.publish();
+}
+
+}  // namespace networks

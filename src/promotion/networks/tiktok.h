@@ -1,0 +1,11 @@
+#pragma once
+
+#include "promotion/networks/requests.h"
+
+namespace networks {
+
+// Puts the video into the account's inbox, where the person finishes it.
+std::string post_to_tiktok(const Posting& posting);
+std::string check_tiktok(store::Profile& profile, const Json& channel, const std::stop_token& stop);
+
+}  // namespace networks

@@ -1,0 +1,119 @@
+#include "promotion/networks/x.h"
+
+#include <algorithm>
+
+#include "base/background.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "promotion/connected/tokens.h"
+#include "promotion/networks/oauth1.h"
+#include "promotion/publishing/channel.h"
+
+namespace networks {
+
+namespace {
+
+// Apps that were registered before 2027 may still sign each request; all others have signed in.
+void sign(const promotion::Library& library, const Json& channel, net::Request& request,
+          const net::Fields& query = {}) {
+    if (publishing::current_tokens(channel).is_object()) {
+        request.headers.emplace_back("Authorization",
+                                     "Bearer " + connected::token_of_channel(library, channel));
+        return;
+    }
+    const Keys keys{key(channel, "apiKey"), key(channel, "apiSecret"), key(channel, "accessToken"),
+                    key(channel, "accessSecret")};
+    const std::string_view url = request.url;
+    request.headers.emplace_back(
+        "Authorization", sign_request(keys, request.method, url.substr(0, url.find('?')), query,
+                                      base::replace_all(base::new_uuid(), "-", ""), base::now_seconds()));
+}
+
+Json ask_signed(const Posting& posting, net::Request request, const publishing::Step& step) {
+    sign(posting.profile, posting.channel, request);
+    return ask(std::move(request), step);
+}
+
+std::string id_of_media(const Json& reply) {
+    const auto id = base::optional_text(base::member(reply, "data"), "id");
+    if (!id) throw Failure{"X returned no media id"};
+    return *id;
+}
+
+std::string upload_picture(const Posting& posting, const MediaItem& picture) {
+    net::Form form;
+    form.add("media_category", "tweet_image");
+    add_media(form, "media", picture, picture.whole());
+    return id_of_media(ask_signed(posting,
+                                  with_form(posting, address("x", "/2/media/upload"), std::move(form)),
+                                  {"X", "X image upload"}));
+}
+
+Json status_of(const Posting& posting, const std::string& media) {
+    const net::Fields query{{"command", "STATUS"}, {"media_id", media}};
+    net::Request request = publishing::request_to(address("x", "/2/media/upload", query));
+    request.stop = posting.stop;
+    sign(posting.profile, posting.channel, request, query);
+    return ask(std::move(request), {"X", "X video status"});
+}
+
+void wait_until_processed(const Posting& posting, const std::string& media, Json answer) {
+    constexpr int most = 60;
+    for (int looked = 0; looked < most; ++looked) {
+        const Json& processing = base::member(base::member(answer, "data"), "processing_info");
+        const std::string_view state = base::text(processing, "state", "succeeded");
+        if (state == "succeeded") return;
+        if (state == "failed") throw Failure{"X could not process the video"};
+        const std::int64_t pause = base::integer(processing, "check_after_secs", 5);
+        base::wait(std::chrono::seconds{std::clamp<std::int64_t>(pause < 0 ? 5 : pause, 1, 30)},
+                   posting.stop);
+        answer = status_of(posting, media);
+    }
+    throw Failure{"X video processing took too long"};
+}
+
+std::string upload_video(const Posting& posting, const MediaItem& video) {
+    constexpr std::uint64_t piece = 4 << 20;
+    constexpr publishing::Step step{"X", "X video upload"};
+    const auto ask_about = [&](net::Request request) {
+        return ask_signed(posting, std::move(request), step);
+    };
+    const std::string media = id_of_media(ask_about(with_json(
+        posting, address("x", "/2/media/upload/initialize"),
+        {{"media_type", video.type}, {"total_bytes", video.size}, {"media_category", "tweet_video"}})));
+    const std::string place = address("x", "/2/media/upload/" + net::percent_encode(media));
+    for (std::uint64_t from = 0; from < video.size; from += piece) {
+        net::Form form;
+        form.add("segment_index", std::to_string(from / piece));
+        add_media(form, "media", video, video.range(from, std::min(piece, video.size - from)));
+        ask_about(with_form(posting, place + "/append", std::move(form)));
+    }
+    wait_until_processed(posting, media, ask_about(request_for(posting, place + "/finalize")));
+    return media;
+}
+
+}  // namespace
+
+std::string post_to_x(const Posting& posting) {
+    Json post{{"text", posting.text()}};
+    for (const MediaItem& item : posting.media)
+        post["media"]["media_ids"].push_back(item.is_video() ? upload_video(posting, item)
+                                                             : upload_picture(posting, item));
+    const Json reply =
+        ask_signed(posting, with_json(posting, address("x", "/2/tweets"), post), {"X", "X post", true});
+    const auto id = base::optional_text(base::member(reply, "data"), "id");
+    if (!id) throw Failure{"X returned no post id", publishing::may_be_out};
+    return address("x-page", "/i/web/status/" + *id);
+}
+
+std::string check_x(store::Profile& profile, const Json& channel, const std::stop_token& stop) {
+    net::Request request = publishing::request_to(address("x", "/2/users/me"));
+    request.stop = stop;
+    sign(profile, channel, request);
+    const Json reply = ask(std::move(request), {"X", "X check"});
+    return '@' + std::string{base::text(base::member(reply, "data"), "username", "?")};
+}
+
+}  // namespace networks
