@@ -1,0 +1,148 @@
+// What agents reach of the person's folders in the cloud.
+#include <gmock/gmock.h>
+
+#include "networks/outside.h"
+#include "promotion/cloud/folders.h"
+#include "promotion/connected/accounts.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class CloudFolders : public Outside {
+  protected:
+    CloudFolders() {
+        // root / photos / bread.jpg, and a diary beside the root
+        const auto drive = [this](const char* id, const char* name, const Json& more) {
+            Json item{{"id", id}, {"name", name}};
+            item.update(more);
+            service.on("/drive/v3/files/" + std::string{id}, [=](const net::Incoming& request) {
+                return request.parameter("alt") == "media" ? net::answer("image/jpeg", "bread")
+                                                           : standins::Service::json(item);
+            });
+        };
+        const Json folder{{"mimeType", "application/vnd.google-apps.folder"}};
+        drive("all", "My Drive", folder);
+        drive("root", "Shop", {{"mimeType", folder["mimeType"]}, {"parents", {"all"}}});
+        drive("photos", "Photos", {{"mimeType", folder["mimeType"]}, {"parents", {"root"}}});
+        drive("bread", "Žitný chléb.JPG", {{"parents", {"photos"}}, {"size", "5"}});
+        drive("diary", "diary.jpg", {{"parents", {"all"}}, {"size", "5"}});
+        service.on(
+            "/drive/v3/files",
+            Json{{"nextPageToken", "more"},
+                 {"files",
+                  Json::array({{{"id", "photos"}, {"name", "Photos"}, {"mimeType", folder["mimeType"]}},
+                               {{"id", "list"}, {"name", "prices.txt"}},
+                               {{"id", "link"}, {"name", "a.jpg"}, {"shortcutDetails", {{"a", 1}}}},
+                               {{"id", "bread"}, {"name", "bread.jpg"}, {"size", "5"}}})}});
+
+        service.on("/v1.0/me/drive/items/root", Json{{"id", "root"}, {"folder", Json::object()}});
+        service.on(
+            "/v1.0/me/drive/items/bread",
+            Json{{"id", "bread"}, {"name", "bread.jpg"}, {"size", 5}, {"parentReference", {{"id", "root"}}}});
+        service.on("/v1.0/me/drive/items/root/children",
+                   Json{{"value", Json::array({{{"id", "bread"}, {"name", "bread.jpg"}, {"size", 5}}})},
+                        {"@odata.nextLink", "https://graph.microsoft.com/v1.0/x?%24skiptoken=a%2Bb"}});
+        service.on("/v1.0/me/drive/items/bread/content", [this](const net::Incoming&) {
+            return net::Answer{.status = 302, .headers = {{"Location", download}}};
+        });
+        service.on("/file", {net::answer("image/jpeg", "bread")});
+
+        service.on("/2/files/get_metadata", Json{{".tag", "file"}, {"name", "bread.jpg"}, {"size", 5}});
+        service.on(
+            "/2/files/list_folder",
+            Json{{"entries",
+                  Json::array({{{".tag", "file"}, {"name", "b.jpg"}, {"path_lower", "/shop/b.jpg"}},
+                               {{".tag", "file"}, {"name", "c.jpg"}, {"path_lower", "/shop2/c.jpg"}}})},
+                 {"has_more", true},
+                 {"cursor", "c"}});
+        service.on("/2/files/download", {net::answer("image/jpeg", "bread")});
+    }
+
+    Json connected_to(const char* name, const char* root = "root") {
+        Json source = account(name);
+        source["rootId"] = root;
+        save(store::Table::settings, source);
+        return source;
+    }
+    std::vector<std::string> names(const Json& page) const {
+        std::vector<std::string> found;
+        for (const Json& item : page["items"])
+            found.push_back(item["name"]);
+        return found;
+    }
+    std::vector<std::filesystem::path> left_over() const {
+        return base::entries_of(shop.folder.path / "promotion-downloads");
+    }
+
+    std::string download = "https://my.microsoftpersonalcontent.com/file";
+};
+
+TEST_F(CloudFolders, ShowPhotosAndFoldersAndTheWayToTheNextPage) {
+    const Json drive = cloud::list_folder(shop.profile, connected_to("drive"), {}, {});
+    EXPECT_THAT(names(drive), ElementsAre("Photos", "bread.jpg"));
+    EXPECT_EQ(drive["cursor"], "more");
+    const Json onedrive = cloud::list_folder(shop.profile, connected_to("onedrive"), {}, {});
+    EXPECT_THAT(names(onedrive), ElementsAre("bread.jpg"));
+    EXPECT_EQ(onedrive["cursor"], "a+b");
+    const Json dropbox = cloud::list_folder(shop.profile, connected_to("dropbox", "/shop"), {}, {});
+    EXPECT_THAT(names(dropbox), ElementsAre("b.jpg"));
+    EXPECT_EQ(dropbox["cursor"], "c");
+}
+
+TEST_F(CloudFolders, HideWhatLiesAboveAndBeside) {
+    const Json drive = connected_to("drive");
+    for (const char* const outside : {"diary", "all"})
+        EXPECT_EQ(failure_of([&] { cloud::import_media(shop.profile, drive, outside); }),
+                  "Cloud item is outside the selected folder");
+    EXPECT_EQ(failure_of([&] { cloud::list_folder(shop.profile, drive, "root' or 'all", {}); }),
+              "Invalid cloud file identifier");
+    const Json dropbox = connected_to("dropbox", "/shop");
+    EXPECT_EQ(failure_of([&] { cloud::list_folder(shop.profile, dropbox, "/shop2", {}); }),
+              "Dropbox item is outside the selected folder");
+    EXPECT_EQ(failure_of([&] { cloud::import_media(shop.profile, dropbox, "/shop/../diary.jpg"); }),
+              "Use an absolute Dropbox folder path");
+}
+
+TEST_F(CloudFolders, GiveTheirFilesToTheLibrary) {
+    const struct {
+        Json account;
+        const char* item;
+        const char* name;
+    } cases[] = {{connected_to("drive"), "bread", "Žitný chléb.JPG"},
+                 {connected_to("onedrive"), "bread", "bread.jpg"},
+                 {connected_to("dropbox", "/shop"), "/shop/žito.jpg", "bread.jpg"}};
+    for (const auto& [from, item, name] : cases) {
+        const Json copy = cloud::import_media(shop.profile, from, item);
+        EXPECT_EQ(copy["name"], name);
+        EXPECT_EQ(copy["projectId"], "shop");
+    }
+    EXPECT_EQ(request_for("/file").header("authorization"), "") << "the token stays with Microsoft";
+    EXPECT_EQ(request_for("/2/files/download").header("dropbox-api-arg"),
+              R"({"path":"/shop/\u017eito.jpg"})");
+
+    download = "https://files.example/file";
+    EXPECT_EQ(failure_of([&] { cloud::import_media(shop.profile, connected_to("onedrive"), "bread"); }),
+              "OneDrive returned an unexpected download host");
+    service.on("/2/files/download", {net::answer("image/jpeg", "a longer bread")});
+    EXPECT_EQ(failure_of([&] {
+                  cloud::import_media(shop.profile, connected_to("dropbox", "/shop"), "/shop/b.jpg");
+              }),
+              "Cloud file changed or exceeded its size limit");
+    EXPECT_THAT(left_over(), IsEmpty());
+}
+
+TEST_F(CloudFolders, AreChosenFromAllThatTheAccountHas) {
+    service.on("/v1.0/me/drive/root", Json{{"id", "root"}});
+    const Json before = connected_to("onedrive", "");
+    EXPECT_EQ(cloud::browse(shop.profile, before, {}, {})["folder"], "root");
+    EXPECT_EQ(failure_of([&] { cloud::choose_folder(shop.profile, before, "bread"); }),
+              "Choose a folder as the media source");
+    const Json chosen = cloud::choose_folder(shop.profile, before, "root");
+    EXPECT_EQ(chosen["rootId"], "root");
+    EXPECT_NE(chosen["revision"], before["revision"]) << "runs that had another folder lose it";
+}
+
+}  // namespace

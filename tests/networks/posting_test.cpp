@@ -1,0 +1,411 @@
+// Posts on their way to each network. One stand-in plays them all, as their documents say.
+#include <gmock/gmock.h>
+#include <thread>
+
+#include "base/time.h"
+#include "networks/outside.h"
+#include "promotion/connected/tokens.h"
+#include "promotion/networks/drafts.h"
+#include "promotion/networks/networks.h"
+#include "promotion/networks/oauth1.h"
+#include "promotion/publishing/reply.h"
+
+using publishing::MediaItem;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+constexpr const char* secret = "top-secret";
+const Json page{{"pageId", "5"}, {"igUserId", "7"}, {"pageToken", secret}};
+const Json four_keys{
+    {"apiKey", secret}, {"apiSecret", secret}, {"accessToken", secret}, {"accessSecret", secret}};
+const Json webhook{{"webhook", "https://discord.com/api/webhooks/1/top-secret"}};
+
+class Posts : public Outside {
+  protected:
+    Posts() {
+        const Json id{{"id", "17"}};
+        const auto version = [](const char* path) { return std::string{"/v25.0/"} + path; };
+        service.on(version("5/photos"), id);
+        service.on(version("5/feed"), Json{{"id", "5_17"}});
+        service.on(version("5/videos"), id);
+        service.on(version("5/photo_stories"), Json{{"success", true}});
+        service.on(version("7/media"),
+                   Json{{"id", "17"}, {"uri", "https://rupload.facebook.com/ig-api-upload/v25.0/17"}});
+        service.on("/ig-api-upload/v25.0/17", Json{{"success", true}});
+        service.on(version("7/media_publish"), Json{{"id", "18"}});
+        service.on(version("18"), Json{{"permalink", "https://www.instagram.com/p/18/"}});
+        // A picture first, then a container that takes its time.
+        service.on(version("17"), [this](const net::Incoming& request) {
+            if (request.parameter("fields") == "images")
+                return standins::Service::json(
+                    {{"images", Json::array({{{"source", "https://pictures.example/17"}}})}});
+            return standins::Service::json({{"status_code", ++looks_ == 1 ? "IN_PROGRESS" : "FINISHED"}});
+        });
+
+        service.on("/2/media/upload", Json{{"data", {{"id", "m1"}}}});
+        service.on("/2/media/upload/initialize", Json{{"data", {{"id", "m2"}}}});
+        service.on("/2/media/upload/m2/append", Json::object());
+        service.on("/2/media/upload/m2/finalize", Json{{"data", {{"id", "m2"}}}});
+        service.on("/2/tweets", Json{{"data", {{"id", "17"}}}});
+
+        service.on("/v2/oauth/token/",
+                   Json{{"access_token", "a1"}, {"refresh_token", "r1"}, {"expires_in", 86'400}});
+        service.on("/v2/post/publish/inbox/video/init/",
+                   Json{{"data", {{"upload_url", "https://open-upload.tiktokapis.com/video/?upload_id=1"}}}});
+        service.on("/video/", {standins::Service::json(Json::object(), 201)});
+
+        service.on("/api/v1/access_token", Json{{"access_token", "reddit-token"}});
+        service.on("/api/submit",
+                   Json{{"json", {{"data", {{"url", "https://www.reddit.com/r/bread/comments/1/"}}}}}});
+
+        service.on("/api/webhooks/1/top-secret", [](const net::Incoming& request) {
+            if (request.method == "GET")
+                return standins::Service::json({{"name", "Bread"}, {"guild_id", "3"}});
+            return standins::Service::json({{"id", "17"}, {"channel_id", "4"}});
+        });
+
+        service.on("/v2/userinfo", Json{{"sub", "me"}});
+        service.on("/v2/assets", Json{{"value",
+                                       {{"asset", "urn:li:digitalmediaAsset:1"},
+                                        {"uploadMechanism",
+                                         {{"com.linkedin.digitalmedia.uploading.MediaUploadHttpRequest",
+                                           {{"uploadUrl", "https://api.linkedin.com/mediaUpload/1"}}}}}}}});
+        service.on("/mediaUpload/1", {net::answer("text/plain", "", 201)});
+        service.on("/v2/ugcPosts", Json{{"id", "urn:li:share:17"}});
+
+        service.on("/upload/youtube/v3/videos", [](const net::Incoming& request) {
+            if (request.method == "PUT") return standins::Service::json({{"id", "v_17"}});
+            return net::Answer{
+                .headers = {{"Location", "https://www.googleapis.com/upload/youtube/v3/videos?upload_id=1"}}};
+        });
+        service.on("/gmail/v1/users/me/drafts", id);
+        service.on("/upload/gmail/v1/users/me/drafts", id);
+        service.on("/v1.0/me/messages",
+                   Json{{"id", "17"}, {"webLink", "https://outlook.live.com/owa/?ItemID=17"}});
+    }
+
+    std::string post(const Json& to, const std::vector<std::string>& files, const char* placement = "feed",
+                     std::size_t size = 3) {
+        std::vector<std::string> paths;
+        for (const std::string& file : files) {
+            paths.push_back(shop.folder.path / file);
+            base::write_file(paths.back(), std::string(size, 'p'));
+        }
+        const auto media = publishing::open_media(shop.folder.path, paths);
+        const publishing::Posting posting{shop.profile, to, words, media, {}};
+        const auto network =
+            std::ranges::find(networks::all(), base::text(to, "platform"), &publishing::Network::platform);
+        return (std::string_view{placement} == "story" ? network->post_story : network->post)(posting);
+    }
+
+    Json words{{"text", "Fresh bread @everyone"},
+               {"title", "Bread"},
+               {"to", "ana@example.com"},
+               {"subject", "Chléb je zpátky a voní po celé ulici, přijďte ochutnat"}};
+
+  private:
+    std::atomic<int> looks_ = 0;
+};
+
+TEST_F(Posts, OfEachKindGoOutOnceAndComeBackWithTheirAddress) {
+    const Json tiktok{{"clientKey", "key"}, {"clientSecret", secret}, {"refreshToken", secret}};
+    const Json reddit{{"subreddit", "r/bread"},
+                      {"clientId", "id"},
+                      {"clientSecret", secret},
+                      {"username", "ana"},
+                      {"password", secret}};
+    const struct {
+        Json channel;
+        std::vector<std::string> files;
+        const char* placement;
+        const char* address;
+        const char* asked;
+    } cases[] = {
+        {channel("facebook", page),
+         {"a.png", "b.jpg"},
+         "feed",
+         "https://www.facebook.com/5_17",
+         "POST /v25.0/5/photos, POST /v25.0/5/photos, POST /v25.0/5/feed"},
+        {channel("facebook", page), {"a.mp4"}, "feed", "https://www.facebook.com/17", "POST /v25.0/5/videos"},
+        {channel("facebook", page),
+         {"a.png"},
+         "story",
+         "https://www.facebook.com/5",
+         "POST /v25.0/5/photos, POST /v25.0/5/photo_stories"},
+        {channel("instagram", page),
+         {"a.png"},
+         "feed",
+         "https://www.instagram.com/p/18/",
+         "POST /v25.0/5/photos, GET /v25.0/17, POST /v25.0/7/media, GET /v25.0/17, GET /v25.0/17, "
+         "POST /v25.0/7/media_publish, GET /v25.0/18"},
+        {channel("instagram", page),
+         {"a.png"},
+         "story",
+         "https://www.instagram.com/",
+         "POST /v25.0/5/photos, GET /v25.0/17, POST /v25.0/7/media, GET /v25.0/17, "
+         "POST /v25.0/7/media_publish"},
+        {channel("instagram", page),
+         {"a.mov"},
+         "feed",
+         "https://www.instagram.com/p/18/",
+         "POST /v25.0/7/media, POST /ig-api-upload/v25.0/17, GET /v25.0/17, POST /v25.0/7/media_publish, "
+         "GET /v25.0/18"},
+        {channel("x", four_keys),
+         {"a.png", "b.mp4"},
+         "feed",
+         "https://x.com/i/web/status/17",
+         "POST /2/media/upload, POST /2/media/upload/initialize, POST /2/media/upload/m2/append, "
+         "POST /2/media/upload/m2/finalize, POST /2/tweets"},
+        {channel("tiktok", tiktok),
+         {"a.mp4"},
+         "feed",
+         "https://www.tiktok.com/",
+         "POST /v2/oauth/token/, POST /v2/post/publish/inbox/video/init/, PUT /video/"},
+        {channel("reddit", reddit),
+         {},
+         "feed",
+         "https://www.reddit.com/r/bread/comments/1/",
+         "POST /api/v1/access_token, POST /api/submit"},
+        {channel("discord", webhook),
+         {"a.png"},
+         "feed",
+         "https://discord.com/channels/3/4/17",
+         "POST /api/webhooks/1/top-secret, GET /api/webhooks/1/top-secret"},
+        {channel_through("linkedin"),
+         {"a.png"},
+         "feed",
+         "https://www.linkedin.com/feed/update/urn:li:share:17/",
+         "GET /v2/userinfo, POST /v2/assets, PUT /mediaUpload/1, POST /v2/ugcPosts"},
+        {channel_through("youtube"),
+         {"a.mp4"},
+         "feed",
+         "https://www.youtube.com/watch?v=v_17",
+         "POST /upload/youtube/v3/videos, PUT /upload/youtube/v3/videos"},
+        {channel_through("gmail"),
+         {"a.png"},
+         "feed",
+         "https://mail.google.com/mail/#drafts",
+         "POST /gmail/v1/users/me/drafts"},
+        {channel_through("outlook"),
+         {"a.png"},
+         "feed",
+         "https://outlook.live.com/owa/?ItemID=17",
+         "POST /v1.0/me/messages"},
+    };
+    for (const auto& [to, files, placement, address, expected] : cases) {
+        const std::size_t before = asked().size();
+        EXPECT_EQ(post(to, files, placement), address) << to["platform"];
+        const std::vector<std::string> lines = asked();
+        EXPECT_EQ(base::join({lines.begin() + static_cast<std::ptrdiff_t>(before), lines.end()}, ", "),
+                  expected);
+    }
+    EXPECT_EQ(body("/v25.0/5/feed"), (Json{{"access_token", secret},
+                                           {"attached_media[0]", R"({"media_fbid":"17"})"},
+                                           {"attached_media[1]", R"({"media_fbid":"17"})"},
+                                           {"message", "Fresh bread @everyone"}}));
+    EXPECT_EQ(body("/2/tweets")["media"]["media_ids"], (Json{"m1", "m2"}));
+    EXPECT_EQ(request_for("/video/").header("content-range"), "bytes 0-2/3");
+    EXPECT_THAT(request_for("/api/webhooks/1/top-secret").body,
+                HasSubstr(R"("allowed_mentions":{"parse":[]})"));
+}
+
+// What is said of a failure is stored, shown and sent in reports.
+TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
+    const auto cut_off = [](const net::Incoming&) {
+        return net::Answer{.stream = [](net::Stream&) { throw std::runtime_error{"hung up"}; }};
+    };
+    const struct {
+        Json channel;
+        std::vector<std::string> files;
+        const char* path;
+    } cases[] = {
+        {channel("facebook", page), {}, "/v25.0/5/feed"},
+        {channel("instagram", page), {"a.png"}, "/v25.0/7/media_publish"},
+        {channel("instagram", page), {"a.mp4"}, "/v25.0/7/media_publish"},
+        {channel("x", four_keys), {}, "/2/tweets"},
+        {channel("discord", webhook), {}, "/api/webhooks/1/top-secret"},
+        {channel_through("linkedin"), {}, "/v2/ugcPosts"},
+        {channel_through("gmail"), {}, "/gmail/v1/users/me/drafts"},
+    };
+    for (const auto& [to, files, path] : cases) {
+        const struct {
+            standins::Play play;
+            const char* kind;
+        } answers[] = {
+            {cut_off, publishing::may_be_out},
+            {[](const net::Incoming&) { return net::answer("text/html", "<h1>Sorry</h1>", 502); },
+             publishing::may_be_out},
+            {[](const net::Incoming&) {
+                 return standins::Service::json({{"message", "no"}}, 403);
+             },
+             ""},
+        };
+        for (const auto& [play, kind] : answers) {
+            const auto times = [&, path = path] {
+                return std::ranges::count(asked(), std::string{"POST "} + path);
+            };
+            const auto before = times();
+            service.on(path, play);
+            try {
+                post(to, files);
+                ADD_FAILURE() << path;
+            } catch (const Failure& failure) {
+                EXPECT_EQ(failure.kind, kind) << path << ": " << failure.what();
+                EXPECT_THAT(failure.what(), Not(HasSubstr(secret)));
+                EXPECT_THAT(failure.what(), Not(HasSubstr("token")));
+            }
+            EXPECT_EQ(times(), before + 1) << path;
+        }
+    }
+}
+
+TEST_F(Posts, AreRefusedBeforeAnythingIsSentWhereTheNetworkWouldNotTakeThem) {
+    const Json instagram = channel("instagram", page);
+    EXPECT_EQ(failure_of([&] { post(instagram, {}); }),
+              "Instagram needs exactly one picture or one Reel video");
+    EXPECT_EQ(failure_of([&] { post(channel("facebook", page), {"a.mp4"}, "story"); }),
+              "A Facebook Story here is one picture (video Stories: post them in Facebook)");
+    EXPECT_EQ(failure_of([&] { post(channel("tiktok", {}), {"a.png"}); }), "A TikTok post needs a video");
+    const Json gmail = channel_through("gmail");
+    for (const char* const to : {"ana@example.com\r\nBcc: eve@example.com", "ana@example.com,eve@example.com",
+                                 "Ana <ana@example.com>", "ana"}) {
+        words["to"] = to;
+        EXPECT_EQ(failure_of([&] { post(gmail, {}); }), "Enter one valid recipient address") << to;
+    }
+    EXPECT_THAT(asked(), ElementsAre());
+}
+
+// An address that a service names may be anybody's: neither the video nor the token goes there.
+TEST_F(Posts, AreUploadedOnlyToTheNetworksOwnHosts) {
+    for (const char* const elsewhere :
+         {"https://rupload.facebook.com.example/ig-api-upload/17",
+          "http://rupload.facebook.com/ig-api-upload/17", "https://rupload.facebook.com/ig-api-upload/18",
+          "https://rupload.facebook.com/ig-api-upload/17?to=1"}) {
+        service.on("/v25.0/7/media", Json{{"id", "17"}, {"uri", elsewhere}});
+        EXPECT_EQ(failure_of([&] { post(channel("instagram", page), {"a.mp4"}); }),
+                  "Instagram returned an unexpected upload destination");
+    }
+    service.on("/upload/youtube/v3/videos",
+               {net::Answer{.headers = {{"Location", "https://www.googleapis.com:8443/videos"}}}});
+    EXPECT_EQ(failure_of([&] { post(channel_through("youtube"), {"a.mp4"}); }),
+              "Service returned an unexpected upload host");
+}
+
+TEST_F(Posts, LeaveThroughTheApprovedAccountOnly) {
+    const Json gmail = channel_through("gmail");
+    Json signed_in_anew = setting("promotion-account:gmail");
+    signed_in_anew["revision"] = "2";
+    save(store::Table::settings, signed_in_anew);
+    EXPECT_EQ(failure_of([&] { post(gmail, {}); }),
+              "Service account changed; select and approve its current connection again");
+    EXPECT_THAT(asked(), ElementsAre());
+}
+
+TEST_F(Posts, InGmailAreWholeMessages) {
+    const auto subject = [](const std::string& message) {
+        const std::size_t from = message.find("Subject: ") + 9;
+        return message.substr(from, message.find("\r\nMIME") - from);
+    };
+    const std::string plain = networks::write_message(words, {});
+    EXPECT_EQ(subject(plain),
+              "=?UTF-8?B?Q2hsw6liIGplIHpww6F0a3kgYSB2b27DrSBwbyBjZWzDqSB1bGljaSwg?=\r\n "
+              "=?UTF-8?B?cMWZaWrEj3RlIG9jaHV0bmF0?=");
+    EXPECT_THAT(plain, HasSubstr("\r\n\r\nRnJlc2ggYnJlYWQgQGV2ZXJ5b25l\r\n"));
+
+    // Gmail refuses long ones as JSON.
+    post(channel_through("gmail"), {"a.png"}, "feed", 4 << 20);
+    const net::Incoming long_one = request_for("/upload/gmail/v1/users/me/drafts");
+    EXPECT_EQ(long_one.header("content-type"), "message/rfc822");
+    const std::string beginning = long_one.body.substr(0, 1000);
+    EXPECT_THAT(beginning, HasSubstr("To: ana@example.com\r\n"));
+    EXPECT_THAT(beginning, HasSubstr("Content-Type: multipart/mixed; boundary="));
+    EXPECT_THAT(beginning, HasSubstr("filename=a.png"));
+}
+
+TEST(Signatures, AreThoseThatXPrints) {
+    const networks::Keys printed{"xvz1evFS4wEEPTGEFPHBog", "kAcSOqF21Fu85e7zjz7ZN2U4ZRhfV3WpwPAoE3Z7kBw",
+                                 "370773112-GmHxMAgYyLbNEtIKZeRNFsMKPR9EyMZeS9weJAEb",
+                                 "LswwdoUaIvS8ltyTt5jkRh4J50vUPVVHtR2YPi5kE"};
+    EXPECT_THAT(networks::sign_request(printed, "POST", "https://api.x.com/1.1/statuses/update.json",
+                                       {{"include_entities", "true"},
+                                        {"status", "Hello Ladies + Gentlemen, a signed OAuth request!"}},
+                                       "kYjzVBB8Y0ZFabxSWbWovY3uYSQ2pTgmZeNu2VS4cg", 1'318'622'958),
+                HasSubstr("oauth_signature=\"Ls93hJiZbQ3akF3HF3x1Bz8%2FzU4%3D\""));
+    EXPECT_EQ(networks::sign_request({"k1", "k2", "k3", "k4"}, "GET", "https://api.x.com/2/media/upload",
+                                     {{"command", "STATUS"}, {"media_id", "17"}},
+                                     "0123456789ab4def8123456789abcdef", 1'798'761'600),
+              R"(OAuth oauth_consumer_key="k1", oauth_nonce="0123456789ab4def8123456789abcdef", )"
+              R"(oauth_signature_method="HMAC-SHA1", oauth_timestamp="1798761600", oauth_token="k3", )"
+              R"(oauth_version="1.0", oauth_signature="RimRPnn09CQ3ozpq7UJVMAMKAvk%3D")");
+}
+
+class Tokens : public Outside {};
+
+// X and Google take a refresh token once: whoever asks second would lose the account.
+TEST_F(Tokens, AreRenewedOnceForAllWhoAsk) {
+    const auto renewing = [](const net::Incoming& request) {
+        std::this_thread::sleep_for(std::chrono::milliseconds{50});
+        const bool is_current = request.body.find("refresh_token=old-refresh") != std::string::npos;
+        return standins::Service::json(
+            {{"access_token", "new-token"}, {"refresh_token", "new-refresh"}, {"expires_in", 7200}},
+            is_current ? 200 : 400);
+    };
+    const auto ask_twice = [](const std::function<std::string()>& ask) {
+        std::string other;
+        std::jthread second{[&] { other = ask(); }};
+        const std::string mine = ask();
+        second.join();
+        EXPECT_EQ(mine, "new-token");
+        EXPECT_EQ(other, "new-token");
+    };
+    for (const char* const path : {"/token", "/2/oauth2/token", "/v2/oauth/token/"})
+        service.on(path, renewing);
+
+    const Json ended = account("drive", 60);
+    ask_twice([&] { return connected::token_of_account(shop.profile, ended); });
+
+    for (const char* const platform : {"x", "tiktok"}) {
+        Json ours = channel(platform, {{"apiKey", "app"}, {"clientKey", "app"}, {"apiSecret", "s"}});
+        ours["credentials"][platform == std::string_view{"x"} ? "_x" : "_tiktok"] = {
+            {"binding", publishing::fingerprint_of_keys(ours)},
+            {"accessToken", "old-token"},
+            {"refreshToken", "old-refresh"},
+            {"expiresAt", base::now_seconds() + 60}};
+        save(store::Table::settings, ours);
+        ask_twice([&] { return connected::token_of_channel(shop.profile, ours); });
+    }
+    EXPECT_THAT(asked(), ElementsAre("POST /token", "POST /2/oauth2/token", "POST /v2/oauth/token/"));
+    EXPECT_EQ(setting("promotion-account:drive")["tokens"]["refresh_token"], "new-refresh");
+}
+
+class Results : public Outside {};
+
+TEST_F(Results, TellHowTheLatestPostsDidAndWhatIsMissing) {
+    service.on("/v25.0/7/media", Json{{"data", Json::array({{{"id", "1"},
+                                                             {"timestamp", "2025-03-01T09:30:00+0100"},
+                                                             {"media_product_type", "REELS"},
+                                                             {"like_count", 4},
+                                                             {"caption", std::string(130, 'a')}},
+                                                            {{"id", "2"}, {"media_type", "IMAGE"}}})}});
+    service.on("/v25.0/1/insights", [](const net::Incoming& request) {
+        EXPECT_EQ(request.parameter("metric"), "reach,saved,shares,views");
+        return standins::Service::json(
+            {{"data", Json::array({{{"name", "reach"}, {"values", Json::array({{{"value", 90}}})}}})}});
+    });
+    service.on("/v25.0/2/insights", {standins::Service::json({{"error", {{"message", "no right"}}}}, 400)});
+    const Json results = networks::read_results(channel("instagram", page));
+    const Json& items = results["items"];
+    ASSERT_EQ(items.size(), 2);
+    EXPECT_EQ(items[0]["at"], 1'740'817'800);
+    EXPECT_EQ(items[0]["reach"], 90);
+    EXPECT_EQ(items[0]["text"], std::string(120, 'a'));
+    EXPECT_EQ(items[1]["type"], "IMAGE");
+    EXPECT_FALSE(items[1].contains("reach"));
+    EXPECT_EQ(results["notice"],
+              "Reach and saves are missing: reconnect Instagram with the insights permission to see them.");
+}
+
+}  // namespace

@@ -1,0 +1,173 @@
+// The person signs in to each service in the browser, which a desktop of the test plays. The stand-in hands
+// out tokens only to whoever can prove that the sign-in was theirs.
+#include <gmock/gmock.h>
+
+#include "base/ids.h"
+#include "networks/outside.h"
+#include "promotion/connected/accounts.h"
+#include "promotion/connected/sign_in.h"
+#include "store/settings_rows.h"
+#include "wait_until.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+using Fields = std::map<std::string, std::string>;
+
+Fields fields_of(std::string_view text) {
+    Fields fields;
+    for (auto& [name, value] : net::read_fields(text))
+        fields[name] = value;
+    return fields;
+}
+
+class Browser : public NoDesktop {
+  public:
+    bool open(const std::string& target) override {
+        address = target;
+        return true;
+    }
+    std::string address;
+};
+
+class SigningIn : public Outside {
+  protected:
+    SigningIn() {
+        for (const char* const path : {"/token", "/common/oauth2/v2.0/token", "/oauth2/token",
+                                       "/oauth/v2/accessToken", "/2/oauth2/token", "/v2/oauth/token/"})
+            service.on(path, [this](const net::Incoming& request) { return hand_out(request); });
+    }
+
+    // As the documents say: each wants its own proof.
+    net::Answer hand_out(const net::Incoming& request) {
+        const Fields given = fields_of(request.body);
+        const Fields page = fields_of(browser.address.substr(browser.address.find('?') + 1));
+        const auto value = [](const Fields& fields, const char* name) {
+            const auto found = fields.find(name);
+            return found == fields.end() ? "" : found->second;
+        };
+        const std::string digest = base::sha256(value(given, "code_verifier"));
+        std::string challenge = base::base64(digest);
+        std::ranges::replace(challenge, '+', '-');
+        std::ranges::replace(challenge, '/', '_');
+        challenge = challenge.substr(0, challenge.find('='));
+        const bool is_linkedin = request.path == "/oauth/v2/accessToken";
+        const bool is_x = request.path == "/2/oauth2/token";
+        const bool is_tiktok = request.path == "/v2/oauth/token/";
+        const bool is_proven =
+            is_linkedin ? !given.contains("code_verifier") && !page.contains("code_challenge")
+                        : value(page, "code_challenge") == (is_tiktok ? base::hex(digest) : challenge);
+        const bool is_app =
+            is_x ? request.header("authorization") == "Basic " + base::base64("app:key-of-the-app")
+                 : value(given, is_tiktok ? "client_key" : "client_id") == "app" &&
+                       value(given, "client_secret") == "key-of-the-app";
+        if (!is_proven || !is_app || value(given, "code") != "yes" ||
+            value(given, "redirect_uri") != value(page, "redirect_uri"))
+            return standins::Service::json({{"error", "invalid_client"}}, 401);
+        return standins::Service::json({{"access_token", "a1"},
+                                        {"refresh_token", "r1"},
+                                        {"expires_in", 7200},
+                                        {"scope", value(page, "scope")}});
+    }
+
+    // The port is one for the whole machine, so another test program may have it for a moment.
+    Json begin(const std::function<Json()>& connect) {
+        Json session;
+        wait_until(
+            [&] {
+                try {
+                    session = connect();
+                    return true;
+                } catch (const Failure& failure) {
+                    if (!std::string_view{failure.what()}.starts_with("An authorization is already waiting"))
+                        throw;
+                    return false;
+                }
+            },
+            "the port is free");
+        return session;
+    }
+
+    int visit(const std::string& target, const char* method = "GET") const {
+        return net::send({.url = "http://127.0.0.1:53583" + target, .method = method}).status;
+    }
+    std::string state() const {
+        return fields_of(browser.address.substr(browser.address.find('?') + 1))["state"];
+    }
+
+    Json follow(const Json& session) {
+        const std::string id = session["id"];
+        wait_until([&] { return sign_ins.status(id)["status"] != "waiting"; }, "the sign-in ends");
+        return sign_ins.status(id);
+    }
+
+    Browser browser;
+    store::Profile profile{shop.folder.path, *shop.workspace, browser, shop.active, [](auto, const Json&) {}};
+    connected::BrowserSignIns sign_ins{profile};
+};
+
+// One story, because the port of the browser's way back is one, too.
+TEST_F(SigningIn, ConnectsEachServiceAndTakesNothingFromStrangers) {
+    const Json catalogue = connected::list_services();
+    for (const Json& listed : catalogue["services"]) {
+        const Json saved = connected::save_account(*shop.lock(), {{"service", listed["id"]},
+                                                                  {"name", "Ours"},
+                                                                  {"clientId", "app"},
+                                                                  {"clientSecret", "key-of-the-app"},
+                                                                  {"projectId", "shop"}});
+        const std::string id = saved["id"];
+        const Json session = begin([&] { return sign_ins.connect(id); });
+        EXPECT_EQ(visit("/oauth/callback?code=yes&state=" + state()), 200);
+        EXPECT_EQ(follow(session)["status"], "connected")
+            << listed["id"] << sign_ins.status(std::string{session["id"]});
+        EXPECT_EQ(setting(id)["tokens"]["access_token"], "a1");
+        EXPECT_THAT(base::write_json(connected::list_accounts(*shop.lock())),
+                    Not(HasSubstr("key-of-the-app")));
+    }
+
+    // Channels of X and TikTok are saved once the person has signed in.
+    const Json x{{"id", "publish-channel:x"},
+                 {"platform", "x"},
+                 {"name", "Ours"},
+                 {"mode", "approve"},
+                 {"dailyLimit", 3},
+                 {"credentials", {{"apiKey", "app"}, {"apiSecret", "key-of-the-app"}}}};
+    Json tiktok = x;
+    tiktok.update({{"id", "publish-channel:tiktok"},
+                   {"platform", "tiktok"},
+                   {"credentials", {{"clientKey", "app"}, {"clientSecret", "key-of-the-app"}}}});
+    for (const Json& channel : {x, tiktok}) {
+        const Json session = begin([&] { return sign_ins.connect_channel(channel); });
+        EXPECT_FALSE(store::has_record(*shop.lock(), store::Table::settings, std::string{channel["id"]}));
+        EXPECT_EQ(visit("/oauth/callback?code=yes&state=" + state()), 200);
+        EXPECT_EQ(follow(session)["status"], "connected") << sign_ins.status(std::string{session["id"]});
+        const Json saved = setting(std::string{channel["id"]});
+        EXPECT_EQ(publishing::current_tokens(saved)["accessToken"], "a1");
+        EXPECT_THAT(base::write_json(*store::visible_setting(std::make_shared<const Json>(saved))),
+                    Not(testing::ContainsRegex("a1|r1|key-of-the-app")));
+    }
+
+    const std::string drive = connected::list_accounts(*shop.lock())[0]["id"];
+    Json session = begin([&] { return sign_ins.connect(drive); });
+    EXPECT_THAT(failure_of([&] { sign_ins.connect(drive); }), HasSubstr("already waiting"));
+    EXPECT_EQ(visit("/favicon.ico"), 400);
+    EXPECT_EQ(visit("/oauth/callback?code=yes&state=guessed"), 400);
+    EXPECT_EQ(visit("/oauth/callback?code=yes&state=guessed&state=" + state()), 400);
+    EXPECT_EQ(visit("/oauth/callback?code=&state=" + state()), 400);
+    EXPECT_EQ(visit("/oauth/callback?code=yes&state=" + state(), "POST"), 405);
+    EXPECT_EQ(sign_ins.status(std::string{session["id"]})["status"], "waiting");
+    EXPECT_EQ(visit("/oauth/callback?error=access_denied&code=yes&state=" + state()), 200);
+    EXPECT_EQ(follow(session)["error"], "Authorization was declined");
+    EXPECT_EQ(setting(drive)["status"], "not-connected");
+
+    session = begin([&] { return sign_ins.connect(drive); });
+    EXPECT_EQ(sign_ins.cancel(std::string{session["id"]})["status"], "cancelled");
+    session = sign_ins.connect(drive);  // at once: the port is free again
+    EXPECT_EQ(visit("/oauth/callback?code=no&state=" + state()), 200);
+    EXPECT_EQ(follow(session)["error"],
+              "Authorization exchange failed (HTTP 401). Check app configuration and permissions.");
+}
+
+}  // namespace
