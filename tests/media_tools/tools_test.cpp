@@ -252,11 +252,13 @@ TEST_F(MediaTools, WriteANewsletter) {
     EXPECT_EQ(call("make_newsletter", letter), "A newsletter needs a subject and 1-8 sections");
 }
 
-TEST_F(MediaTools, SayWhatTheyCanNotReachYet) {
+TEST_F(MediaTools, ReachOnlyCloudFoldersThatTheRunWasGiven) {
     EXPECT_EQ(call("get_insights", {{"projectId", "bakery"}})["notice"],
               "No enabled Facebook or Instagram channel for this project.");
     const Json folder{{"id", "promotion-account:1"},
                       {"kind", "promotion-account"},
+                      {"service", "drive"},
+                      {"status", "not-connected"},
                       {"projectId", "bakery"},
                       {"revision", 1},
                       {"rootId", "r"}};
@@ -265,8 +267,7 @@ TEST_F(MediaTools, SayWhatTheyCanNotReachYet) {
     save(Table::settings, folder);
     run["mediaSources"] = Json::array({folder});
     save(Table::tasks, run);
-    EXPECT_THAT(call("list_cloud_media", {{"accountId", folder["id"]}}).get<std::string>(),
-                HasSubstr("can't read cloud folders yet"));
+    EXPECT_EQ(call("list_cloud_media", {{"accountId", folder["id"]}}), "Reconnect this service account");
     Json moved = folder;
     moved["rootId"] = "above";
     save(Table::settings, moved);
