@@ -52,7 +52,8 @@ TEST(Reports, of_the_engine_are_told_from_what_stands_in_the_file) {
     const media::VideoProbe silent = media::read_probe(report);
     EXPECT_EQ(silent.duration_seconds, 65.5);
     EXPECT_FALSE(silent.has_audio);
-    EXPECT_THAT(silent.video, HasSubstr("1920x1080"));
+    EXPECT_EQ(silent.size.height, 1080);
+    EXPECT_EQ(silent.colours, "null");
 
     const std::string whole = report;
     const std::string unknown =
@@ -94,11 +95,11 @@ TEST(Graphs, cut_parts_out_and_join_them) {
 }
 
 TEST(Graphs, let_pieces_overlap_by_their_transition) {
-    const media::JoinSegment photo{.duration = 5, .is_photo = true, .colours = "null"};
-    media::JoinSegment clip{.duration = 5, .has_audio = true, .colours = "null"};
+    const media::JoinSegment photo{.duration = 5, .picture = "null"};
+    media::JoinSegment clip{.duration = 5, .picture = "null", .sound = 3};
     media::VideoEditOptions options;
     options.transition = {{"fade", 0.5}};
-    const std::string graph = media::build_join_graph({photo, clip, photo}, {1080, 1920}, options);
+    const std::string graph = media::build_join_graph({photo, clip, photo}, options);
     EXPECT_THAT(graph, HasSubstr("[v0][v1]xfade=transition=fade:duration=0.500:offset=4.500[x1];"));
     EXPECT_THAT(graph, HasSubstr("[x1][v2]xfade=transition=fade:duration=0.500:offset=9.000[vout];"));
     EXPECT_THAT(graph, HasSubstr("[y1][a2]acrossfade=d=0.500:c1=tri:c2=tri[aout]"));
@@ -111,7 +112,7 @@ TEST(Graphs, let_pieces_overlap_by_their_transition) {
               }),
               "Each clip or photo must be longer than twice the transition");
     options.transition.reset();
-    EXPECT_THAT(media::build_join_graph({photo, photo}, {1080, 1920}, options),
+    EXPECT_THAT(media::build_join_graph({photo, photo}, options),
                 HasSubstr("[v0][v1]concat=n=2:v=1:a=0[vout]"));
 }
 
@@ -123,8 +124,9 @@ TEST(Colours, are_brought_to_those_of_every_video) {
         {"(avc1 / 0x31637661), yuv420p(progressive), 480x270 [SAR", "scale=out_color_matrix"},
         {"yuvj420p(pc, bt470bg/bt470bg/smpte170m), 1920x1080", "scale=out_color_matrix"},
     };
+    const std::string before = "  Duration: 00:00:01.00, start\n  Stream #0:0: Video: h264 ";
     for (const auto& [stream, filter] : cases)
-        EXPECT_THAT(media::build_colour_filter(stream), HasSubstr(filter)) << stream;
+        EXPECT_THAT(media::read_probe(before + stream).colours, HasSubstr(filter)) << stream;
 }
 
 TEST(Titles, belong_to_their_pieces_and_are_what_the_font_can_draw) {

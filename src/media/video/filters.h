@@ -30,12 +30,9 @@ std::string build_frame_fit_filter(const FrameFit& fit, const std::string& mark 
 // Shows what another filter draws only from the start until just before the end.
 std::string build_overlay_enable_expression(const TimeSpan& span);
 
-// Brings the colours of a picture to those that every video is written with. `stream` is the engine's line
-// about the video.
-std::string build_colour_filter(std::string_view stream);
-inline constexpr const char* photo_colours = "scale=out_color_matrix=bt709:out_range=tv";
-
-// Back to those of a photo.
+// The colours of a photo become those that every video is written with, and the other way round.
+inline constexpr const char* photo_colours =
+    "scale=in_color_matrix=bt601:in_range=pc:out_color_matrix=bt709:out_range=tv";
 inline constexpr const char* picture_colours =
     "scale=in_color_matrix=bt709:out_color_matrix=bt601:out_range=pc,format=yuvj420p";
 

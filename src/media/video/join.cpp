@@ -12,49 +12,23 @@ namespace {
 
 constexpr std::size_t most_segments = 12;
 
-// The engine draws a moving photo from one that is larger than the frame.
-std::string build_motion(const std::string& zoom, double duration, pictures::Size size) {
-    const long frames = std::max(1L, std::lround(duration * frames_per_second));
-    const long steps = frames < 3 ? 2 : frames;
-    std::string factor = fmt::format("min(1.0+0.15*on/{},1.15)", steps);
-    std::string left = "iw/2-(iw/zoom/2)";
-    if (zoom == "out") factor = fmt::format("max(1.15-0.15*on/{},1.0)", steps);
-    if (zoom.starts_with("pan-")) {
-        factor = "1.12";
-        left = zoom == "pan-left" ? fmt::format("(iw-iw/zoom)*(1-on/{})", steps)
-                                  : fmt::format("(iw-iw/zoom)*on/{}", steps);
-    }
-    return fmt::format("zoompan=z='{}':x='{}':y='ih/2-(ih/zoom/2)':d={}:s={}x{}:fps={}", factor, left, frames,
-                       size.width, size.height, frames_per_second);
-}
-
-std::string build_picture(std::size_t i, const JoinSegment& segment, pictures::Size size,
-                          const VideoEditOptions& options) {
-    std::string fit;
-    if (!segment.is_photo)
-        fit = build_frame_fit_filter({size, options.is_blurred, options.focus_x, options.focus_y},
-                                     std::to_string(i)) +
-              ',' + segment.colours;
-    else if (options.zoom == "none")
-        fit = segment.colours;
-    else
-        fit = segment.colours + ',' + build_motion(options.zoom, segment.duration, size);
+std::string build_picture(std::size_t i, const JoinSegment& segment) {
     // Of exactly that length, or sound and picture drift apart. `fps` stands behind `setpts`, where newer
     // engines forget the rate, and `settb` behind both.
     return fmt::format(
         "[{0}:v]{1},format=yuv420p,setsar=1,tpad=stop=-1:stop_mode=clone,trim=duration={2},"
         "setpts=PTS-STARTPTS,fps={3},settb=AVTB[v{0}];",
-        i, fit, write_seconds(segment.duration), frames_per_second);
+        i, segment.picture, write_seconds(segment.duration), frames_per_second);
 }
 
 std::string build_sound(std::size_t i, const JoinSegment& segment) {
-    // A sound that breaks off clicks.
-    constexpr double fade = 0.03;
-    const std::string source =
-        segment.has_audio
-            ? fmt::format("[{}:a]aresample=48000:async=1:first_pts=0,apad,afade=d={},afade=t=out:st={}:d={}",
-                          i, write_seconds(fade), write_seconds(segment.duration - fade), write_seconds(fade))
-            : "anullsrc=r=48000:cl=stereo";
+    constexpr double fade = 0.03;  // a sound that breaks off clicks
+    const std::string source = segment.sound
+                                   ? fmt::format(
+                                         "[{0}:a]aresample=48000:async=1:first_pts=0,apad,afade=d={1:.3f},"
+                                         "afade=t=out:st={2:.3f}:d={1:.3f}",
+                                         *segment.sound, fade, segment.duration - fade)
+                                   : "anullsrc=r=48000:cl=stereo";
     return fmt::format(
         "{1},aformat=sample_fmts=fltp:channel_layouts=stereo,atrim=duration={2},"
         "asetpts=PTS-STARTPTS[a{0}];",
@@ -96,6 +70,21 @@ std::string build_transitions(const std::vector<JoinSegment>& segments,
 
 }  // namespace
 
+std::string build_photo_motion(const std::string& zoom, double duration, pictures::Size size) {
+    const long frames = std::max(1L, std::lround(duration * frames_per_second));
+    const long steps = frames < 3 ? 2 : frames;
+    std::string factor = fmt::format("min(1.0+0.15*on/{},1.15)", steps);
+    std::string left = "iw/2-(iw/zoom/2)";
+    if (zoom == "out") factor = fmt::format("max(1.15-0.15*on/{},1.0)", steps);
+    if (zoom.starts_with("pan-")) {
+        factor = "1.12";
+        left = zoom == "pan-left" ? fmt::format("(iw-iw/zoom)*(1-on/{})", steps)
+                                  : fmt::format("(iw-iw/zoom)*on/{}", steps);
+    }
+    return fmt::format("zoompan=z='{}':x='{}':y='ih/2-(ih/zoom/2)':d={}:s={}x{}:fps={}", factor, left, frames,
+                       size.width, size.height, frames_per_second);
+}
+
 void check_segments(const std::vector<JoinSegment>& segments, const VideoEditOptions& options) {
     if (segments.empty() || segments.size() > most_segments) throw Failure{"Choose 1–12 clips or photos"};
     const auto is_long_enough = [&](const JoinSegment& segment) {
@@ -120,15 +109,15 @@ std::vector<TimeSpan> times_of(const std::vector<JoinSegment>& segments, const V
 }
 
 bool have_sound(const std::vector<JoinSegment>& segments) {
-    return std::ranges::any_of(segments, &JoinSegment::has_audio);
+    return std::ranges::any_of(segments,
+                               [](const JoinSegment& segment) { return segment.sound.has_value(); });
 }
 
-std::string build_join_graph(const std::vector<JoinSegment>& segments, pictures::Size size,
-                             const VideoEditOptions& options) {
+std::string build_join_graph(const std::vector<JoinSegment>& segments, const VideoEditOptions& options) {
     const bool has_sound = have_sound(segments);
     std::string graph;
     for (std::size_t i = 0; i < segments.size(); ++i) {
-        graph += build_picture(i, segments[i], size, options);
+        graph += build_picture(i, segments[i]);
         if (has_sound) graph += build_sound(i, segments[i]);
     }
     if (options.transition && segments.size() > 1)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -11,10 +12,12 @@ namespace media {
 
 struct JoinSegment {
     double duration = 0;
-    bool is_photo = false;
-    bool has_audio = false;
-    std::string colours;  // see build_colour_filter()
+    std::string picture;                 // the filter that brings it to the frame
+    std::optional<std::size_t> sound{};  // the number of the engine's input that has it
 };
+
+// Moves a photo, which is larger than the frame, so that it stays sharp.
+std::string build_photo_motion(const std::string& zoom, double duration, pictures::Size size);
 
 // Fails when a piece is too short for the transition.
 void check_segments(const std::vector<JoinSegment>& segments, const VideoEditOptions& options);
@@ -24,8 +27,8 @@ std::vector<TimeSpan> times_of(const std::vector<JoinSegment>& segments, const V
 
 bool have_sound(const std::vector<JoinSegment>& segments);
 
-// Gives the picture as [vout] and the sound, if any has some, as [aout]. Segment n is the engine's input n.
-std::string build_join_graph(const std::vector<JoinSegment>& segments, pictures::Size size,
-                             const VideoEditOptions& options);
+// Gives the picture as [vout] and the sound, if any has some, as [aout]. The engine's input n is the picture
+// of segment n.
+std::string build_join_graph(const std::vector<JoinSegment>& segments, const VideoEditOptions& options);
 
 }  // namespace media

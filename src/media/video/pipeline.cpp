@@ -19,6 +19,7 @@ namespace fs = std::filesystem;
 
 constexpr double longest_video = 180;
 constexpr double latest_cover = 10'800;
+constexpr int most_pixels = 2'500'000;  // of each clip that the engine holds open
 
 bool is_photo(const MediaSource& source) {
     return source.is_photo;
@@ -37,50 +38,86 @@ void check_sources(const MediaWork& work, const std::vector<MediaSource>& source
     if (work.speech.check) work.speech.check();
 }
 
-struct Piece {
-    JoinSegment segment;
-    Arguments input;
+// Clips and photos on their way to one video.
+class Joining {
+  public:
+    Joining(Studio& studio, std::size_t count, pictures::Size size, const VideoEditOptions& edit)
+        : studio_(studio), next_sound_(count), size_(size), edit_(edit) {}
+
+    void add(const MediaSource& source) {
+        const std::string number = std::to_string(segments_.size());
+        if (source.is_photo)
+            add_photo(source.file, number);
+        else
+            add_clip(source.file, number);
+    }
+
+    const std::vector<JoinSegment>& segments() const { return segments_; }
+    Arguments inputs() const { return joined({pictures_, sounds_}); }
+
+  private:
+    void add_photo(const fs::path& photo, const std::string& number) {
+        const bool is_moving = edit_.zoom != "none";
+        const int scale = is_moving ? 2 : 1;
+        const std::string slide = "slide-" + number + ".jpg";
+        pictures::crop_picture(photo, studio_.place(slide), {size_.width * scale, size_.height * scale});
+        const double duration = edit_.photo_seconds;
+        const std::string motion = is_moving ? build_photo_motion(edit_.zoom, duration, size_) + ',' : "";
+        segments_.push_back({duration, motion + photo_colours});
+        pictures_ = joined({pictures_, {"-i", slide}});
+    }
+
+    void add_clip(const fs::path& clip, const std::string& number) {
+        std::string copy = studio_.prepare_video_copy(clip, "clip-" + number);
+        const VideoProbe probe = studio_.probe_video(copy);
+        const double duration =
+            std::floor(std::min(probe.duration_seconds, edit_.clip_seconds) * 1000) / 1000;
+        const Arguments part{"-threads", "2", "-t", write_seconds(duration)};
+        JoinSegment segment{duration, build_frame_fit_filter(
+                                          {size_, edit_.is_blurred, edit_.focus_x, edit_.focus_y}, number) +
+                                          ',' + probe.colours};
+        // A clip is opened once more for its sound: on the way there the engine would keep all pictures.
+        if (probe.has_audio) {
+            segment.sound = next_sound_++;
+            sounds_ = joined({sounds_, part, {"-vn"}, media_input_arguments(copy)});
+        }
+        // It keeps many pictures of every open clip, so large ones are brought to size before.
+        if (probe.size.width * probe.size.height > most_pixels) {
+            const std::string small = "small-" + number + ".mp4";
+            studio_.draft(joined({part, media_input_arguments(copy), {"-vf", segment.picture}}), small);
+            segment.picture = "null";
+            copy = small;
+        }
+        pictures_ = joined({pictures_, part, {"-an"}, media_input_arguments(copy)});
+        segments_.push_back(std::move(segment));
+    }
+
+    Studio& studio_;
+    std::size_t next_sound_;  // the engine's inputs: pictures, then sounds
+    const pictures::Size size_;
+    const VideoEditOptions& edit_;
+    std::vector<JoinSegment> segments_;
+    Arguments pictures_;
+    Arguments sounds_;
 };
-
-// Photos that move are drawn from a larger one, which stays sharp.
-Piece prepare_photo(Studio& studio, const fs::path& photo, const std::string& name, pictures::Size size,
-                    const VideoEditOptions& options) {
-    const int scale = options.zoom == "none" ? 1 : 2;
-    const std::string slide = name + ".jpg";
-    pictures::crop_picture(photo, studio.place(slide), {size.width * scale, size.height * scale});
-    return {{options.photo_seconds, true, false, photo_colours}, {"-i", slide}};
-}
-
-Piece prepare_clip(Studio& studio, const fs::path& clip, const std::string& name,
-                   const VideoEditOptions& options) {
-    const std::string copy = studio.prepare_video_copy(clip, name);
-    const VideoProbe probe = studio.probe_video(copy);
-    const double duration = std::floor(std::min(probe.duration_seconds, options.clip_seconds) * 1000) / 1000;
-    return {{duration, false, probe.has_audio, build_colour_filter(probe.video)},
-            joined({{"-t", write_seconds(duration)}, media_input_arguments(copy)})};
-}
 
 void join_clips_and_photos(Studio& studio, const std::vector<MediaSource>& sources, pictures::Size size,
                            const Json& options, const VideoEditOptions& edit, const fs::path& target) {
-    std::vector<JoinSegment> segments;
-    Arguments arguments;
-    for (const auto& [file, is_photo] : sources) {
-        const std::string number = std::to_string(segments.size());
-        const Piece piece = is_photo ? prepare_photo(studio, file, "slide-" + number, size, edit)
-                                     : prepare_clip(studio, file, "clip-" + number, edit);
-        segments.push_back(piece.segment);
-        arguments = joined({arguments, piece.input});
-    }
+    Joining joining{studio, sources.size(), size, edit};
+    for (const MediaSource& source : sources)
+        joining.add(source);
+    const std::vector<JoinSegment>& segments = joining.segments();
     check_segments(segments, edit);
 
     const std::vector<TimeSpan> times = times_of(segments, edit);
-    const double length = read_video_number_option(
-        options, "duration", std::clamp(times.back().end, 1.0, longest_video), 1, longest_video);
+    const double whole = times.back().end;
+    const double length = read_video_number_option(options, "duration", std::clamp(whole, 1.0, longest_video),
+                                                   1, longest_video);
     const std::string titles = draw_titles(studio, read_slide_captions(options, times), size);
-    const std::string graph = build_join_graph(segments, size, edit) + ";[vout]null" + titles + "[vt]";
-    arguments = joined({arguments, {"-filter_complex", graph, "-map", "[vt]"}});
-    if (have_sound(segments)) arguments = joined({arguments, {"-map", "[aout]"}});
-    studio.render(arguments, std::min(length, times.back().end), target);
+    const std::string graph = build_join_graph(segments, edit) + ";[vout]null" + titles + "[vt]";
+    const Arguments sound = have_sound(segments) ? Arguments{"-map", "[aout]"} : Arguments{};
+    studio.render(joined({joining.inputs(), {"-filter_complex", graph, "-map", "[vt]"}, sound}),
+                  std::min(length, whole), target);
 }
 
 }  // namespace
@@ -124,8 +161,7 @@ void make_video_cover(MediaWork& work, const fs::path& video, pictures::Size siz
     const std::string titles = draw_titles(studio, read_slide_captions(options, {{}}), size);
     studio.draw(joined({part,
                         media_input_arguments(copy),
-                        {"-vf", choice + fit + ',' + build_colour_filter(probe.video) + ',' +
-                                    picture_colours + titles}}),
+                        {"-vf", choice + fit + ',' + probe.colours + ',' + picture_colours + titles}}),
                 target, "The cover image was not created. Check that the time is inside the video");
 }
 

@@ -28,27 +28,6 @@ constexpr std::uintmax_t smallest_video = 100;
 constexpr const char* progress_file = "progress.txt";
 constexpr std::chrono::milliseconds progress_pause{500};
 
-template <class Number>
-std::optional<Number> read_number(std::string_view text) {
-    Number number{};
-    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-    if (error != std::errc{} || end != text.end()) return std::nullopt;
-    return number;
-}
-
-// "00:01:05.50, start: 0.000000, bitrate: 273 kb/s"
-std::optional<double> read_duration(std::string_view text) {
-    double seconds = 0;
-    const auto parts = base::split(text.substr(0, text.find(',')), ':');
-    if (parts.size() != 3) return std::nullopt;
-    for (const std::string_view part : parts) {
-        const auto number = read_number<double>(part);
-        if (!number) return std::nullopt;
-        seconds = seconds * 60 + *number;
-    }
-    return seconds;
-}
-
 std::string extension_of(const fs::path& source) {
     const std::string extension = source.extension();
     const auto is_plain = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) != 0; };
@@ -70,33 +49,15 @@ std::optional<double> read_progress(const fs::path& file) {
         const std::size_t place = report.rfind(mark);
         if (place == report.npos) return std::nullopt;
         const std::string_view time = std::string_view{report}.substr(place + mark.size());
-        const auto microseconds = read_number<std::int64_t>(time.substr(0, time.find('\n')));
-        return microseconds ? std::optional{static_cast<double>(*microseconds) / 1e6} : std::nullopt;
+        std::int64_t microseconds = 0;
+        if (std::from_chars(time.begin(), time.end(), microseconds).ec != std::errc{}) return std::nullopt;
+        return static_cast<double>(microseconds) / 1e6;
     } catch (const std::exception&) {
         return std::nullopt;  // it hasn't begun
     }
 }
 
 }  // namespace
-
-VideoProbe read_probe(std::string_view report) {
-    // What stands in the file itself is indented further, and what comes out follows what goes in.
-    constexpr std::string_view duration = "  Duration: ";
-    constexpr std::string_view stream = "  Stream #0:";
-    VideoProbe probe;
-    std::optional<double> seconds;
-    std::string_view sound;
-    for (const std::string_view line : base::lines(report.substr(0, report.find("\nStream mapping:")))) {
-        if (line.starts_with(duration) && !seconds) seconds = read_duration(line.substr(duration.size()));
-        if (!line.starts_with(stream)) continue;
-        if (line.find(": Video: ") != line.npos && probe.video.empty()) probe.video = line;
-        if (line.find(": Audio: ") != line.npos && sound.empty()) sound = line;
-    }
-    if (!seconds) throw Failure{"Cannot read this video's length"};
-    probe.duration_seconds = *seconds;
-    probe.has_audio = !sound.empty() && sound.find(": Audio: none") == sound.npos;
-    return probe;
-}
 
 Arguments joined(std::initializer_list<Arguments> parts) {
     Arguments all;
@@ -177,30 +138,31 @@ std::string Studio::run(const Arguments& arguments, Report report) {
 }
 
 // Distributions bring the engine with one of two encoders, or with both.
-Arguments Studio::video_encoder() {
+bool Studio::knows_openh264() {
     static std::mutex mutex;
     static std::map<fs::path, bool> known;
     const std::lock_guard held{mutex};
-    const auto [engine, is_new] = known.try_emplace(engine_.program);
-    if (is_new) {
-        try {
-            const std::string about = start({"-h", "encoder=libopenh264"}, errors).output;
-            engine->second = about.find("not recognized") == about.npos;
-        } catch (...) {
-            known.erase(engine);
-            throw;
-        }
-    }
-    if (engine->second) return {"-c:v", "libopenh264"};
-    return {"-c:v", "libx264", "-preset", "veryfast"};
+    const auto found = known.find(engine_.program);
+    if (found != known.end()) return found->second;
+    const std::string about = start({"-h", "encoder=libopenh264"}, errors).output;
+    return known[engine_.program] = about.find("not recognized") == about.npos;
+}
+
+void Studio::draft(const Arguments& arguments, const std::string& file) {
+    const Arguments encoder = knows_openh264()
+                                  ? Arguments{"-c:v", "libopenh264", "-b:v", "30M"}
+                                  : Arguments{"-c:v", "libx264", "-preset", "ultrafast", "-crf", "16"};
+    run(joined({arguments, {"-an"}, encoder, {"-threads", "2", "-pix_fmt", "yuv420p", file}}));
 }
 
 void Studio::render(const Arguments& arguments, double seconds, const fs::path& target) {
+    const Arguments encoder = knows_openh264() ? Arguments{"-c:v", "libopenh264"}
+                                               : Arguments{"-c:v", "libx264", "-preset", "veryfast"};
     constexpr const char* video = "video.mp4";
     const Arguments command = joined({{"-progress", progress_file},
                                       arguments,
                                       {"-t", write_seconds(seconds)},
-                                      video_encoder(),
+                                      encoder,
                                       {"-threads", "2", "-b:v", "5M", "-pix_fmt", "yuv420p"},
                                       {"-colorspace", "bt709", "-color_primaries", "bt709"},
                                       {"-color_trc", "bt709", "-color_range", "tv"},

@@ -6,19 +6,11 @@
 
 #include "media/engine.h"
 #include "media/video/pipeline.h"
+#include "media/video/probe.h"
 #include "platform/child.h"
 #include "programs/isolation.h"
 
 namespace media {
-
-struct VideoProbe {
-    double duration_seconds = 0;
-    bool has_audio = false;  // of a kind that the engine knows
-    std::string video;       // the engine's line about the picture
-};
-
-// Reads the engine's report on a file, whatever stands in the file itself.
-VideoProbe read_probe(std::string_view report);
 
 // What the engine is told: several lists in their order.
 using Arguments = std::vector<std::string>;
@@ -46,6 +38,9 @@ class Studio {
     enum Report { errors, info };
     std::string run(const Arguments& arguments, Report report = errors);
 
+    // Makes a video without sound that the next run reads, of these pictures as they are.
+    void draft(const Arguments& arguments, const std::string& file);
+
     // Makes a video of so many seconds out of what the arguments read and choose.
     void render(const Arguments& arguments, double seconds, const std::filesystem::path& target);
 
@@ -60,7 +55,7 @@ class Studio {
         Folder(const Folder&) = delete;
     };
     platform::Outcome start(const Arguments& arguments, Report report);
-    Arguments video_encoder();
+    bool knows_openh264();
 
     const MediaWork& work_;
     const Engine engine_;

@@ -1,0 +1,79 @@
+#include "media/video/probe.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+#include "base/failure.h"
+#include "base/text.h"
+
+namespace media {
+
+namespace {
+
+constexpr int least_of_large = 720;  // pixels of the shorter side
+
+std::optional<double> read_number(std::string_view text) {
+    double number = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    if (error != std::errc{} || end != text.end()) return std::nullopt;
+    return number;
+}
+
+// "00:01:05.50, start: 0.000000, bitrate: 273 kb/s"
+std::optional<double> read_duration(std::string_view text) {
+    double seconds = 0;
+    const auto parts = base::split(text.substr(0, text.find(',')), ':');
+    if (parts.size() != 3) return std::nullopt;
+    for (const std::string_view part : parts) {
+        const auto number = read_number(part);
+        if (!number) return std::nullopt;
+        seconds = seconds * 60 + *number;
+    }
+    return seconds;
+}
+
+// "… yuv420p(tv, bt709, progressive), 1920x1080 [SAR 1:1 DAR 16:9], 225 kb/s …"
+pictures::Size read_size(std::string_view stream) {
+    for (const std::string_view word : base::words(stream)) {
+        pictures::Size size;
+        const auto [sign, error] = std::from_chars(word.begin(), word.end(), size.width);
+        if (error != std::errc{} || sign == word.end() || *sign != 'x' || size.width == 0) continue;
+        std::from_chars(sign + 1, word.end(), size.height);
+        return size;
+    }
+    return {};
+}
+
+std::string choose_colours(std::string_view stream, pictures::Size size) {
+    const auto names = [&](std::string_view word) { return stream.find(word) != stream.npos; };
+    if (names("arib-std-b67") || names("smpte2084")) return "zscale=p=bt709:t=bt709:m=bt709:r=tv:npl=203";
+    const bool has_others = names("bt470bg") || names("smpte170m") || names("bt2020") || names("(pc");
+    // Where nothing is said, large videos have the newer colours, as everybody assumes.
+    const bool is_large = std::min(size.width, size.height) >= least_of_large;
+    if (!has_others && (names("bt709") || is_large)) return "null";
+    return "scale=out_color_matrix=bt709:out_range=tv";
+}
+
+}  // namespace
+
+VideoProbe read_probe(std::string_view report) {
+    // What stands in the file itself is indented further, and what comes out follows what goes in.
+    constexpr std::string_view duration = "  Duration: ";
+    constexpr std::string_view stream = "  Stream #0:";
+    std::optional<double> seconds;
+    std::string_view picture;
+    std::string_view sound;
+    for (const std::string_view line : base::lines(report.substr(0, report.find("\nStream mapping:")))) {
+        if (line.starts_with(duration) && !seconds) seconds = read_duration(line.substr(duration.size()));
+        if (!line.starts_with(stream)) continue;
+        if (line.find(": Video: ") != line.npos && picture.empty()) picture = line;
+        if (line.find(": Audio: ") != line.npos && sound.empty()) sound = line;
+    }
+    if (!seconds) throw Failure{"Cannot read this video's length"};
+    const pictures::Size size = read_size(picture);
+    return {*seconds, !sound.empty() && sound.find(": Audio: none") == sound.npos, size,
+            choose_colours(picture, size)};
+}
+
+}  // namespace media
