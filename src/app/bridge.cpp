@@ -7,6 +7,7 @@
 #include "app/command.h"
 #include "base/failure.h"
 #include "base/text.h"
+#include "browser/browsers.h"
 #include "promotion/small_pictures.h"
 #include "store/damage.h"
 #include "store/health/database_files.h"
@@ -105,6 +106,11 @@ void Bridge::call(std::string_view origin, std::string_view window, std::string_
 }
 
 std::optional<assets::Response> Bridge::file(std::string_view path) const {
+    if (path.starts_with(browser::picture_address)) {
+        Services* const services = session_.services();
+        return assets::Response{
+            .type = "image/png", .body = services ? services->browsers.picture(path) : "", .changes = true};
+    }
     for (const auto& [address, draw] : copies) {
         if (path.starts_with(address)) return show_copy(session_, path.substr(address.size()), draw);
     }

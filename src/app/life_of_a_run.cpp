@@ -8,6 +8,7 @@
 #include "automation/proposals.h"
 #include "automation/reports.h"
 #include "automation/workflow_run.h"
+#include "browser/tool_of_a_run.h"
 #include "business/context.h"
 #include "mail/connections/approved_data.h"
 #include "mail/tools_of_a_run.h"
@@ -64,7 +65,7 @@ constexpr providers::OfferToolServer tool_servers[] = {
     // promotion: tavrel_marketing
     skills::offer_skills, providers::offer_work_programs, providers::offer_work_folder,
     providers::offer_projects, mail::offer_mailbox, providers::offer_attached_files,
-    agents::offer_agent_tools,
+    agents::offer_agent_tools, browser::offer_browser,
     // vision: tavrel_vision
 };
 
@@ -84,7 +85,7 @@ constexpr providers::Paragraph paragraphs[] = {
     providers::tell_switched_on,
     providers::tell_drawn_pictures,
     providers::tell_missing_setup,
-    // browser: what it can't do now
+    browser::tell_browser,
     providers::tell_chat_formatting,
 };
 

@@ -6,6 +6,7 @@
 #include "app/lock.h"
 #include "automation/runner.h"
 #include "base/background.h"
+#include "browser/browsers.h"
 #include "import/jobs.h"
 #include "net/hosts.h"
 #include "promotion/connected/sign_in.h"
@@ -40,6 +41,7 @@ struct Services {
     accounts::Accounts accounts;
     providers::SignIns sign_ins;
     store::SearchIndexer search;
+    browser::Browsers browsers{profile};
     runs::Queue queue;
     imports::Jobs imports{profile};
     speech::Speech speech;

@@ -103,8 +103,10 @@ net::Answer WebHost::page(const net::Incoming& request) {
     std::optional<assets::Response> file = bridge_.file(request.path);
     assets::Response found = file ? std::move(*file) : assets::serve(request.path);
     net::Answer answer = net::answer(found.type, std::move(found.body), found.status);
-    if (file && answer.status == 200)
-        answer.headers.emplace_back("Cache-Control", "private, max-age=31536000, immutable");
+    if (file && answer.status == 200) {
+        answer.headers.emplace_back("Cache-Control",
+                                    found.changes ? "no-store" : "private, max-age=31536000, immutable");
+    }
     if (!found.policy.empty()) {
         answer.headers.emplace_back("Content-Security-Policy",
                                     base::replace_all(found.policy, "connect-src ", "connect-src 'self' "));

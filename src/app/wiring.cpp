@@ -5,6 +5,7 @@
 #include "app/services.h"
 #include "app/session.h"
 #include "automation/workflow_run.h"
+#include "browser/tool_of_a_run.h"
 #include "promotion/media_preparation.h"
 #include "promotion/networks/networks.h"
 #include "providers/acp/acp.h"
@@ -68,6 +69,7 @@ Services::Services(Session& session)
             }},
       publisher{profile, networks::all()} {
     set_life_of_a_run();
+    browser::set_browsers(&browsers);
     accounts.ways = {
         {"api",
          [](const Json& account, const auto& key) { return accounts::discover_service(account, key); }},

@@ -32,6 +32,10 @@ constexpr struct {
     {"minimax", "https://api.minimax.io"},
     {"vercel", "https://ai-gateway.vercel.sh"},
 
+    // where the browser begins, and searches
+    {"search", "https://duckduckgo.com"},
+    {"npm", "https://registry.npmjs.org"},
+
     // services of the day
     {"name-day", "https://nameday.abalin.net"},
     {"coingecko", "https://api.coingecko.com"},

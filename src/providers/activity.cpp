@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "base/time.h"
+#include "providers/browser_use.h"
 
 namespace providers {
 
@@ -23,6 +24,11 @@ std::string preview(const Json& input, const char* member, std::size_t most) {
 }
 
 Json show_server_tool(const std::string& server, const std::string& tool, const Json& input) {
+    if (server.ends_with(browser_server)) {
+        Json step = activity("browser", std::string{base::trim(tool + " " + preview(input, "url", 160))});
+        step["browser"] = true;
+        return step;
+    }
     if (!server.ends_with("tavrel_work_programs")) return activity("tool", server + " · " + tool);
     std::vector<std::string> command = base::texts(input, "args");
     command.insert(command.begin(), std::string{base::text(input, "program")});

@@ -53,6 +53,7 @@ struct AgentProgram {
     // How it is told what to do (agent_run.h), and what a line of its output means (agent_events.h).
     bool takes_messages = false;          // as lines of JSON, with pictures, and more of them while it works
     bool takes_text = false;              // one text in place of a list of messages
+    int most_browser_steps = 0;           // then the task goes on in a fresh run, which is cheaper; 0: any
     std::string_view prompt_file_option;  // lets it read what stays the same in its prompt from a file
     bool draws_pictures = false;          // and keeps them in its home
     std::vector<const char*> left_folders;  // empty ones that it leaves where it worked when it is stopped

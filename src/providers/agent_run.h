@@ -19,7 +19,8 @@ namespace providers {
 struct ToolServer {
     std::string name;
     Json entry;                             // {command, args}, and `env` where it has one
-    std::vector<const char*> tools = {};    // of the app's own servers
+    std::vector<const char*> tools = {};    // of the app's own servers: for which nobody is asked
+    std::vector<const char*> off = {};      // and those that agents never get
     std::shared_ptr<const void> held = {};  // what has to stay until the run has ended
 };
 

@@ -11,6 +11,7 @@
 #include "platform/output_tail.h"
 #include "providers/activity.h"
 #include "providers/agent_events.h"
+#include "providers/browser_use.h"
 #include "store/records.h"
 #include "store/rights.h"
 #include "store/task_members.h"
@@ -74,7 +75,7 @@ class AgentStream {
     Turn follow() {
         try {
             const bool has_ended = read();
-            return finish(has_ended);
+            return is_at_limit_ ? stop_in_browser() : finish(has_ended);
         } catch (...) {
             keep_unanswered();
             note_usage();
@@ -110,7 +111,7 @@ class AgentStream {
 
     // Whether to stop reading although the program still runs.
     bool is_over() const {
-        if (gave_up_) return true;
+        if (gave_up_ || is_at_limit_) return true;
         const auto now = Clock::now();
         const auto silence = now - last_sign_;
         const bool waits = is_waiting_for_background();
@@ -147,6 +148,9 @@ class AgentStream {
         answers_more_ = answered_at_.has_value();
         if (agent_.program.count_turn) agent_.program.count_turn(*event, agent_.session);
         AgentEvent read = agent_.program.read_event(*event, base::member(run_.task(), "plan"));
+        const int most = agent_.program.most_browser_steps;
+        is_at_limit_ = browser_.add(read.activity) >= most && most > 0;
+        if (is_at_limit_) return;
         if (read.is_glimpse) {
             grow(read);
         } else {
@@ -289,6 +293,17 @@ class AgentStream {
         is_unsaved_ = false;
     }
 
+    // Each step sends all pages again that the agent has read. What follows from this is told by whoever
+    // finishes the run.
+    Turn stop_in_browser() {
+        program_.stop();
+        close_mailbox(agent_);
+        run_.task()["browserStopped"] = browser_.add({});
+        keep_unanswered();
+        note_usage();
+        return {run_.answer(), usage_.record()};
+    }
+
     // The exit code; nothing when the program had to be ended.
     std::optional<int> end_program(bool has_ended) {
         const auto patience = Clock::now() + time_to_end;
@@ -338,7 +353,9 @@ class AgentStream {
     bool is_half_written_ = false;  // and that has not come as a whole
     std::string unanswered_;        // what the agent has said since its last answer
     bool is_unsaved_ = false;
-    std::string complaint_;  // the program's latest
+    BrowserUse browser_{run_};
+    bool is_at_limit_ = false;  // it has taken as many steps there as one run may
+    std::string complaint_;     // the program's latest
     bool gave_up_ = false;
     const Clock::time_point started_ = Clock::now();
     Clock::time_point last_sign_ = started_;

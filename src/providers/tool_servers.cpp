@@ -104,7 +104,10 @@ std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
         return std::nullopt;
     const std::shared_ptr<HeldPrograms> held{
         new HeldPrograms{programs::prepare(agent.profile_folder(), agent.folder, allowed), agent.run}};
-    return ToolServer{"tavrel_work_programs", programs::tool_server(held->prepared), {"execute"}, held};
+    return ToolServer{.name = "tavrel_work_programs",
+                      .entry = programs::tool_server(held->prepared),
+                      .tools = {"execute"},
+                      .held = held};
 }
 
 // The files that the agent's program could not look at otherwise.

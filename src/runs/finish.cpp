@@ -1,8 +1,10 @@
 #include "runs/finish.h"
 
+#include <fmt/format.h>
 #include <optional>
 
 #include "base/failure.h"
+#include "base/localize.h"
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -64,6 +66,23 @@ void append_answer(Connection& db, const Json& task) {
     store::append_message(db, base::text(task, "conversationId"), "assistant", without_marks(text), metadata);
 }
 
+// The person reads why it ended in the middle, and the next run what it did last.
+std::string answer_of(const Json& task, const std::string& answer) {
+    if (base::integer(task, "browserStopped") == 0) return answer;
+    constexpr std::size_t most_steps = 15, longest_step = 200;
+    const std::string_view language = language_code(task);
+    std::vector<std::string> steps;
+    for (const Json& step : base::array(task, "activity")) {
+        const std::string_view text = base::text(step, "text");
+        if (!base::trim(text).empty()) steps.emplace_back(base::first_characters(text, longest_step));
+    }
+    if (steps.size() > most_steps) steps.erase(steps.begin(), steps.end() - most_steps);
+    const std::string_view said = base::trim(answer);
+    return fmt::format("{}{}{}\n\n{}\n- {}\n\n[[tavrel:continue]]", said, said.empty() ? "" : "\n\n",
+                       base::localize_text(language, "browser-stopped", {"35"}),
+                       base::localize_text(language, "browser-last-steps"), base::join(steps, "\n- "));
+}
+
 // A record that is too large could never be saved. The answer stays; what was sent is still in the chat.
 void make_fit(Json& task) {
     constexpr std::size_t most = 15 << 20;
@@ -115,7 +134,7 @@ void finish(providers::Run& run, const Outcome& outcome) {
         task["failureKind"] = outcome.why.kind;
     }
     if (outcome.turn) {
-        task["output"] = outcome.turn->answer;
+        task["output"] = answer_of(task, outcome.turn->answer);
         task["usage"] = outcome.turn->usage;
         task.erase(store::task::partial_answer);
     } else {

@@ -105,6 +105,13 @@ std::optional<std::string_view> interface_language_name(const Json& task) {
     return found->name;
 }
 
+std::string_view language_code(const Json& task) {
+    const auto name = detect_language(task);
+    const auto found = std::ranges::find(languages, name.value_or(""), &Language::name);
+    if (found != languages.end()) return found->code;
+    return interface_language_name(task) ? base::text(task, "language") : "en";
+}
+
 std::optional<std::string_view> detect_language(const Json& task) {
     const std::string text = without_quotations(base::first_characters(language_text(task), 600));
     const std::vector<std::string> words = first_words(text, 40);

@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "providers/agent_programs.h"
 #include "runs/request_text.h"
+#include "runs/work_settings.h"
 #include "runs_texts.h"
 #include "store/rights.h"
 #include "store/task_members.h"
@@ -48,12 +49,22 @@ std::string setup(const Json& request) {
     return told;
 }
 
+std::string browser(const Json& request, bool full) {
+    const std::string_view given = method_of(request).browser;
+    if (!base::flag(request, store::task::browser) || (given == "needed" && !needs_browser(request)))
+        return {};
+    return fill(texts::browser,
+                fmt::arg("downloads", text(request, "downloadsDir", usual_downloads_folder())),
+                fmt::arg("table", full ? texts::browser_table : ""));
+}
+
 std::string interactive_mode(const Json& request) {
     const bool full = store::rights_of_run(request) == store::Rights::everything;
     const bool decides = method_of(request).decides == "program";
     const std::string_view ask = decides ? texts::approve_for_me : texts::ask;
     return fill(texts::interactive, fmt::arg("mode", full ? texts::full_access : ask),
-                fmt::arg("folder", folder_of(request)), fmt::arg("setup", setup(request)));
+                fmt::arg("folder", folder_of(request)),
+                fmt::arg("setup", setup(request) + browser(request, full)));
 }
 
 std::string work_mode(const Json& request) {

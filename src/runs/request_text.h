@@ -26,6 +26,8 @@ std::string language_text(const Json& task);
 // English names such as "Czech"; nothing when it cannot be told.
 std::optional<std::string_view> interface_language_name(const Json& task);  // of the code in `language`
 std::optional<std::string_view> detect_language(const Json& task);          // of the words of the request
+std::string_view language_code(
+    const Json& task LIFETIME_BOUND);  // the first of the two that tells one, or "en"
 
 // Whether the run needs the browser from its first step on.
 bool needs_browser(const Json& task);

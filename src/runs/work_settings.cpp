@@ -68,9 +68,11 @@ Json switched_off_tools(const Json& agent) {
 
 std::string downloads_folder(store::Connection& db) {
     const store::Record chosen = store::load_record(db, store::Table::settings, "browser-downloads");
-    const std::string folder{chosen ? base::text(*chosen, "path") : std::string_view{}};
-    std::error_code error;
-    if (!folder.empty() && std::filesystem::is_directory(folder, error)) return folder;
+    const std::filesystem::path folder = chosen ? base::text(*chosen, "path") : std::string_view{};
+    return folder.is_absolute() ? folder.string() : usual_downloads_folder();
+}
+
+std::string usual_downloads_folder() {
     return (platform::home_folder() / "Downloads" / "Tavrel").string();
 }
 

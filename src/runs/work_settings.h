@@ -19,7 +19,8 @@ void add_user_instructions(Json& task);
 Json switched_off_tools(const Json& agent);
 Json always_allowed_tools(const Json& agent);
 
-// Where its browser puts what it fetches.
+// Where its browser puts what it fetches, and where it does so as long as the person has chosen nothing.
 std::string downloads_folder(store::Connection& db);
+std::string usual_downloads_folder();
 
 }  // namespace runs

@@ -16,6 +16,7 @@ struct Response {
     std::string type;    // Content-Type
     std::string policy;  // Content-Security-Policy; empty for all but pages
     std::string body;
+    bool changes = false;  // it is another one the next time: nobody may keep it
 };
 
 // Answers a request for a path of the app's own pages, "/settings?x#y". A path that names no file gets the

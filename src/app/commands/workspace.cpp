@@ -8,6 +8,7 @@
 #include "app/services.h"
 #include "app/start.h"
 #include "base/failure.h"
+#include "browser/programs.h"
 #include "chat/housekeeping.h"
 #include "chat/record_checks.h"
 #include "folders/cloud_folders.h"
@@ -329,17 +330,12 @@ Json save_agent_folders(Services& services, const Json& payload) {
 
 // Disk space
 
-// The app runs no browsers of its own yet.
-bool is_browser_running(const std::filesystem::path&) {
-    return false;
-}
-
 Json space_usage(Services& services, const Json&) {
-    return health::space_usage(services.profile.folder, is_browser_running);
+    return health::space_usage(services.profile.folder, browser::is_in_use);
 }
 
 Json free_space(Services& services, const Json&) {
-    return health::free_space(services.profile.folder, is_browser_running);
+    return health::free_space(services.profile.folder, browser::is_in_use);
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "providers/activity.h"
 #include "providers/agent_input.h"
 #include "providers/agent_stream.h"
+#include "providers/browser_use.h"
 #include "providers/tool_servers.h"
 #include "store/task_members.h"
 #include "tools/approvals.h"
@@ -250,6 +251,7 @@ class Talk {
         if (run_.answer().size() + growing_.size() > longest_answer)
             throw Failure{"Provider response exceeded limit"};
         if (!heard.activity.empty() || heard.plan || heard.is_over) show_text(true);
+        browser_.add(heard.activity);
         run_.add_activity(heard.activity);
         if (heard.plan) {
             run_.task()["plan"] = std::move(*heard.plan);
@@ -348,6 +350,7 @@ class Talk {
     platform::OutputTail errors_;
     Outbox outbox_;
 
+    BrowserUse browser_{run_};
     std::string growing_;  // not shown yet
     Clock::time_point shown_at_{};
     Clock::time_point looked_at_ = Clock::now();

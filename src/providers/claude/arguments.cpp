@@ -9,6 +9,7 @@
 #include "platform/folders.h"
 #include "programs/self_running_paths.h"
 #include "providers/agent_process.h"
+#include "providers/browser_use.h"
 #include "providers/claude/claude.h"
 #include "providers/claude/plugins.h"
 #include "providers/claude/setup.h"
@@ -65,11 +66,11 @@ Names refused_tools(const Json& task, const std::vector<ToolServer>& servers) {
             if (group == off) append(refused, names);
         }
     }
-    if (std::ranges::find(servers, "tavrel_browser", &ToolServer::name) == servers.end()) return refused;
-    // It has a browser of its own, beside the chat.
-    append(refused, tool_groups().back().second);
-    for (const char* const tool : {"new_page", "get_css_styles", "screencast_start", "screencast_stop"})
-        refused.push_back("mcp__tavrel_browser__" + std::string{tool});
+    const auto browser = std::ranges::find(servers, browser_server, &ToolServer::name);
+    if (browser == servers.end()) return refused;
+    append(refused, tool_groups().back().second);  // it has a browser of its own, beside the chat
+    for (const char* const tool : browser->off)
+        refused.push_back(fmt::format("mcp__{}__{}", browser_server, tool));
     std::ranges::sort(refused);
     refused.erase(std::unique(refused.begin(), refused.end()), refused.end());
     return refused;

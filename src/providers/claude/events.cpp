@@ -1,8 +1,10 @@
 #include <charconv>
+#include <fmt/format.h>
 
 #include "base/redact.h"
 #include "base/text.h"
 #include "providers/activity.h"
+#include "providers/browser_use.h"
 #include "providers/claude/claude.h"
 #include "providers/steps.h"
 
@@ -45,6 +47,8 @@ Json show_tool(std::string_view name, const Json& input) {
     const std::size_t separator = name.rfind("__");
     const bool has_server = separator != std::string_view::npos;
     const std::string tool{has_server ? name.substr(separator + 2) : name};
+    if (name.starts_with(fmt::format("mcp__{}__", browser_server)))
+        return show_server_tool(browser_server, tool, input);
     for (const char* const word : {"chrome", "browser", "playwright"}) {
         if (name.find(word) != std::string_view::npos)
             return activity("browser", tool + " " + preview(input, "url", 160));

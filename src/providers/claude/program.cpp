@@ -17,6 +17,7 @@ AgentProgram claude_program() {
             .session_folder = "projects",
             .names_sessions = true,
             .takes_messages = true,
+            .most_browser_steps = 35,
             .prompt_file_option = "--exclude-dynamic-system-prompt-sections",
             .add_arguments = add_claude_arguments,
             .read_event = read_claude_event,

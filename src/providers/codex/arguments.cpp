@@ -2,6 +2,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "providers/browser_use.h"
 #include "providers/codex/codex.h"
 #include "providers/codex/permissions.h"
 #include "providers/codex/setup.h"
@@ -36,6 +37,10 @@ class Arguments {
         if (const auto effort = chosen_effort())
             configure({fmt::format("model_reasoning_effort=\"{}\"", *effort)});
         for (const ToolServer& server : agent_.servers) {
+            if (server.name == browser_server) {
+                configure(browser(server));
+                continue;
+            }
             Json entry = server.entry;
             entry["default_tools_approval_mode"] = "approve";  // it has them from the app or the person
             configure(codex_server(server.name, std::move(entry), *start_.environment));
@@ -61,6 +66,33 @@ class Arguments {
         add({"--skip-git-repo-check"});
         if (session.resumes()) add({session.id});
         add({"-"});
+    }
+
+    // It has no secrets to hide. For an agent that asks, Codex judges what it does on pages, not that it
+    // reads them.
+    Names browser(const ToolServer& server) const {
+        const std::string start = fmt::format("mcp_servers.{}.", server.name);
+        const auto member = [&](const char* name) {
+            return base::write_json(base::member(server.entry, name));
+        };
+        Names off;
+        for (const char* const tool : server.off)
+            off.push_back(fmt::format("'{}'", tool));
+        Names settings = {start + "command=" + member("command"),
+                          start + "args=" + member("args"),
+                          start +
+                              "env={CHROME_DEVTOOLS_MCP_NO_UPDATE_CHECKS='1',"
+                              "CHROME_DEVTOOLS_MCP_NO_USAGE_STATISTICS='1'}",
+                          start + "disabled_tools=[" + base::join(off, ",") + "]",
+                          start + "startup_timeout_sec=45",
+                          start + "required=true"};  // else the model may be asked before the tool is there
+        if (agent_.rights == store::Rights::everything) {
+            settings.push_back(start + R"(default_tools_approval_mode="approve")");
+            return settings;
+        }
+        for (const char* const tool : server.tools)
+            settings.push_back(fmt::format(R"({}tools.{}.approval_mode="approve")", start, tool));
+        return settings;
     }
 
     // A session that goes on takes its sandbox as a setting only.

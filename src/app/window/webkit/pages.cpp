@@ -52,6 +52,7 @@ void respond(WebKitURISchemeRequest* request, assets::Response response) {
     soup_message_headers_append(headers, "Access-Control-Allow-Origin", std::string{assets::origin}.c_str());
     if (!response.policy.empty())
         soup_message_headers_append(headers, "Content-Security-Policy", response.policy.c_str());
+    if (response.changes) soup_message_headers_append(headers, "Cache-Control", "no-store");
     webkit_uri_scheme_response_set_http_headers(reply.get(), headers);
     webkit_uri_scheme_request_finish_with_response(request, reply.get());
 }

@@ -1,0 +1,50 @@
+#include "browser/addresses.h"
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "net/hosts.h"
+#include "net/url.h"
+
+namespace browser {
+
+namespace {
+
+constexpr const char* search_engine = "search";
+
+std::string search_for(std::string_view words) {
+    return net::outside(search_engine) + ("/?q=" + base::replace_all(net::percent_encode(words), "%20", "+"));
+}
+
+}  // namespace
+
+std::string start_page() {
+    return net::outside(search_engine) + std::string{"/"};
+}
+
+std::string check_web_address(std::string_view text) {
+    const auto url = net::read_url(text);
+    const bool has_scheme = text.find(':') != std::string_view::npos;
+    if (url && (url->scheme == "http" || url->scheme == "https") && has_scheme)
+        return url->text() + (url->fragment.empty() ? "" : "#" + url->fragment);
+    throw Failure{has_scheme ? "Only http(s) web addresses can be opened"
+                             : "Enter a web address like https://example.com"};
+}
+
+std::string address_of(std::string_view typed) {
+    const std::string_view text = base::trim(typed);
+    if (text.find("://") != std::string_view::npos) return std::string{text};
+    if (text.find('.') == std::string_view::npos || text.find(' ') != std::string_view::npos)
+        return search_for(text);
+    return "https://" + std::string{text};
+}
+
+std::string site_of(std::string_view address) {
+    const auto url = net::read_url(address);
+    if (!url) return std::string{address};
+    std::string_view host = url->host;
+    while (host.starts_with("www."))
+        host.remove_prefix(4);
+    return std::string{host};
+}
+
+}  // namespace browser

@@ -1,0 +1,43 @@
+#include "browser/browsers.h"
+
+#include <future>
+
+#include "base/text.h"
+
+namespace browser {
+
+Browsers::~Browsers() {
+    std::vector<std::future<void>> closing;
+    for (const auto& [agent, pane] : all())
+        closing.push_back(std::async(std::launch::async, [pane = pane] { pane->close(); }));
+}
+
+std::vector<std::pair<std::string, std::shared_ptr<Pane>>> Browsers::all() const {
+    const std::lock_guard held{mutex_};
+    return {panes_.begin(), panes_.end()};
+}
+
+std::shared_ptr<Pane> Browsers::of(const std::string& agent) {
+    const std::lock_guard held{mutex_};
+    const auto known = panes_.find(agent);
+    if (known != panes_.end()) return known->second;
+    return panes_.emplace(agent, std::make_shared<Pane>(profile_, agent, scale_)).first->second;
+}
+
+void Browsers::hide_all_but(std::string_view agent) {
+    for (const auto& [id, pane] : all())
+        if (id != agent) pane->show(false);
+}
+
+std::string Browsers::picture(std::string_view path) const {
+    path.remove_prefix(picture_address.size());
+    std::shared_ptr<Browser> browser;
+    {
+        const std::lock_guard held{mutex_};
+        const auto pane = panes_.find(path.substr(0, path.find('/')));
+        if (pane != panes_.end()) browser = pane->second->find();
+    }
+    return browser ? browser->picture() : std::string{};
+}
+
+}  // namespace browser

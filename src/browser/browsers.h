@@ -1,0 +1,33 @@
+#pragma once
+
+#include "browser/pane.h"
+
+namespace browser {
+
+// Where the front end loads the picture of an agent's page: "/browser/AGENT/NUMBER".
+inline constexpr std::string_view picture_address = "/browser/";
+
+// The browsers of all agents. At most one of them stands before the person.
+class Browsers {
+  public:
+    explicit Browsers(store::Profile& profile) : profile_(profile) {}
+    ~Browsers();  // closes them
+    Browsers(const Browsers&) = delete;
+
+    std::shared_ptr<Pane> of(const std::string& agent);  // fails with "Choose an agent for the browser"
+    void hide_all_but(std::string_view agent);
+
+    std::string picture(std::string_view path) const;  // the newest, whatever the number; empty without one
+
+    void set_scale(double scale) { scale_ = scale; }  // of the person's screen
+
+  private:
+    std::vector<std::pair<std::string, std::shared_ptr<Pane>>> all() const;
+
+    store::Profile& profile_;
+    std::atomic<double> scale_ = 1;
+    mutable std::mutex mutex_;
+    std::map<std::string, std::shared_ptr<Pane>, std::less<>> panes_;
+};
+
+}  // namespace browser

@@ -1,0 +1,97 @@
+#include "browser/chromium.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/text.h"
+
+namespace browser {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t most_output = 16 << 10;
+constexpr std::chrono::seconds time_to_save{5};
+
+struct Pipe {
+    Pipe() {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC) != 0) throw Failure{std::generic_category().message(errno)};
+        read.reset(ends[0]);
+        write.reset(ends[1]);
+    }
+    base::Descriptor read, write;
+};
+
+// A killed browser leaves a lock behind. On a computer that has another name since, the next one takes that
+// for somebody else's and refuses to start. Nobody else uses these folders while the app runs.
+void remove_left_lock(const fs::path& profile) {
+    for (const char* const name : {"SingletonLock", "SingletonSocket", "SingletonCookie"}) {
+        std::error_code ignored;
+        fs::remove(profile / name, ignored);
+    }
+}
+
+std::vector<std::string> arguments(const fs::path& program, const fs::path& profile, double scale) {
+    return {program.string(),
+            "--ozone-platform=headless",  // without --headless, which pages are told
+            "--remote-debugging-pipe",
+            "--disable-blink-features=AutomationControlled",
+            "--disable-print-preview",  // which nobody could close
+            "--no-first-run",
+            "--no-default-browser-check",
+            "--disk-cache-size=104857600",
+            fmt::format("--window-size={},{}", usual_width, usual_height),
+            fmt::format("--force-device-scale-factor={}", scale),
+            "--user-data-dir=" + profile.string(),
+            "about:blank"};
+}
+
+// The last thing that it said before it ended, without where in its source that stands.
+std::string reason_in(const std::string& errors) {
+    std::string_view last;
+    for (const std::string_view line : base::lines(errors))
+        if (!base::trim(line).empty()) last = line;
+    if (last.starts_with('[')) last = last.substr(std::min(last.find("] "), last.size() - 2) + 2);
+    return last.empty() ? "it ended at once" : base::shorten(base::trim(last), 200);
+}
+
+}  // namespace
+
+Chromium::Chromium(const fs::path& program, const fs::path& profile, double scale, DevTools::Hear hear) {
+    remove_left_lock(profile);
+    Pipe to_browser, from_browser;
+    process_.emplace(
+        platform::Program{.arguments = arguments(program, profile, scale),
+                          .descriptors = {{3, to_browser.read.get()}, {4, from_browser.write.get()}},
+                          .finishing = time_to_save});
+    output_.emplace(process_->output(), most_output);
+    errors_.emplace(process_->errors(), most_output);
+    to_browser.read.reset();
+    from_browser.write.reset();
+    devtools_ = std::make_shared<DevTools>(std::move(to_browser.write), std::move(from_browser.read),
+                                           std::move(hear));
+    try {
+        devtools_->ask("Browser.getVersion", Json::object(), {}, std::chrono::seconds{30});
+    } catch (const Failure&) {
+        process_->stop();
+        throw Failure{reason_in(errors_->wait())};
+    }
+}
+
+Chromium::~Chromium() {
+    end();
+}
+
+void Chromium::end() {
+    std::call_once(ended_, [this] {
+        devtools_->tell("Browser.close");
+        process_->stop();
+        devtools_->wait_for_end();
+    });
+}
+
+}  // namespace browser

@@ -1,0 +1,93 @@
+#include "browser/gate.h"
+
+#include <fmt/format.h>
+
+#include "base/ids.h"
+
+namespace browser {
+
+namespace {
+
+constexpr std::size_t longest_message = 64 << 20;
+
+// One program's talk with the browser. It believes that it has the browser for itself.
+class Guest : public std::enable_shared_from_this<Guest> {
+  public:
+    Guest(std::shared_ptr<DevTools> devtools, net::WebSocket& socket)
+        : devtools_(std::move(devtools)),
+          socket_(&socket),
+          own_(base::text(devtools_->ask("Target.attachToBrowserTarget"), "sessionId")) {}
+
+    void talk() {
+        devtools_->take_over(own_, [self = shared_from_this()](const Json& message) { self->hear(message); });
+        while (const auto text = socket_->receive())
+            say(Json::parse(*text, nullptr, false));
+        devtools_->leave(own_);
+        const std::lock_guard held{mutex_};
+        socket_ = nullptr;  // answers may still be on their way
+    }
+
+  private:
+    void say(Json message) {
+        if (!message.is_object()) return;
+        const Json id = base::member(message, "id"), session = base::member(message, "sessionId");
+        if (session.is_null()) message["sessionId"] = own_;
+        devtools_->pass(std::move(message), [self = shared_from_this(), id, session](Json answer) {
+            if (answer.is_null()) return self->send(nullptr);
+            answer["id"] = id;
+            answer.erase("sessionId");
+            if (!session.is_null()) answer["sessionId"] = session;
+            self->send(answer);
+        });
+    }
+
+    void hear(Json message) {
+        if (base::is_text(message, "sessionId", own_)) message.erase("sessionId");
+        send(message);
+    }
+
+    void send(const Json& message) {
+        const std::lock_guard held{mutex_};
+        if (!socket_) return;
+        message.is_null() ? socket_->close() : socket_->send(base::write_json(message));
+    }
+
+    const std::shared_ptr<DevTools> devtools_;
+    std::mutex mutex_;
+    net::WebSocket* socket_;
+    const std::string own_;
+};
+
+}  // namespace
+
+Gate::Gate(Open open)
+    : open_(std::move(open)),
+      path_("/devtools/browser/" + base::new_uuid()),
+      server_({{"GET", "/json/version", [this](const auto& request) { return tell_address(request); }},
+               {"GET", path_, [this](const auto& request) { return let_in(request); }, longest_message}},
+              {.this_user_only = true}) {}
+
+// The pages that the browser shows reach this port, too, and say where they come from.
+bool Gate::is_a_program(const net::Incoming& request) const {
+    const std::string_view host = request.header("Host");
+    return request.header("Origin").empty() &&
+           (host == fmt::format("127.0.0.1:{}", port()) || host == fmt::format("localhost:{}", port()));
+}
+
+net::Answer Gate::tell_address(const net::Incoming& request) const {
+    if (!is_a_program(request)) return net::answer("text/plain", "Not allowed", 403);
+    const Json version = open_()->ask("Browser.getVersion");
+    return net::answer(
+        "application/json",
+        base::write_json({{"Browser", version["product"]},
+                          {"Protocol-Version", version["protocolVersion"]},
+                          {"User-Agent", version["userAgent"]},
+                          {"webSocketDebuggerUrl", fmt::format("ws://127.0.0.1:{}{}", port(), path_)}}));
+}
+
+net::Answer Gate::let_in(const net::Incoming& request) const {
+    if (!is_a_program(request)) return net::answer("text/plain", "Not allowed", 403);
+    return {.talk = [this](net::WebSocket& socket) { std::make_shared<Guest>(open_(), socket)->talk(); }};
+}
+
+}  // namespace browser

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "browser/devtools.h"
+
+namespace browser {
+
+// What pages wait for and no picture shows: their dialogs, names and passwords, files. An agent's tool is
+// told of dialogs and files, too; whoever answers first counts.
+class Questions {
+  public:
+    // What the person does meanwhile.
+    struct Person {
+        bool sees_page = false;
+        bool just_acted = false;  // in the page
+    };
+
+    // Whether the message changed what is asked.
+    bool take(DevTools& devtools, const Json& message, const Person& person);
+    bool forget(const std::string& session);  // its page is gone
+
+    // {id, kind, …} of the first; null when there is none. Kinds: "alert", "confirm", "prompt",
+    // "beforeunload" with `message`, "signin" with `site`, "files" with `several`.
+    Json first() const;
+
+    struct Question {
+        std::int64_t id;
+        std::string session;
+        Json shown;
+        Json asked;  // as the browser did
+    };
+    std::optional<Question> take_out(std::int64_t id);
+
+  private:
+    void add(const Json& message, Json shown);
+
+    mutable std::mutex mutex_;
+    std::vector<Question> all_;
+    std::int64_t last_ = 0;
+};
+
+// {accept}, and with it `text`, `name` and `password`, or `files`.
+void answer(DevTools& devtools, const Questions::Question& question, const Json& answer);
+
+}  // namespace browser

@@ -1,0 +1,28 @@
+// Runs beside each page, where its own scripts cannot see it, and tells what a picture of the page does not show.
+(() => {
+  const say = (what) => tavrelHears(JSON.stringify(what));
+
+  for (const kind of ["copy", "cut"])
+    addEventListener(kind, ({ clipboardData }) => {
+      const field = document.activeElement;
+      if (field?.type === "password") return;
+      const chosen = field?.value?.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
+      const text = chosen || String(getSelection());
+      setTimeout(() => say({ copied: clipboardData.getData("text/plain") || text }));
+    });
+
+  // The browser's own menu would open where nobody sees it.
+  addEventListener("contextmenu", (event) => event.preventDefault());
+
+  let shown = "";
+  const hasWords = (element) => [...element.childNodes].some(({ data }) => data?.trim());
+  addEventListener("mousemove", (event) => {
+    const element = event.composedPath()[0];
+    if (!(element instanceof Element)) return;
+    const wanted = getComputedStyle(element).cursor.split(",").pop().trim();
+    const cursor = wanted !== "auto" ? wanted : hasWords(element) ? "text" : "default";
+    if (cursor === shown) return;
+    shown = cursor;
+    say({ cursor });
+  });
+})();

@@ -1,0 +1,199 @@
+#include "browser/tool.h"
+
+#include <charconv>
+#include <fmt/format.h>
+#include <mutex>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "net/hosts.h"
+#include "platform/child.h"
+#include "platform/folders.h"
+
+namespace browser {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view package = "chrome-devtools-mcp";
+constexpr std::string_view version = "1.12.0";
+constexpr const char* script = "node_modules/chrome-devtools-mcp/build/src/bin/chrome-devtools-mcp.js";
+constexpr std::chrono::seconds time_to_install{180};
+
+// "v20.19.5": old enough releases of the tool's own kind refuse to start it.
+bool is_new_enough(std::string_view told) {
+    const auto number = [](std::string_view text) {
+        int value = 0;
+        std::from_chars(text.data(), text.data() + text.size(), value);
+        return value;
+    };
+    const auto parts = base::split(base::trim(told).substr(told.starts_with('v')), '.');
+    return parts.size() > 1 && std::pair{number(parts[0]), number(parts[1])} >= std::pair{20, 19};
+}
+
+bool runs_tool(const fs::path& node) {
+    try {
+        const auto answer = platform::run_program({.arguments = {node.string(), "--version"}}, {},
+                                                  {.time = std::chrono::seconds{10}});
+        return answer.ending != platform::Outcome::ended || is_new_enough(answer.output);
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+fs::path find_node_executable() {
+    std::vector<fs::path> folders;
+    const std::string path = platform::search_path_with_node();
+    for (const std::string_view folder : base::split(path, ':'))
+        folders.emplace_back(folder);
+    // The system's own one is often too old, which is why people install another.
+    for (const fs::path& folder : platform::installers_folders())
+        folders.push_back(folder);
+    for (const fs::path& folder : folders) {
+        const auto node = platform::find_program("node", folder.string());
+        if (node && runs_tool(*node)) return *node;
+    }
+    throw Failure{"Install Node.js 20.19 or later to enable browser tools"};
+}
+
+// Each installer of Node.js has a place of its own for it.
+fs::path find_npm(const fs::path& node) {
+    std::vector<fs::path> candidates{node.parent_path() / "node_modules/npm/bin/npm-cli.js"};
+    std::error_code error;
+    for (const fs::path& launcher : {node.parent_path() / "npm", node}) {
+        const fs::path resolved = fs::canonical(launcher, error);
+        if (resolved.filename() == "npm-cli.js") candidates.push_back(resolved);
+        for (const fs::path& start : {launcher, resolved}) {
+            const fs::path root = start.parent_path().parent_path();
+            for (const char* const place : {"lib", "libexec/lib"})
+                candidates.push_back(root / place / "node_modules/npm/bin/npm-cli.js");
+        }
+    }
+    for (const fs::path& candidate : candidates)
+        if (fs::is_regular_file(candidate, error)) return candidate;
+    throw Failure{"npm was not found next to Node.js; repair its installation"};
+}
+
+bool is_browser_tool_installed(const fs::path& root) {
+    try {
+        const auto told =
+            base::read_json(base::read_file(root / "node_modules" / package / "package.json", 1 << 20));
+        return told && base::is_text(*told, "name", package) && base::is_text(*told, "version", version) &&
+               fs::is_regular_file(root / script);
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+// Nothing of the person's npm reaches it: no other registry, no key for one.
+platform::Environment own_environment_of_npm(const fs::path& staging) {
+    platform::Environment environment = platform::own_environment();
+    std::erase_if(environment, [](const auto& variable) {
+        return variable.first == "NODE_OPTIONS" || variable.first == "NODE_PATH" ||
+               base::ascii_lower(variable.first).starts_with("npm_config_");
+    });
+    for (const char* const name : {"user", "global"}) {
+        const fs::path settings = staging / fmt::format("{}.npmrc", name);
+        base::or_say("Cannot isolate npm configuration", [&] { base::write_file(settings, ""); });
+        environment[name == std::string_view{"user"} ? "NPM_CONFIG_USERCONFIG" : "NPM_CONFIG_GLOBALCONFIG"] =
+            settings.string();
+    }
+    return environment;
+}
+
+void run_browser_tool_npm_install(const fs::path& node, const fs::path& folder, const fs::path& staging,
+                                  const std::stop_token& stop) {
+    const std::string origin = net::outside("npm");
+    const platform::Program install{
+        .arguments = {node.string(), find_npm(node).string(), "install", "--prefix", staging.string(),
+                      fmt::format("{}@{}", package, version), "--ignore-scripts", "--omit=dev", "--no-audit",
+                      "--no-fund", "--save-exact", "--engine-strict",
+                      "--registry=" + net::redirected(origin).value_or(origin), "--cache",
+                      (folder / "npm-cache").string(),
+                      // Else a run would wait for minutes where the registry cannot be reached.
+                      "--fetch-retries=0", "--fetch-timeout=20000"},
+        .environment = own_environment_of_npm(staging)};
+    const platform::Outcome outcome = base::or_say("Cannot start the first browser tool installation", [&] {
+        return platform::run_program(install, {},
+                                     {.time = time_to_install, .keep = platform::Limits::end, .stop = stop});
+    });
+    if (outcome.ending == platform::Outcome::stopped) throw Failure{"Run cancelled"};
+    if (outcome.ending == platform::Outcome::timed_out)
+        throw Failure{"Browser tool installation timed out; retry when online"};
+    if (outcome.status != 0)
+        throw Failure{"Browser tool installation failed; check Node.js and the network, then retry"};
+}
+
+class Staging {
+  public:
+    explicit Staging(const fs::path& folder) : path_(folder / (".tmp" + base::hex(base::random_bytes(3)))) {
+        base::or_say("Cannot stage the browser tool", [&] { base::make_private_folder(path_); });
+    }
+    ~Staging() {
+        std::error_code ignored;
+        fs::remove_all(path_, ignored);
+    }
+    Staging(const Staging&) = delete;
+    const fs::path& path() const { return path_; }
+
+  private:
+    const fs::path path_;
+};
+
+void install(const fs::path& node, const fs::path& folder, const fs::path& target,
+             const std::stop_token& stop) {
+    const Staging staging{folder};
+    run_browser_tool_npm_install(node, folder, staging.path(), stop);
+    if (!is_browser_tool_installed(staging.path()))
+        throw Failure{"The browser tool installation did not validate"};
+    std::error_code error;
+    if (fs::exists(target)) {
+        const fs::path aside = folder / ("invalid-browser-tool-" + base::new_uuid());
+        fs::rename(target, aside, error);
+        if (error) throw Failure{"Cannot replace the invalid browser tool cache"};
+        fs::remove_all(aside, error);
+    }
+    fs::rename(staging.path(), target, error);
+    if (error) throw Failure{"Cannot finish installing browser tools"};
+}
+
+}  // namespace
+
+Tool ensure_browser_tool(const fs::path& folder, const std::stop_token& stop) {
+    const fs::path node = find_node_executable();
+    static std::mutex installing;
+    const std::lock_guard alone{installing};
+    const fs::path target = folder / fmt::format("{}-{}", package, version);
+    if (!is_browser_tool_installed(target)) {
+        base::or_say("Cannot prepare browser tools", [&] { base::make_private_folder(folder); });
+        install(node, folder, target, stop);
+    }
+    return {node, target / script};
+}
+
+Json browser_tool_entry(const Tool& tool, int port, const std::vector<fs::path>& folders) {
+    Json arguments{tool.script.string(),
+                   "--browserUrl",
+                   fmt::format("http://127.0.0.1:{}", port),
+                   "--no-usage-statistics",
+                   "--categoryPerformance=false",
+                   "--categoryEmulation=false",
+                   "--fileNavigations=false"};  // it would open any file of the person as a page
+    std::vector<fs::path> open{fs::temp_directory_path()};
+    for (const fs::path& folder : folders)
+        if (fs::is_directory(fs::symlink_status(folder))) open.push_back(folder);
+    for (const fs::path& folder : open) {
+        arguments.push_back("--workspace");
+        arguments.push_back(base::valid_utf8(folder.string()));
+    }
+    return {
+        {"command", tool.node.string()},
+        {"args", std::move(arguments)},
+        {"env",
+         {{"CHROME_DEVTOOLS_MCP_NO_UPDATE_CHECKS", "1"}, {"CHROME_DEVTOOLS_MCP_NO_USAGE_STATISTICS", "1"}}}};
+}
+
+}  // namespace browser

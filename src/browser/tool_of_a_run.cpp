@@ -1,0 +1,83 @@
+#include "browser/tool_of_a_run.h"
+
+#include <fmt/format.h>
+
+#include "base/failure.h"
+#include "browser/programs.h"
+#include "browser/tool.h"
+#include "browser_texts.h"
+#include "runs/request_text.h"
+#include "runs/work_settings.h"
+#include "store/task_members.h"
+
+namespace browser {
+
+namespace {
+
+std::atomic<Browsers*> all_browsers = nullptr;
+
+constexpr const char* missing = "browserMissing";  // a task's member: why it went without
+constexpr const char* no_chromium = "Install Chromium to give agents a browser";
+
+bool has_browser(const providers::AgentRun& agent) {
+    return base::flag(agent.task(), store::task::browser) && may_leave_its_folder(agent.rights);
+}
+
+// Each tool costs tokens in every step, and some programs search the web well without a browser.
+bool is_spared(const providers::AgentRun& agent) {
+    return agent.program.method.browser == "needed" && !runs::needs_browser(agent.task());
+}
+
+Json prepare(const providers::AgentRun& agent, const Pane& pane) {
+    if (!find_browser_executable()) throw Failure{no_chromium};
+    const Tool tool = ensure_browser_tool(agent.profile_folder() / "tools", agent.run.stop());
+    const std::string downloads = runs::downloads_folder(*agent.run.profile().workspace.lock());
+    return browser_tool_entry(tool, pane.port(), {agent.folder, downloads});
+}
+
+void go_without(const providers::AgentRun& agent, const std::string& why) {
+    agent.run.task()[store::task::browser] = false;
+    agent.run.task()[missing] = why;
+    agent.run.add_log("Browser tools unavailable: " + why);
+}
+
+std::string_view reason(std::string_view why) {
+    if (why.starts_with("Install Node.js")) return texts::no_node;
+    return why == no_chromium ? texts::no_chromium : texts::no_download;
+}
+
+}  // namespace
+
+void set_browsers(Browsers* browsers) {
+    all_browsers = browsers;
+}
+
+std::optional<providers::ToolServer> offer_browser(const providers::AgentRun& agent) {
+    Browsers* const browsers = all_browsers;
+    if (!browsers || !has_browser(agent) || is_spared(agent)) return std::nullopt;
+    try {
+        const auto pane = browsers->of(std::string{base::text(agent.task(), "agentId")});
+        return providers::ToolServer{
+            .name = "tavrel_browser",
+            .entry = prepare(agent, *pane),
+            .tools = {"navigate_page", "list_pages", "select_page", "wait_for", "take_snapshot",
+                      "take_screenshot", "list_network_requests", "get_network_request",
+                      "list_console_messages", "get_console_message"},
+            .off = {"new_page", "get_css_styles", "screencast_start", "screencast_stop"},
+            .held = Pane::use(pane)};
+    } catch (const Failure& failure) {
+        if (agent.run.is_stopped()) throw;
+        go_without(agent, failure.what());
+        return std::nullopt;
+    }
+}
+
+std::string tell_browser(const providers::AgentRun& agent) {
+    if (const auto why = base::optional_text(agent.task(), missing)) {
+        return fmt::format(fmt::runtime(texts::cannot_start), fmt::arg("reason", reason(*why)),
+                           fmt::arg("detail", *why));
+    }
+    return has_browser(agent) && is_spared(agent) ? std::string{texts::not_attached} : std::string{};
+}
+
+}  // namespace browser
