@@ -44,7 +44,7 @@ std::shared_ptr<Browser> Pane::running() const {
     throw Failure{"The browser is not open"};
 }
 
-std::shared_ptr<Browser> Pane::open() {
+std::shared_ptr<Browser> Pane::open(const std::string& address) {
     const std::lock_guard alone{starting_};
     if (auto browser = find()) return browser;
     std::shared_ptr<Browser> ended;
@@ -54,7 +54,13 @@ std::shared_ptr<Browser> Pane::open() {
     }
     ended.reset();  // two must not share the profile
     auto browser = start();
-    change_place([&](Place&) { browser_ = browser; });  // which may have changed since the start
+    bool is_used = false;
+    change_place([&](Place& place) {  // which may have changed since the start
+        browser_ = browser;
+        is_used = place.is_used;
+    });
+    // An agent that works there opens its own.
+    if (!address.empty() && !is_used) browser->navigate(address);
     return browser;
 }
 

@@ -15,7 +15,8 @@ class Pane {
 
     std::shared_ptr<Browser> find() const;     // null when it does not run
     std::shared_ptr<Browser> running() const;  // fails when it does not
-    std::shared_ptr<Browser> open();           // starts it when it does not
+    // Starts it when it does not, with that page.
+    std::shared_ptr<Browser> open(const std::string& address = {});
     void close();
     bool has_profile() const;  // it has run before
 

@@ -6,6 +6,7 @@
 #include "browser/programs.h"
 #include "browser/tool.h"
 #include "browser_texts.h"
+#include "providers/browser_use.h"
 #include "runs/request_text.h"
 #include "runs/work_settings.h"
 #include "store/task_members.h"
@@ -57,14 +58,15 @@ std::optional<providers::ToolServer> offer_browser(const providers::AgentRun& ag
     if (!browsers || !has_browser(agent) || is_spared(agent)) return std::nullopt;
     try {
         const auto pane = browsers->of(std::string{base::text(agent.task(), "agentId")});
+        const std::shared_ptr<const void> use{Pane::use(pane)};
         return providers::ToolServer{
-            .name = "tavrel_browser",
+            .name = providers::browser_server,
             .entry = prepare(agent, *pane),
             .tools = {"navigate_page", "list_pages", "select_page", "wait_for", "take_snapshot",
                       "take_screenshot", "list_network_requests", "get_network_request",
                       "list_console_messages", "get_console_message"},
             .off = {"new_page", "get_css_styles", "screencast_start", "screencast_stop"},
-            .held = Pane::use(pane)};
+            .held = use};
     } catch (const Failure& failure) {
         if (agent.run.is_stopped()) throw;
         go_without(agent, failure.what());

@@ -104,6 +104,8 @@ export interface ActivityEntry {
   kind: string;
   text: string;
   at: number;
+  /** In the browser that the person sees. */
+  browser?: boolean;
 }
 
 /** Another account or model goes on with the work. */

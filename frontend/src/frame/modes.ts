@@ -12,12 +12,16 @@ export const useCompactDock = () => usePlain("compactDock") === "1";
 export const isCompactDock = () => interfaceState.get().compactDock === "1";
 export const setCompactDock = (on: boolean) => savePlain("compactDock", on ? "1" : "0");
 
-const narrowWindow = window.matchMedia("(max-width: 960px)");
-const followWidth = (change: () => void) => {
-  narrowWindow.addEventListener("change", change);
-  return () => narrowWindow.removeEventListener("change", change);
-};
-export const useNarrowWindow = () => useSyncExternalStore(followWidth, () => narrowWindow.matches);
+/** A hook that tells whether the window is at most so wide. */
+export function atMost(pixels: number) {
+  const query = window.matchMedia(`(max-width: ${pixels}px)`);
+  const follow = (change: () => void) => {
+    query.addEventListener("change", change);
+    return () => query.removeEventListener("change", change);
+  };
+  return () => useSyncExternalStore(follow, () => query.matches);
+}
+export const useNarrowWindow = atMost(960);
 
 /** The parts of a page that are shown at the moment, by their names in the address. */
 export const partsOf = (page: Page): [name: string, part: Part][] =>

@@ -39,7 +39,6 @@ const run = (item: MenuItem) => {
 
 export function Menu({ children, items, placement }: MenuProps) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
-  const close = () => setAnchor(null);
   const opener = cloneElement(children, {
     "aria-haspopup": "menu",
     "aria-expanded": anchor !== null,
@@ -48,34 +47,47 @@ export function Menu({ children, items, placement }: MenuProps) {
   return (
     <>
       {opener}
-      {anchor && (
-        <Popover anchor={anchor} onClose={close} placement={placement}>
-          <div role="menu" className={css.list} onKeyDown={(event) => rove(event, "[role^=menuitem]")}>
-            {items.map((item, index) =>
-              item === null ? (
-                <hr key={`line-${index}`} />
-              ) : (
-                <button
-                  key={item.label}
-                  type="button"
-                  role={item.checked === undefined ? "menuitem" : "menuitemcheckbox"}
-                  aria-checked={item.checked}
-                  className={css.item}
-                  data-danger={item.danger || undefined}
-                  disabled={item.disabled}
-                  onClick={() => (close(), run(item))}
-                >
-                  {item.checked ? <Check aria-hidden /> : (item.picture ?? (item.icon && <item.icon aria-hidden />))}
-                  <Words label={item.label} hint={item.hint} />
-                  {item.count ? <Badge tone="agent">{formatNumber(item.count)}</Badge> : null}
-                  {item.shortcut && <Keys shortcut={item.shortcut} />}
-                </button>
-              ),
-            )}
-          </div>
-        </Popover>
-      )}
+      {anchor && <OpenMenu anchor={anchor} items={items} placement={placement} onClose={() => setAnchor(null)} />}
     </>
+  );
+}
+
+interface OpenMenuProps {
+  anchor: HTMLElement;
+  items: (MenuItem | null)[];
+  placement?: Placement;
+  onClose: () => void;
+}
+
+/** The menu itself, for what opens in another way than by a button. */
+export function OpenMenu({ anchor, items, placement, onClose }: OpenMenuProps) {
+  return (
+    <Popover anchor={anchor} onClose={onClose} placement={placement}>
+      <div role="menu" className={css.list} onKeyDown={(event) => rove(event, "[role^=menuitem]")}>
+        {items.map((item, index) =>
+          item === null ? (
+            <hr key={`line-${index}`} />
+          ) : (
+            <button
+              key={`${index} ${item.label}`}
+              type="button"
+              role={item.checked === undefined ? "menuitem" : "menuitemcheckbox"}
+              aria-checked={item.checked}
+              data-first={item.checked || undefined}
+              className={css.item}
+              data-danger={item.danger || undefined}
+              disabled={item.disabled}
+              onClick={() => (onClose(), run(item))}
+            >
+              {item.checked ? <Check aria-hidden /> : (item.picture ?? (item.icon && <item.icon aria-hidden />))}
+              <Words label={item.label} hint={item.hint} />
+              {item.count ? <Badge tone="agent">{formatNumber(item.count)}</Badge> : null}
+              {item.shortcut && <Keys shortcut={item.shortcut} />}
+            </button>
+          ),
+        )}
+      </div>
+    </Popover>
   );
 }
 

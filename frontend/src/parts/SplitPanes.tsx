@@ -14,6 +14,8 @@ interface Props {
   max?: number;
   /** In a narrow window only one of the two is shown. */
   narrow?: "side" | "main";
+  /** Now only this one is shown; the other stays as it is. */
+  only?: "side" | "main";
 }
 
 /** A wide window has room for whole titles. */
@@ -38,6 +40,7 @@ export function SplitPanes({
   min = 220,
   max = 560,
   narrow = "main",
+  only,
 }: Props) {
   const key = `tavrel:pane:${id}`;
   const [width, setWidth] = useState(() => recall(key, usual));
@@ -66,7 +69,7 @@ export function SplitPanes({
   };
 
   return (
-    <div className={css.panes} data-end={end || undefined} data-narrow={narrow}>
+    <div className={css.panes} data-end={end || undefined} data-narrow={narrow} data-only={only}>
       <div className={css.side} style={{ width }}>
         {side}
       </div>

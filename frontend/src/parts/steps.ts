@@ -64,6 +64,16 @@ const known: [RegExp, LucideIcon, () => string][] = [
   [/^(mcp__)?tavrel_(folder|projects)\b/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
 ];
 
+/** What an agent does on a page, by the first word of its step. */
+function onPage(text: string): string {
+  const [tool = ""] = text.split(" ");
+  if (/^(navigate|new_page)/.test(tool)) return t("Opens a page", "Otevírá stránku");
+  if (/^(fill|type|upload|select_option)/.test(tool)) return t("Fills in the form", "Vyplňuje formulář");
+  if (/^(click|press|drag|hover)/.test(tool)) return t("Presses a button", "Tiskne tlačítko");
+  if (/^(take_|list_pages|select_page|wait_for|read|get_page)/.test(tool)) return t("Reads the page", "Čte stránku");
+  return t("Works on the page", "Pracuje na stránce");
+}
+
 function usedTool(text: string): Step {
   const [, icon, doing] = known.find(([names]) => names.test(text)) ?? [];
   if (icon && doing) return { icon, doing: doing(), subject: "" };
@@ -129,7 +139,7 @@ export function readStep(entry: ActivityEntry): Step {
         ? { icon: Globe, doing: t("Searches the web for", "Hledá na webu"), subject: text.slice(search.length) }
         : { icon: Globe, doing: t("Reads", "Čte"), subject: text };
     case "browser":
-      return { icon: AppWindow, doing: t("In the browser:", "V prohlížeči:"), subject: text };
+      return { icon: AppWindow, doing: onPage(text), subject: "" };
     case "agent":
       return { icon: Bot, doing: t("Hands over:", "Předává:"), subject: text };
     case "skill":

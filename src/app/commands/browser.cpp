@@ -40,13 +40,13 @@ void take_bounds(browser::Browsers& browsers, browser::Pane& pane, const Json& p
 Json show(Services& services, const Json& payload) {
     const auto pane = services.browsers.of(agent_of(payload));
     const std::string_view wanted = base::text(payload, "url");
-    std::string address = wanted.empty() ? "" : browser::check_web_address(wanted);
+    const std::string address = wanted.empty() ? browser::start_page() : browser::check_web_address(wanted);
     services.browsers.hide_all_but(agent_of(payload));
     take_bounds(services.browsers, *pane, payload);
-    if (!pane->find() && address.empty()) address = browser::start_page();
-    const auto browser = pane->open();
+    const bool ran = pane->find() != nullptr;
+    const auto browser = pane->open(address);
     pane->show(true);
-    if (!address.empty()) browser->navigate(address);
+    if (ran && !wanted.empty()) browser->navigate(address);
     return {{"port", pane->port()}, {"url", browser->address()}};
 }
 

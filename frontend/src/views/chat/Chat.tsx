@@ -1,9 +1,12 @@
-import { ArrowDown, Ellipsis, Map, Pencil, Search } from "lucide-react";
-import { type KeyboardEvent, useCallback, useMemo, useRef, useState } from "react";
+import { ArrowDown, Ellipsis, Globe, Layers, Map, Pencil, Search } from "lucide-react";
+import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
+import { listen } from "../../bridge/events";
+import { useSteps } from "../../bridge/live";
 import { answerer, isOver, stopRun } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { type Action, useActions } from "../../frame/actions";
+import { atMost } from "../../frame/modes";
 import { go } from "../../frame/place";
 import { ToolRequests } from "../../parts/Approval";
 import { Button, IconButton } from "../../parts/Button";
@@ -12,9 +15,12 @@ import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { PaneHead } from "../../parts/Pane";
 import { Working } from "../../parts/Progress";
+import { SplitPanes } from "../../parts/SplitPanes";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
+import { Browser } from "../browser/Browser";
+import { setOpen, useIsOpen, useStandsBeside, useTabs } from "../browser/browser";
 import { sourceName } from "../import/words";
 import { AgentPlans } from "../plan/AgentPlans";
 import { TeamWork } from "../team/TeamWork";
@@ -22,7 +28,7 @@ import { Answer } from "./Answer";
 import { Aside } from "./Aside";
 import { Asked } from "./Asked";
 import type { Rewritten } from "./Rewrite";
-import { Context } from "./Context";
+import { Context, ContextDialog } from "./Context";
 import { Find } from "./Find";
 import { Note } from "./Note";
 import { Organize, type Organizing } from "./Organize";
@@ -38,6 +44,10 @@ import { type ChatChoice, retry, send } from "./sending";
 import { useChat } from "./useChat";
 
 const noChoice: ChatChoice = {};
+const nothing = { id: "", activity: [], plan: [] };
+
+/** Chat and browser take turns. */
+const useSmallWindow = atMost(1000);
 
 /** Whose answers an imported chat holds. */
 const sourceOf = ({ type, provider }: Conversation) => (type === "imported" ? sourceName(provider) : undefined);
@@ -46,15 +56,39 @@ interface HeadProps {
   header: Conversation;
   organization: Organization;
   agent: Agent | undefined;
-  first: Task | undefined;
+  tasks: Task[];
+  /** Its browser stands beside the chat. */
+  beside: boolean;
+  onBrowser: () => void;
 }
 
-function Head({ header, organization, agent, first }: HeadProps) {
+/** The way to the agent's browser, once it has used one. */
+function ToBrowser({ run, onPress }: { run: Task | undefined; onPress: () => void }) {
+  const { activity } = useSteps(run ?? nothing);
+  const works = run?.status === "running" && activity.some(({ browser }) => browser);
+  return (
+    <span className={css.toBrowser} data-works={works || undefined}>
+      <IconButton icon={Globe} label={t("Open the browser", "Otevřít prohlížeč")} onPress={onPress} />
+    </span>
+  );
+}
+
+function Head({ header, organization, agent, tasks, beside, onBrowser }: HeadProps) {
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === organization.projectId));
   const [organizing, setOrganizing] = useState<Organizing["what"]>();
   const [planning, setPlanning] = useState(false);
   const schedule = useWorkspace((workspace) => scheduleIn(workspace, header.id));
-  const title = titleOf({ ...header, organization }, first, schedule);
+  const title = titleOf({ ...header, organization }, tasks[0], schedule);
+  const [remembering, setRemembering] = useState(false);
+  const browserIsKnown = useTabs(agent?.id)?.known;
+  const more = [
+    agent && !browserIsKnown && { label: t("Open the browser", "Otevřít prohlížeč"), icon: Globe, onChoose: onBrowser },
+    beside && {
+      label: t("What the agent remembers", "Co si agent pamatuje"),
+      icon: Layers,
+      onChoose: () => setRemembering(true),
+    },
+  ].filter((item) => !!item);
   const chat = { ...header, title, organization };
   const actions = useMemo<Action[]>(
     () => [
@@ -93,8 +127,9 @@ function Head({ header, organization, agent, first }: HeadProps) {
     >
       {agent && <IconButton icon={Map} label={t("Plan", "Plán")} onPress={() => setPlanning(true)} />}
       <Reports agentId={header.agentId} />
-      <Context id={header.id} />
-      <Menu placement="bottom-end" items={chatMenu(chat, setOrganizing)}>
+      {!beside && <Context id={header.id} />}
+      {browserIsKnown && !beside && <ToBrowser run={tasks.at(-1)} onPress={onBrowser} />}
+      <Menu placement="bottom-end" items={[...more, ...chatMenu(chat, setOrganizing)]}>
         <IconButton icon={Ellipsis} label={t("More for {0}", "Další možnosti: {0}", title)} />
       </Menu>
       {agent && planning && (
@@ -102,6 +137,7 @@ function Head({ header, organization, agent, first }: HeadProps) {
           <AgentPlans agent={agent} />
         </Dialog>
       )}
+      {remembering && <ContextDialog id={header.id} onClose={() => setRemembering(false)} />}
       {organizing && <Organize chat={chat} what={organizing} onClose={() => setOrganizing(undefined)} />}
     </PaneHead>
   );
@@ -144,6 +180,21 @@ export function Chat({ id }: { id: string }) {
     [],
   );
   useActions(actions);
+  const agentId = header?.agentId;
+  const browserIsOpen = useIsOpen(agentId);
+  const takesTurns = useSmallWindow();
+  const [reading, setReading] = useState(false); // the chat, where the browser could stand in its place
+  useStandsBeside(browserIsOpen);
+  useEffect(
+    () =>
+      listen("quarn:browser-pane", (used) => {
+        if (!agentId || used.agentId !== agentId) return;
+        setReading(true); // where they take turns, the person may be writing
+        setOpen(agentId, true);
+      }),
+    [agentId],
+  );
+  const openBrowser = () => (setOpen(agentId!, true), setReading(false));
   const choice = organization?.chatChoice ?? noChoice;
   const latest = useRef({ chat, header, choice });
   latest.current = { chat, header, choice };
@@ -161,7 +212,8 @@ export function Chat({ id }: { id: string }) {
         text: t("Continue where you left off.", "Pokračuj tam, kde jsi přestal."),
         choice: latest.current.choice,
         agentId: task.agentId,
-        continueFrom: task.id,
+        // What has its answer stands in the chat.
+        ...(task.status !== "completed" && { continueFrom: task.id }),
       }),
     [],
   );
@@ -202,9 +254,17 @@ export function Chat({ id }: { id: string }) {
     list.current?.showEnd();
   };
 
-  return (
+  const shown = !browserIsOpen || !agent ? "side" : takesTurns ? (reading ? "side" : "main") : undefined;
+  const talk = (
     <section className={css.chat} onKeyDown={scrollBy}>
-      <Head header={header} organization={organization} agent={agent} first={tasks[0]} />
+      <Head
+        header={header}
+        organization={organization}
+        agent={agent}
+        tasks={tasks}
+        beside={shown === undefined}
+        onBrowser={openBrowser}
+      />
       {finding && <Find entries={entries} list={list} onClose={() => setFinding(false)} />}
       <div className={css.conversation} data-conversation>
         {entries.length === 0 && <p className={css.silent}>{t("No messages yet.", "Zatím žádné zprávy.")}</p>}
@@ -297,5 +357,26 @@ export function Chat({ id }: { id: string }) {
         />
       </footer>
     </section>
+  );
+  return (
+    <SplitPanes
+      id="browser"
+      label={t("Width of the chat", "Šířka chatu")}
+      width={360}
+      min={300}
+      only={shown}
+      side={talk}
+    >
+      {agent && browserIsOpen && shown !== "side" && (
+        <Browser
+          key={agent.id}
+          agent={agent}
+          run={tasks.at(-1)}
+          onGoOn={goOn}
+          onClose={() => setOpen(agent.id, false)}
+          onChat={takesTurns ? () => setReading(true) : undefined}
+        />
+      )}
+    </SplitPanes>
   );
 }

@@ -4,6 +4,7 @@ import { call } from "../../bridge/call";
 import { listen } from "../../bridge/events";
 import { useAnswer } from "../../bridge/useAnswer";
 import { Button, IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
 import { Problem } from "../../parts/Page";
 import { Popover } from "../../parts/Popover";
 import { Working } from "../../parts/Progress";
@@ -97,6 +98,15 @@ function Status({ id }: { id: string }) {
     </>
   );
 }
+
+/** The same where the chat's head has no room for it. */
+export const ContextDialog = ({ id, onClose }: { id: string; onClose: () => void }) => (
+  <Dialog title={t("What the agent remembers", "Co si agent pamatuje")} onClose={onClose}>
+    <div className={css.context} data-wide>
+      <Status id={id} />
+    </div>
+  </Dialog>
+);
 
 /** How much of a long chat an agent still knows. */
 export function Context({ id }: { id: string }) {

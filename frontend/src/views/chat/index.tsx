@@ -1,12 +1,17 @@
 import { Search } from "lucide-react";
 import type { ViewProps } from "../../frame/pages";
 import { type Action, useActions } from "../../frame/actions";
+import { atMost } from "../../frame/modes";
 import { go } from "../../frame/place";
 import { SplitPanes } from "../../parts/SplitPanes";
 import { t } from "../../texts";
+import { useBeside } from "../browser/browser";
 import { Chat } from "./Chat";
 import { ChatList } from "./ChatList";
 import { NewChat } from "./New";
+
+/** A chat with a page beside it needs the room of the list. */
+const useMediumWindow = atMost(1700);
 
 const actions: Action[] = [
   {
@@ -24,9 +29,12 @@ const actions: Action[] = [
 /** `#/chat/ID` is a chat, `#/chat/new/AGENT/PROJECT` the beginning of one. */
 export default function ChatPage({ rest: [id, agentId, projectId] }: ViewProps) {
   useActions(actions);
+  const hasPage = useBeside();
+  const lacksRoom = useMediumWindow();
   return (
     <SplitPanes
       id="chats"
+      only={hasPage && lacksRoom ? "main" : undefined}
       label={t("Width of the list", "Šířka seznamu")}
       narrow={id ? "main" : "side"}
       side={<ChatList chosen={id} />}

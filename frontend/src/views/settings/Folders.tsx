@@ -189,6 +189,43 @@ function SourceFolders() {
   );
 }
 
+interface Downloads {
+  path: string;
+  /** The person has chosen another one than usual. */
+  custom: boolean;
+}
+
+const downloads = (action: string, path?: string) =>
+  call("browser_downloads", { action, payload: { path } }) as Promise<Downloads>;
+
+/** Where the agents' browsers put what they fetch. */
+function DownloadsFolder() {
+  const folder = useAnswer(() => downloads("get"), []);
+  const save = async (path: string) => folder.set(await downloads("set", path));
+  const choose = async () => {
+    const path = await chooseFolder();
+    if (path) await save(path);
+  };
+  if (folder.problem !== undefined) return <Problem problem={folder.problem} onRetry={folder.reload} />;
+  if (!folder.value) return null;
+  return (
+    <Section
+      title={t("Downloads", "Stažené soubory")}
+      lead={t(
+        "What you and your agents download in their browsers is saved here.",
+        "Sem se ukládá, co vy a vaši agenti stáhnete v jejich prohlížečích.",
+      )}
+    >
+      <Card>
+        <Entry title={folder.value.path}>
+          {folder.value.custom && <Button onPress={() => save("")}>{t("Use the usual one", "Použít obvyklou")}</Button>}
+          <Button onPress={choose}>{t("Choose another…", "Vybrat jinou…")}</Button>
+        </Entry>
+      </Card>
+    </Section>
+  );
+}
+
 export default function Folders() {
   return (
     <Page title={t("Folders", "Složky")}>
@@ -202,6 +239,7 @@ export default function Folders() {
         <WorkFolder />
       </Section>
       <SourceFolders />
+      <DownloadsFolder />
     </Page>
   );
 }

@@ -1,0 +1,58 @@
+import { type FormEvent, useEffect, useState } from "react";
+import { Button } from "../../parts/Button";
+import { TextField } from "../../parts/Field";
+import { report } from "../../parts/Toast";
+import { t } from "../../texts";
+import { type Question, pane } from "./browser";
+import css from "./browser.module.css";
+
+const yes = ({ kind }: Question) =>
+  kind === "signin" ? t("Sign in", "Přihlásit") : kind === "beforeunload" ? t("Leave", "Odejít") : t("OK", "OK");
+
+/** What the page waits for. It stands over the page alone: a page must not stop the whole app. */
+export function Asked({ agentId, question }: { agentId: string; question: Question }) {
+  const { id, kind, message, site } = question;
+  const [text, setText] = useState(question.text ?? "");
+  const [name, setName] = useState("");
+  const [password, setPassword] = useState("");
+  const answer = (accept: boolean) => pane("answer", agentId, { id, accept, text, name, password });
+  useEffect(() => {
+    if (kind === "files") void answer(true).catch(report);
+  }, [id]);
+  if (kind === "files") return null;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void answer(true).catch(report);
+  };
+  return (
+    <div className={css.asked}>
+      <form role="alertdialog" aria-label={t("The page asks", "Stránka se ptá")} onSubmit={submit}>
+        <p>
+          {kind === "signin"
+            ? t("{0} asks for a name and a password.", "{0} chce jméno a heslo.", site ?? "")
+            : kind === "beforeunload"
+              ? t(
+                  "What you have written on this page will be lost.",
+                  "O to, co jste na této stránce napsali, přijdete.",
+                )
+              : message}
+        </p>
+        {kind === "prompt" && (
+          <TextField quiet autoFocus label={t("Answer", "Odpověď")} value={text} onChange={setText} />
+        )}
+        {kind === "signin" && (
+          <>
+            <TextField autoFocus label={t("User name", "Uživatelské jméno")} value={name} onChange={setName} />
+            <TextField type="password" label={t("Password", "Heslo")} value={password} onChange={setPassword} />
+          </>
+        )}
+        <footer>
+          {kind !== "alert" && <Button onPress={() => answer(false)}>{t("Cancel", "Zrušit")}</Button>}
+          <Button type="submit" tone="main">
+            {yes(question)}
+          </Button>
+        </footer>
+      </form>
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+/** What the person does on the picture of a page, in the words that the back end passes on to the page. */
+export interface PageEvent {
+  kind: "move" | "press" | "release" | "wheel" | "key" | "text";
+  x?: number;
+  y?: number;
+  button?: string;
+  buttons?: number;
+  clickCount?: number;
+  deltaX?: number;
+  deltaY?: number;
+  modifiers?: number;
+  down?: boolean;
+  key?: string;
+  code?: string;
+  windowsVirtualKeyCode?: number;
+  autoRepeat?: boolean;
+  text?: string;
+  /** An input method is still at it. */
+  unfinished?: boolean;
+}
+
+type Held = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
+
+export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Held) =>
+  (altKey ? 1 : 0) + (ctrlKey ? 2 : 0) + (metaKey ? 4 : 0) + (shiftKey ? 8 : 0);
+
+/** What a key writes. With Ctrl or Alt it is a command, but AltGr, which some systems tell as both, writes. */
+export function textOf(event: Held & Pick<KeyboardEvent, "key" | "getModifierState">): string {
+  if (event.key === "Enter") return "\r";
+  if ([...event.key].length !== 1) return "";
+  if (event.getModifierState("AltGraph")) return event.key;
+  return event.ctrlKey || event.altKey || event.metaKey ? "" : event.key;
+}
+
+export function keyEvent(event: KeyboardEvent, down: boolean): PageEvent {
+  const text = down ? textOf(event) : "";
+  return {
+    kind: "key",
+    down,
+    key: event.key,
+    code: event.code,
+    windowsVirtualKeyCode: event.keyCode,
+    autoRepeat: event.repeat,
+    modifiers:
+      text && text !== "\r" ? modifiersOf({ ...held(event), ctrlKey: false, altKey: false }) : modifiersOf(event),
+    ...(text && { text }),
+  };
+}
+
+const held = ({ altKey, ctrlKey, metaKey, shiftKey }: Held): Held => ({ altKey, ctrlKey, metaKey, shiftKey });
+
+/** Joins what came while an answer was awaited: of a pointer's way only the end matters, of a wheel the whole. */
+export function joined(events: readonly PageEvent[]): PageEvent[] {
+  const result: PageEvent[] = [];
+  for (const event of events) {
+    const last = result.at(-1);
+    if (last?.kind === "move" && event.kind === "move") result[result.length - 1] = event;
+    else if (last?.kind === "wheel" && event.kind === "wheel")
+      result[result.length - 1] = {
+        ...event,
+        deltaX: last.deltaX! + event.deltaX!,
+        deltaY: last.deltaY! + event.deltaY!,
+      };
+    else result.push(event);
+  }
+  return result;
+}
+
+/** Sends events in their order, the next ones once the last have arrived. */
+export function createSender<Answer>(send: (events: PageEvent[]) => Promise<Answer>, heard: (answer: Answer) => void) {
+  let waiting: PageEvent[] = [];
+  let busy = false;
+  return async (...events: PageEvent[]) => {
+    waiting.push(...events);
+    if (busy) return;
+    busy = true;
+    while (waiting.length > 0) {
+      const next = joined(waiting);
+      waiting = [];
+      // A browser that has ended says so by its tabs.
+      const answer = await send(next).catch(() => undefined);
+      if (answer !== undefined) heard(answer);
+    }
+    busy = false;
+  };
+}
