@@ -4,6 +4,7 @@
 #include "agents/settings_rows.h"
 #include "agents/teams/settings_rows.h"
 #include "automation/settings_rows.h"
+#include "browser/settings_rows.h"
 #include "chat/settings_rows.h"
 #include "folders/settings_rows.h"
 #include "knowledge/feeds/settings_rows.h"
@@ -42,13 +43,17 @@ constexpr store::SettingsRow own[] = {
 
 void set_settings_rows() {
     store::set_settings_rows({
-        accounts::settings_rows,       folders::settings_rows,     memory::settings_rows,
-        planning::settings_rows,       calendar::settings_rows,    outside::settings_rows,
-        local_programs::settings_rows, providers::settings_rows,   runs::settings_rows,
-        chat::settings_rows,           agents::settings_rows,      teams::settings_rows,
-        skills::settings_rows,         automation::settings_rows,  ideas::settings_rows,
-        feeds::settings_rows,          connections::settings_rows, promotion::settings_rows,
-        publishing::settings_rows,     connected::settings_rows,   own,
+        accounts::settings_rows,       folders::settings_rows,
+        memory::settings_rows,         planning::settings_rows,
+        calendar::settings_rows,       outside::settings_rows,
+        local_programs::settings_rows, providers::settings_rows,
+        runs::settings_rows,           chat::settings_rows,
+        agents::settings_rows,         teams::settings_rows,
+        skills::settings_rows,         automation::settings_rows,
+        ideas::settings_rows,          feeds::settings_rows,
+        connections::settings_rows,    promotion::settings_rows,
+        publishing::settings_rows,     connected::settings_rows,
+        browser::settings_rows,        own,
     });
 }
 

@@ -119,6 +119,11 @@ bool file_of_no_media(const Entry& entry) {
            unknown_for_long(entry);
 }
 
+// With its sign-ins. Whoever goes back to a copy that knows the agent finds them again.
+bool browser_of_no_agent(const Entry& entry) {
+    return !store::has_record(entry.db, store::Table::agents, entry.name) && unknown_for_long(entry);
+}
+
 // Each in the order in which it is asked for.
 constexpr std::pair<const char*, Rule> rules[] = {
     {"run-settings", setup_of_a_run},
@@ -133,6 +138,8 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"skill-runs", after_two_days},
     {"attachments/mobile", after_two_days},
     {"attachments/staging", after_two_days},
+    {"browser-pane/unfinished", at_once},
+    {"browser-pane/browser", browser_of_no_agent},
     {"backups", note_of_no_copy},
     {health::unfinished_folder, unless_being_made},
     {"unfinished-copies", at_once},  // where earlier versions made them

@@ -21,7 +21,7 @@ namespace fs = std::filesystem;
 
 constexpr const char* names[] = {"google-chrome",    "google-chrome-stable", "chromium",
                                  "chromium-browser", "microsoft-edge",       "microsoft-edge-stable"};
-constexpr const char* usual_places[] = {"/opt/google/chrome", "/usr/lib/chromium", "/opt/microsoft/msedge"};
+constexpr const char* vendors_folders = "/opt/google/chrome:/opt/microsoft/msedge";
 
 // "9222", as the browser writes it.
 std::optional<std::uint16_t> read_port(std::string_view line) {
@@ -61,10 +61,8 @@ bool answers(std::uint16_t port, std::string_view path, std::chrono::millisecond
 std::optional<fs::path> find_browser_executable() {
     for (const char* const name : names)
         if (const auto found = platform::find_program(name)) return found;
-    for (const char* const name : {"chrome", "chromium", "msedge"})
-        if (const auto found = platform::find_program(
-                name, base::join({std::begin(usual_places), std::end(usual_places)}, ":")))
-            return found;
+    for (const char* const name : {"chrome", "msedge"})
+        if (const auto found = platform::find_program(name, vendors_folders)) return found;
     return std::nullopt;
 }
 

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "store/settings_rows.h"
+
+namespace browser {
+
+// When an agent of a chat last used its browser.
+inline constexpr store::SettingsRow settings_rows[] = {
+    {.id = "browser-used:", .kind = "browser-used", .kept = store::nothing},
+};
+
+}  // namespace browser

@@ -1,0 +1,50 @@
+#include "browser/addresses.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "browser/downloads.h"
+#include "browser/programs.h"
+#include "store/failure_of.h"
+#include "store/test_workspace.h"
+
+namespace {
+
+TEST(Addresses, AreWhatThePersonTypesOrWhatToSearchFor) {
+    const std::string search = browser::start_page() + "?q=";
+    const std::pair<const char*, std::string> cases[] = {
+        {" example.com/a#b ", "https://example.com/a#b"},
+        {"http://example.com", "http://example.com/"},
+        {"tea & cake", search + "tea+%26+cake"},
+        {"localhost:3000", search + "localhost%3A3000"},
+    };
+    for (const auto& [typed, address] : cases)
+        EXPECT_EQ(browser::check_web_address(browser::address_of(typed)), address) << typed;
+    EXPECT_EQ(failure_of([] { browser::check_web_address("file:///etc/passwd"); }),
+              "Only http(s) web addresses can be opened");
+    EXPECT_EQ(browser::site_of("https://www.www.example.com/x"), "example.com");
+    EXPECT_EQ(browser::site_of("about:blank"), "about:blank");
+}
+
+TEST(Downloads, TakeNobodysName) {
+    const TestFolder folder;
+    const std::tuple<const char*, const char*> cases[] = {
+        {"a.tar.gz", "a.tar.gz"}, {"a.tar.gz", "a.tar (2).gz"}, {".env", ".env"},
+        {".env", ".env (2)"},     {"../../up", "up"},           {"C:\\x\\", "download"}};
+    for (const auto& [proposed, name] : cases) {
+        base::write_file(folder.path / "fetched", name);
+        const auto kept =
+            browser::keep_download(folder.path / "fetched", folder.path / "made/anew", proposed);
+        EXPECT_EQ(kept, folder.path / "made/anew" / name);
+        EXPECT_EQ(base::read_file(kept, 100), name);
+    }
+}
+
+TEST(Profiles, BelongToAgents) {
+    EXPECT_EQ(browser::join_checked_browser_name("/p", "a-1_B"), "/p/browser/a-1_B");
+    for (const std::string& agent : {std::string{}, std::string{"a.b"}, std::string(81, 'a')})
+        EXPECT_EQ(failure_of([&] { browser::join_checked_browser_name("/p", agent); }),
+                  "Choose an agent for the browser");
+}
+
+}  // namespace

@@ -1,0 +1,190 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "app/headless.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "net/server.h"
+#include "platform/folders.h"
+#include "store/failure_of.h"
+#include "store/test_workspace.h"
+#include "wait_until.h"
+
+using namespace testing;
+
+namespace {
+
+// The page tells the site what happens in it. All stands where the test finds it.
+constexpr const char* form = R"HTML(<style>* { margin: 0 }
+body > * { position: absolute; left: 0; width: 300px; height: 30px }</style>
+<script>const tell = (what) => fetch("/told?what=" + encodeURIComponent(what))</script>
+<input style="top: 0" oninput="tell(value)">
+<select style="top: 40px" onchange="tell(value)"><option>Czechia<option>Poland</select>
+<input type=file style="top: 80px" onchange="tell(files[0].name)">
+<a style="top: 120px" href="/file" download>get</a> <a style="top: 160px" href="/more" target=_blank>more</a>
+<button style="top: 200px" onclick="tell(prompt('Sure?'))">ask</button>
+<script>requestAnimationFrame(() => tell("here"))</script>)HTML";
+
+// Ada's browser in the real program, and a site on this computer.
+class Pane : public Test {
+  protected:
+    void SetUp() override {
+        const auto chromium = platform::find_program("chromium");
+        if (!chromium) GTEST_SKIP() << "needs Chromium";
+        // Root may start it only without its sandbox, which the app never asks for.
+        const char* const more = ::getuid() == 0 ? "--no-sandbox" : "";
+        base::make_private_folder(home.path / "bin");
+        base::write_file(home.path / "bin/chromium",
+                         fmt::format("#!/bin/sh\nexec {} {} \"$@\"\n", chromium->string(), more), 0700);
+        open_tavrel();
+    }
+    void open_tavrel() {
+        const std::string path = (home.path / "bin").string() + ":/usr/bin:/bin";
+        tavrel = std::make_unique<Headless>(
+            Headless::Settings{.home = home.path, .environment = {{"PATH", path}}});
+    }
+
+    Json pane(const char* action, Json payload = Json::object()) {
+        payload.update({{"agentId", "ada"}, {"w", 600}, {"h", 400}});
+        return tavrel->call("browser_pane", {{"action", action}, {"payload", std::move(payload)}});
+    }
+    Json open(const std::string& path) { return pane("show", {{"url", site + path}}); }
+    Json input(const Json& events) { return pane("input", {{"events", events}}); }
+    Json press(int y) {
+        Json press{{"kind", "press"}, {"x", 100}, {"y", y + 10}, {"button", "left"}, {"clickCount", 1}};
+        Json release = press;
+        release["kind"] = "release";
+        return input({press, release});
+    }
+    void answer(const char* kind, Json given = Json::object()) {
+        Json asked;
+        wait_until([&] { return !(asked = pane("tabs")["question"]).is_null(); }, kind);
+        EXPECT_EQ(asked["kind"], kind);
+        given.update({{"id", asked["id"]}, {"accept", true}});
+        EXPECT_EQ(pane("answer", given), true);
+    }
+
+    net::Answer serve(const net::Incoming& request) {
+        if (const auto what = request.parameter("what")) note(*what);
+        if (request.path == "/file") {
+            net::Answer file = net::answer("application/pdf", "the file");
+            file.headers.emplace_back("Content-Disposition", "attachment; filename=report.pdf");
+            return file;
+        }
+        if (request.path == "/inner") {
+            note("login " + std::string{request.header("Authorization")});
+            if (request.header("Authorization").empty())
+                return {.status = 401, .headers = {{"WWW-Authenticate", "Basic realm=\"Inner\""}}};
+        }
+        if (request.path == "/") note("cookie " + std::string{request.header("Cookie")});
+        net::Answer page = net::answer("text/html", form);
+        page.headers.emplace_back("Set-Cookie", "signed=in; max-age=90000");
+        return page;
+    }
+    void note(const std::string& what) {
+        const std::lock_guard held{mutex};
+        told.push_back(what);
+    }
+    void wait_for(const std::string& what) {
+        wait_until(
+            [&] {
+                const std::lock_guard held{mutex};
+                return std::ranges::count(told, what) > 0;
+            },
+            what.c_str());
+        const std::lock_guard held{mutex};
+        told.clear();
+    }
+
+    std::size_t running_browsers() const {
+        return static_cast<std::size_t>(
+            std::ranges::count_if(base::entries_of("/proc"), [&](const std::filesystem::path& process) {
+                try {
+                    const std::string command = base::read_file(process / "cmdline", 1 << 20);
+                    return command.find("--user-data-dir=" + home.path.string()) != command.npos;
+                } catch (const std::exception&) {
+                    return false;  // it is none, or has just ended
+                }
+            }));
+    }
+
+    const TestFolder home;
+    std::mutex mutex;
+    std::vector<std::string> told;
+    const net::Server server{{{"", "/*", [this](const auto& request) { return serve(request); }}}};
+    const std::string site = fmt::format("http://127.0.0.1:{}", server.port());
+    std::unique_ptr<Headless> tavrel;
+};
+
+TEST_F(Pane, ThePersonWorksInThePage) {
+    open("/");
+    wait_for("here");
+    tavrel->event("tavrel:browser-picture");
+    press(0);
+    input({{{"kind", "text"}, {"text", "に"}, {"unfinished", true}}, {{"kind", "text"}, {"text", "日本"}}});
+    wait_for("日本");
+
+    // A list to choose from would open where nobody sees it.
+    EXPECT_EQ(press(40)["options"][1]["label"], "Poland");
+    pane("choose", {{"index", 1}});
+    wait_for("Poland");
+
+    press(200);
+    answer("prompt", {{"text", "yes"}});
+    wait_for("yes");
+
+    base::write_file(home.path / "photo.jpg", "a photo");
+    tavrel->answer_next_dialog({(home.path / "photo.jpg").string()});
+    press(80);
+    answer("files");
+    wait_for("photo.jpg");
+
+    for (const char* const name : {"report.pdf", "report (2).pdf"}) {
+        press(120);
+        const Json download = tavrel->event("quarn:browser-download");
+        EXPECT_EQ(download["path"], (home.path / "Downloads/Tavrel" / name).string());
+        EXPECT_EQ(base::read_file(base::text(download, "path"), 100), "the file");
+    }
+
+    pane("navigate", {{"url", site + "/inner"}});
+    answer("signin", {{"name", "ann"}, {"password", "secret"}});
+    wait_for("login Basic YW5uOnNlY3JldA==");
+}
+
+TEST_F(Pane, PagesOpenTabs) {
+    open("/");
+    wait_for("here");
+    press(160);
+    Json tabs;
+    wait_until([&] { return (tabs = pane("tabs")["tabs"]).size() == 2; }, "second tab");
+    EXPECT_EQ(tabs[1]["id"], "agent-browser-ada-t1");
+    EXPECT_EQ(tabs[1]["active"], true);
+    while (tabs.size() < 8)
+        tabs = pane("newTab", {{"url", site + "/more"}})["tabs"];
+    EXPECT_EQ(failure_of([&] { pane("newTab"); }), "The browser keeps at most 8 tabs; close one first");
+    pane("selectTab", {{"tab", tabs[1]["id"]}});
+    EXPECT_EQ(pane("closeTab", {{"tab", tabs[1]["id"]}})["tabs"][1]["active"], true);
+}
+
+TEST_F(Pane, SignInsStayAndNothingElse) {
+    open("/");
+    wait_for("cookie ");
+    EXPECT_EQ(tavrel->end(), 0);
+    EXPECT_EQ(running_browsers(), 0u);
+
+    open_tavrel();
+    open("/");
+    wait_for("cookie signed=in");
+    EXPECT_GT(running_browsers(), 0u);
+    tavrel->kill();
+    wait_until([&] { return running_browsers() == 0; }, "end of the browser");
+}
+
+TEST_F(Pane, PagesDoNotReachTheAgentsWay) {
+    const std::string gate = fmt::format("http://127.0.0.1:{}/json/version", open("/")["port"].get<int>());
+    EXPECT_EQ(net::send({.url = gate}).status, 200);
+    EXPECT_EQ(net::send({.url = gate, .headers = {{"Origin", "https://example.com"}}}).status, 403);
+    EXPECT_EQ(net::send({.url = gate, .headers = {{"Host", "example.com"}}}).status, 403);
+}
+
+}  // namespace

@@ -1,0 +1,126 @@
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "browser/tool_of_a_run.h"
+#include "providers/turn.h"
+#include "runs/finish.h"
+#include "runs/test_profile.h"
+#include "standins/agent.h"
+#include "store/records.h"
+
+using namespace testing;
+
+namespace {
+
+constexpr const char* installed_tool = "tools/chrome-devtools-mcp-1.12.0/node_modules/chrome-devtools-mcp/";
+
+// Ada, who may use her browser, on a computer that has all that it takes.
+class RunsWithABrowser : public Test {
+  protected:
+    RunsWithABrowser() {
+        browser::set_browsers(&browsers);
+        const std::filesystem::path tool = test.folder.path / installed_tool;
+        base::make_private_folder(tool / "build/src/bin");
+        base::write_file(tool / "build/src/bin/chrome-devtools-mcp.js", "");
+        base::write_file(tool / "package.json", R"({"name":"chrome-devtools-mcp","version":"1.12.0"})");
+        put("chromium", "");
+        put("node", "echo v22.0.0");
+        ::setenv("PATH", (bin.string() + ":" + path).c_str(), 1);
+        base::make_private_folder(test.folder.path / "work");
+    }
+    ~RunsWithABrowser() override {
+        ::setenv("PATH", path.c_str(), 1);
+        browser::set_browsers(nullptr);
+    }
+    void put(const char* name, const std::string& script) const {
+        base::make_private_folder(bin);
+        base::write_file(bin / name, "#!/bin/sh\n" + script, 0700);
+    }
+
+    Json run(const AgentStandIn& agent, const char* rights, const char* prompt) {
+        const char* const method = &agent == &codex ? "codex" : "claude-code";
+        const Json account{
+            {"id", method}, {"method", method}, {"profile", "own"}, {"executable", agent.program()}};
+        store::save_record(*test.lock(), store::Table::accounts, account);
+        Json task{
+            {"id", "task"},
+            {"accountId", method},
+            {"accountSnapshot", account},
+            {"agentId", "ada"},
+            {"conversationId", "chat"},
+            {"status", "running"},
+            {"logs", Json::array()},
+            {"prompt", prompt},
+            {"executionMode", "work"},
+            {"access", rights},
+            {"agentBrowser", true},
+            {"workingFolderCanonical", (test.folder.path / "work").string()},
+            {"requestMessages",
+             {{{"role", "system"}, {"content", "You are Ada."}}, {{"role", "user"}, {"content", prompt}}}}};
+        providers::Run run{test.profile, std::move(task), test.active.begin("run:task")};
+        runs::finish(run, {.turn = providers::run_turn(run)});
+        return run.task();
+    }
+    // What the agent's program was started with and told.
+    static std::string calls(const AgentStandIn& agent) {
+        std::string all;
+        for (const Json& call : agent.calls())
+            all += call.dump() + "\n";
+        return all;
+    }
+
+    const std::string path = std::getenv("PATH");
+    TestProfile test;
+    const std::filesystem::path bin = test.folder.path / "bin";
+    AgentStandIn claude{test.folder.path / "agents", "claude"}, codex{test.folder.path / "agents", "codex"};
+    const std::filesystem::path transcripts = platform::own_program().parent_path() / "standins";
+    browser::Browsers browsers{test.profile};
+};
+
+TEST_F(RunsWithABrowser, GoOnAfreshWhenTheyHaveTakenManySteps) {
+    std::string steps = "read\n";
+    for (int i = 0; i < 40; ++i)
+        steps += R"(print {"type":"assistant","message":{"content":[{"type":"tool_use",)"
+                 R"("name":"mcp__tavrel_browser__click","input":{}}]}})"
+                 "\n";
+    claude.play(steps + "sleep 60\n[--help]\nprint no options\n");
+    const Json task =
+        run(claude, "full", "Vyplň prosím formulář na té stránce a pak mi řekni, jak to dopadlo");
+    EXPECT_EQ(task["browserStopped"], 35);
+    EXPECT_THAT(base::text(task, "output"),
+                AllOf(StartsWith("Tavrel zastavil běh po 35 krocích"), HasSubstr("\n- click\n- click"),
+                      EndsWith("\n\n[[tavrel:continue]]")));
+    EXPECT_TRUE(store::has_record(*test.lock(), store::Table::settings, "browser-used:chat"));
+    EXPECT_THAT(test.events(), Contains(Json{{"agentId", "ada"}}).Times(1));
+}
+
+TEST_F(RunsWithABrowser, LetCodexJudgeWhatItDoesThere) {
+    codex.play("read all\nplay " + (transcripts / "codex/command.jsonl").string());
+    run(codex, "ask", "Log in there");
+    EXPECT_THAT(calls(codex),
+                AllOf(HasSubstr("mcp_servers.tavrel_browser.disabled_tools=['new_page','get_css_styles',"
+                                "'screencast_start','screencast_stop']"),
+                      HasSubstr("mcp_servers.tavrel_browser.required=true"),
+                      HasSubstr("tavrel_browser.tools.take_snapshot.approval_mode"),
+                      Not(HasSubstr("tavrel_browser.default_tools_approval_mode"))));
+}
+
+TEST_F(RunsWithABrowser, SpareItWhereNobodyAsksForIt) {
+    codex.play("read all\nplay " + (transcripts / "codex/command.jsonl").string());
+    run(codex, "ask", "Sum this up");
+    EXPECT_THAT(calls(codex),
+                AllOf(HasSubstr("[[tavrel:browser]] on the last line"), Not(HasSubstr("--browserUrl"))));
+}
+
+TEST_F(RunsWithABrowser, SayWhatIsMissing) {
+    std::filesystem::remove(bin / "chromium");
+    ::setenv("PATH", bin.c_str(), 1);
+    for (const char* const name : {"git", "python3"})
+        put(name, "exec " + platform::find_program(name, path)->string() + " \"$@\"");
+    claude.play("read\nplay " + (transcripts / "claude/answer.jsonl").string());
+    const Json task = run(claude, "full", "Log in there");
+    EXPECT_EQ(task["agentBrowser"], false);
+    EXPECT_THAT(calls(claude), HasSubstr("because the free browser Chromium is not installed"));
+}
+
+}  // namespace
