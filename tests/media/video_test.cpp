@@ -95,6 +95,7 @@ TEST_F(Videos, are_joined_from_clips_and_photos) {
 
 TEST_F(Videos, lose_their_silences_and_show_what_is_said) {
     std::vector<std::size_t> heard;
+    work.speech.check = [] {};
     work.speech.transcribe = [&](const std::vector<float>& sound, const auto& language, const auto&) {
         EXPECT_EQ(language, "cs");
         heard.push_back(sound.size());
@@ -141,12 +142,11 @@ TEST_F(Videos, say_why_there_are_none) {
         {{silent, silent}, {{"trimSilence", true}}, "Silence trimming works on one video with sound"},
         {{photo}, {{"autoCaptions", true}}, "Automatic captions need a video with speech"},
         {{silent, photo}, {{"autoCaptions", true}}, "Automatic captions work on one video with speech"},
-        {{silent},
-         {{"autoCaptions", true}},
-         "Automatic captions need the speech model: turn on dictation in Settings first"},
+        {{silent}, {{"autoCaptions", true}}, "Download the model first"},
         {{silent}, {{"trimSilence", true}}, "This video has no sound track to trim silence from"},
         {{silent}, {{"start", 3}}, "Video option is outside the supported range"},
     };
+    work.speech.check = [] { throw Failure{"Download the model first"}; };
     for (const auto& [sources, options, sentence] : cases) {
         try {
             media::run_video_pipeline(work, sources, size, options, target);

@@ -33,9 +33,7 @@ void check_sources(const MediaWork& work, const std::vector<MediaSource>& source
     if (!options.auto_captions) return;
     if (std::ranges::all_of(sources, is_photo)) throw Failure{"Automatic captions need a video with speech"};
     if (!is_one_video) throw Failure{"Automatic captions work on one video with speech"};
-    if (!work.speech.transcribe)
-        throw Failure{"Automatic captions need the speech model: turn on dictation in Settings first"};
-    if (work.speech.check) work.speech.check();
+    work.speech.check();
 }
 
 // Clips and photos on their way to one video.

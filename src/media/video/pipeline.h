@@ -39,7 +39,7 @@ struct MediaWork {
     std::filesystem::path folder;  // the job's own, in which the engine works; the caller removes it
     std::stop_token stop{};        // ends everything here with "Media preparation cancelled"
     std::function<void(double)> progress{};  // how much of a video is made, from 0 to 1
-    Speech speech{};                         // without it there are no captions
+    Speech speech{};                         // for captions
 
     // What was said in the job's video: the same in all its shapes, so it is recognised once.
     std::optional<std::vector<SpokenPiece>> heard{};
