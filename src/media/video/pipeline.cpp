@@ -58,7 +58,8 @@ class Joining {
         const bool is_moving = edit_.zoom != "none";
         const int scale = is_moving ? 2 : 1;
         const std::string slide = "slide-" + number + ".jpg";
-        pictures::crop_picture(photo, studio_.place(slide), {size_.width * scale, size_.height * scale});
+        pictures::crop_picture(photo, studio_.place(slide), {size_.width * scale, size_.height * scale},
+                               {edit_.focus_x, edit_.focus_y});
         const double duration = edit_.photo_seconds;
         const std::string motion = is_moving ? build_photo_motion(edit_.zoom, duration, size_) + ',' : "";
         segments_.push_back({duration, motion + photo_colours});

@@ -95,6 +95,7 @@ std::string wrap_title(std::string_view title, pictures::Size size) {
 
 std::string draw_titles(Studio& studio, const std::vector<Title>& titles, pictures::Size size) {
     std::string filters;
+    if (!titles.empty() && !std::filesystem::exists(title_font)) throw Failure{"Caption font is unavailable"};
     for (std::size_t i = 0; i < titles.size(); ++i) {
         const auto& [text, shown] = titles[i];
         // From a file, so that nothing in a title is an instruction.
