@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "store/damage.h"
 #include "store/disk_room.h"
+#include "store/outside_writes.h"
 #include "store/temporary_files.h"
 
 namespace store {
@@ -181,15 +182,17 @@ std::uint64_t Connection::version_of_others() {
     Rows rows = query("PRAGMA main.data_version");
     if (rows.next() && rows.integer(0) != data_version_) {
         data_version_ = rows.integer(0);
-        ++others_;
+        const bool is_known = take_told_writes(
+            *this, [&](const ToldWrite& write) { note_write(name_of(write.table), write.row); });
+        if (!is_known) ++others_;
     }
     return others_;
 }
 
 std::uint64_t Connection::version(std::string_view table) {
+    const std::uint64_t others = version_of_others();  // may note what was written
     const auto found = written_.find(table);
-    return ((version_of_others() + undone_) << counted_bits) +
-           (found == written_.end() ? 0 : found->second.count);
+    return ((others + undone_) << counted_bits) + (found == written_.end() ? 0 : found->second.count);
 }
 
 std::optional<std::vector<std::int64_t>> Connection::rows_written_since(std::string_view table,

@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "store/outside_writes.h"
 #include "store/quick_record.h"
 #include "store/unreadable.h"
 #include "store/whole_table.h"
@@ -128,31 +129,39 @@ void open_record_index(Connection& db) {
         "CREATE INDEX temp.record_status ON record_index(place,status);"
         "CREATE INDEX temp.record_kind ON record_index(place,kind);"
         "CREATE INDEX temp.record_conversation ON record_index(place,conversation);"
-        "CREATE TABLE temp.indexed_tables(place INTEGER PRIMARY KEY,others INTEGER);");
+        "CREATE TABLE temp.indexed_tables(place INTEGER PRIMARY KEY,others INTEGER,told INTEGER);");
 }
 
 // The mark stands in the same memory as the index, so that a rollback takes both back.
 void fill_record_index(Connection& db, Table table) {
     const auto others = static_cast<std::int64_t>(db.version_of_others());
+    const std::int64_t told = told_writes(db);
     const int place = static_cast<int>(table);
+    std::optional<std::int64_t> known;
     {
         Rows filled =
-            db.query("SELECT 1 FROM temp.indexed_tables WHERE place=?1 AND others=?2", place, others);
-        if (filled.next()) return;
+            db.query("SELECT told FROM temp.indexed_tables WHERE place=?1 AND others=?2", place, others);
+        if (filled.next()) known = filled.integer(0);
     }
-    const std::vector<Found> pieces =
-        read_whole_table(db, table, [&](Connection& reader, std::int64_t first, std::int64_t last) {
+    if (known == told) return;
+    std::vector<Found> pieces;
+    if (known) {
+        for (const std::int64_t row : rows_told_since(db, table, *known))
+            pieces.push_back(read_rows(db, table, row, row));
+    } else {
+        pieces = read_whole_table(db, table, [&](Connection& reader, std::int64_t first, std::int64_t last) {
             return read_rows(reader, table, first, last);
         });
+    }
     Savepoint savepoint{db, "fill_record_index", Savepoint::memory};
-    db.run("DELETE FROM temp.record_index WHERE place=?1", place);
+    if (!known) db.run("DELETE FROM temp.record_index WHERE place=?1", place);
     for (const Found& piece : pieces) {
-        for (const auto& [row, known] : piece.rows)
-            insert(db, table, row, known);
+        for (const auto& [row, record] : piece.rows)
+            insert(db, table, row, record);
         for (const std::string& id : piece.unreadable)
             note_unreadable(db, table, id);
     }
-    db.run("INSERT OR REPLACE INTO temp.indexed_tables VALUES(?1,?2)", place, others);
+    db.run("INSERT OR REPLACE INTO temp.indexed_tables VALUES(?1,?2,?3)", place, others, told);
     savepoint.release();
 }
 

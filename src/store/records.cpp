@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "store/chats/search.h"
+#include "store/outside_writes.h"
 #include "store/project_slug.h"
 #include "store/record_index.h"
 #include "store/unreadable.h"
@@ -75,6 +76,7 @@ void write(Connection& db, Table table, std::string_view id, const Json& record)
             row = written.integer(0);
     }
     note_record(db, table, row, record);
+    note_told_write(db, table, row);
     if (is_searched(table)) index_record(db, table, record);
     savepoint.release();
 }
@@ -126,6 +128,7 @@ void delete_record(Connection& db, Table table, std::string_view id) {
         while (deleted.next())
             forget_record(db, table, deleted.integer(0), id);
     }
+    note_untold_write(db);
     if (is_searched(table)) forget_text(db, name, name + ':' + std::string{id});
     savepoint.release();
     db.payloads.forget(name, id);

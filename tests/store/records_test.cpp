@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "failure_of.h"
+#include "store/outside_writes.h"
+#include "store/record_index.h"
 #include "test_workspace.h"
 
 using namespace store;
@@ -78,6 +80,42 @@ TEST(Records, AreChosenWithoutOpeningTheOthers) {
     EXPECT_THAT(found({.conversation = "c9"}), ElementsAre("new"));
     const auto reader = open_read_only(test.file());
     EXPECT_THAT(find_ids(*reader, Table::tasks, {.conversation = "c3"}), ElementsAre("t:1"));
+}
+
+// A tool server writes while the app has everything at hand.
+TEST(Records, ThatAnotherProcessTellsOfCostNoLookAtTheOthers) {
+    TestWorkspace test;
+    Connection other{test.file(), Connection::read_write};
+    open_record_index(other);
+    tell_writes(other);
+    const auto save = [&](const char* id, const char* kind) {
+        save_record(other, Table::attachments, {{"id", id}, {"kind", kind}});
+    };
+    const auto db = test.lock();
+    const auto found = [&] { return find_ids(*db, Table::attachments, {.kind = "photo"}); };
+    save("a", "photo");
+    EXPECT_THAT(found(), ElementsAre("a"));
+
+    const std::uint64_t before = db->version("attachments");
+    save_record(other, Table::settings, {{"id", "s"}, {"kind", "photo"}});
+    EXPECT_EQ(db->version("attachments"), before);
+    EXPECT_THAT(find_ids(*db, Table::settings, {.kind = "photo"}), ElementsAre("s"));
+    save("b", "photo");
+    save("a", "film");
+    EXPECT_EQ(db->rows_written_since("attachments", before)->size(), 2u);
+    {
+        const Savepoint undone{*db, "test"};
+        EXPECT_THAT(found(), ElementsAre("b"));
+    }
+    EXPECT_THAT(found(), ElementsAre("b"));
+
+    for (int i = 0; i < 150; ++i)  // more than it tells at once
+        save("c", i % 2 == 0 ? "film" : "photo");
+    EXPECT_THAT(found(), ElementsAre("b", "c"));
+    delete_record(other, Table::attachments, "b");
+    EXPECT_THAT(found(), ElementsAre("c"));
+    save("d", "photo");
+    EXPECT_THAT(found(), ElementsAre("c", "d"));
 }
 
 TEST(Records, StayOpenAsLongAsThereIsRoom) {

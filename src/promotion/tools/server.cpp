@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "promotion/tools/catalogue.h"
 #include "promotion/tools/tools.h"
+#include "store/outside_writes.h"
 #include "store/record_index.h"
 #include "store/schema.h"
 #include "tools/server.h"
@@ -51,6 +52,7 @@ std::unique_ptr<store::Connection> open(const fs::path& workspace) {
         throw Failure{"Open this workspace in Tavrel before using media tools"};
     db->script("PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
     store::open_record_index(*db);
+    store::tell_writes(*db);
     return db;
 }
 
