@@ -1,6 +1,9 @@
 #include "driver.h"
 #include "flows/story.h"
+#include "platform/child.h"
 #include "platform/folders.h"
+#include "standins/redirects.h"
+#include "standins/speech_model.h"
 
 namespace {
 
@@ -84,6 +87,41 @@ TEST_F(Story, AVideoOfTheLibraryPlaysInTheWindow) {
         const refused = await foreign.decode().then(() => "shown", () => "refused");
         return [video.videoWidth, video.videoHeight, refused];)"),
               (Json{90, 160, "refused"}));
+}
+
+// The window's microphone only beeps here, which the small model takes for a word.
+TEST_F(Story, SomebodySpeaksInTheWindow) {
+    if (!driver::Screen::is_installed() || !driver::Page::is_installed())
+        GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
+    const std::string model =
+        platform::run_program({.arguments = {"gunzip", "-c", SPEECH_FILES "/words.bin.gz"}}, {},
+                              {.output = 64 << 20})
+            .output;
+    standins::choose_speech_model(model);
+    standins::Service hub;
+    hub.on("/speech-model.bin", {net::answer("application/octet-stream", model)});
+    standins::redirect("https://huggingface.co", hub.address());
+    const driver::Screen screen;
+    driver::Page page{screen,
+                      platform::own_program().parent_path() / "tavrel-window-test",
+                      home.path,
+                      {{"HOME", home.path.string()},
+                       {"LANG", "C.UTF-8"},
+                       {"TAVREL_TEST_REDIRECTS", standins::redirects()},
+                       {"TAVREL_TEST_SPEECH_MODEL", standins::speech_model_choice()},
+                       {"PATH", claude.program().parent_path().string() + ":/usr/bin:/bin"}}};
+    page.press("Connect");
+    page.click("[aria-label=Speak]");
+    page.press("Download");
+    page.run("while (document.querySelector('[role=progressbar]')) await new Promise(requestAnimationFrame)");
+    page.click("[aria-label=Speak]");
+    page.wait_for("0:03");
+    page.click("[aria-label='Stop speaking']");
+    EXPECT_NE(page.run(R"(
+        const field = document.querySelector("textarea");
+        while (!field.value) await new Promise(requestAnimationFrame);
+        return field.value;)"),
+              "");
 }
 
 }  // namespace

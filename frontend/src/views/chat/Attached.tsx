@@ -1,8 +1,11 @@
 import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { forgetTranscription, isRecording, stopWritingDown, useTranscription } from "../../bridge/recordings";
+import { go } from "../../frame/place";
 import { FileChip, fileName } from "../../parts/FileChip";
+import { notify } from "../../parts/Toast";
 import { WrittenDown } from "../../parts/WrittenDown";
+import { t } from "../../texts";
 import { type Files, attachTo, isPicture } from "./files";
 
 function Chip({ files, path }: { files: Files; path: string }) {
@@ -30,6 +33,14 @@ const hasText = (files: Files, recording: string) => {
 
 function Recording({ files, path }: { files: Files; path: string }) {
   const work = useTranscription(path);
+  // The person may have gone elsewhere when it is done, or sent the recording already.
+  const attach = (text: string) => {
+    if (!attachTo(files.place, [text]).includes(path))
+      notify(t("{0} is written down", "{0}: text je hotový", fileName(path)), {
+        label: t("Show", "Zobrazit"),
+        run: () => (files.place === "reception" ? go("reception") : go("chat", files.place)),
+      });
+  };
   const remove = () => {
     files.remove(path);
     if (work?.problem !== undefined) forgetTranscription(path);
@@ -38,8 +49,7 @@ function Recording({ files, path }: { files: Files; path: string }) {
   return (
     <>
       <Chip files={{ ...files, remove }} path={path} />
-      {/* The person may have gone elsewhere when it is done. */}
-      {!hasText(files, path) && <WrittenDown path={path} onText={(text) => attachTo(files.place, [text])} />}
+      {!hasText(files, path) && <WrittenDown path={path} onText={attach} />}
     </>
   );
 }

@@ -113,13 +113,16 @@ export function useFiles(place: string): Files {
   };
 }
 
-/** Puts files beside the text that is written there. */
-export const attachTo = (place: string, more: readonly string[]) =>
+/** Puts files beside the text that is written there. Gives those that stood there already. */
+export function attachTo(place: string, more: readonly string[]): string[] {
+  let before: string[] = [];
   changeKept("chatDrafts", (drafts) => {
     const stored = drafts?.[`${place}/files`];
-    const paths = typeof stored === "string" ? read(stored) : [];
-    return { ...drafts, [`${place}/files`]: JSON.stringify([...new Set([...paths, ...more])]) };
+    before = typeof stored === "string" ? read(stored) : [];
+    return { ...drafts, [`${place}/files`]: JSON.stringify([...new Set([...before, ...more])]) };
   });
+  return before;
+}
 
 const storePictures = (pictures: Blob[]) =>
   Promise.all(
