@@ -113,7 +113,9 @@ TEST_F(Story, SomebodySpeaksInTheWindow) {
     page.press("Connect");
     page.click("[aria-label=Speak]");
     page.press("Download");
-    page.run("while (document.querySelector('[role=progressbar]')) await new Promise(requestAnimationFrame)");
+    page.run(R"(
+        const isLearning = () => document.querySelector("[role=progressbar]") || document.body.innerText.includes("Speak instead");
+        while (isLearning()) await new Promise(requestAnimationFrame);)");
     page.click("[aria-label=Speak]");
     page.wait_for("0:03");
     page.click("[aria-label='Stop speaking']");
