@@ -1,8 +1,14 @@
+import { Download } from "lucide-react";
+import { useEffect } from "react";
+import { downloadSpeechModel, lookForSpeechModel, useSpeechModel } from "../../bridge/speech";
 import { useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
-import { formatDuration, t } from "../../texts";
+import { Problem } from "../../parts/Page";
+import { Progress } from "../../parts/Progress";
+import { formatDuration, formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { type Draft, type Kind, cut, hasEmoji, longestTitle } from "./draft";
 import type { Copy } from "./media";
@@ -94,6 +100,53 @@ const WholePicture = ({ draft, change }: Pick<Props, "draft" | "change">) => (
   />
 );
 
+const megabytes = (bytes: number) => formatNumber(Math.round(bytes / (1 << 20)));
+
+/** What is said, written into the picture. Tavrel has to understand speech for it, and says what that takes. */
+function Subtitles({ draft, change }: Pick<Props, "draft" | "change">) {
+  const model = useSpeechModel();
+  useEffect(() => void lookForSpeechModel().catch(() => undefined), []);
+  if (!model) return null;
+  const learning = t(
+    "Learning to listen: {0} of {1} MB",
+    "Učí se poslouchat: {0} z {1} MB",
+    megabytes(model.received),
+    megabytes(model.total),
+  );
+  return (
+    <div className={css.subtitles}>
+      <Toggle
+        label={t("Subtitles", "Titulky")}
+        hint={t("For all who watch without sound", "Pro všechny, kdo se dívají bez zvuku")}
+        checked={draft.subtitles}
+        disabled={!model.ready}
+        onChange={(subtitles) => change({ subtitles })}
+      />
+      {model.downloading && (
+        <>
+          <small>{learning}</small>
+          <Progress label={learning} value={model.received / model.total} />
+        </>
+      )}
+      {!model.ready && !model.downloading && (
+        <>
+          {model.problem && <Problem problem={model.problem} />}
+          <small>
+            {t(
+              "Tavrel first downloads what it needs to understand speech: {0} MB, once.",
+              "Tavrel si nejdřív stáhne, co potřebuje, aby rozuměl řeči: {0} MB, jednou.",
+              megabytes(model.total),
+            )}
+          </small>
+          <Button size="small" icon={Download} onPress={() => downloadSpeechModel()}>
+            {t("Download", "Stáhnout")}
+          </Button>
+        </>
+      )}
+    </div>
+  );
+}
+
 /** What can be chosen, the usual things first and the rest under "More". */
 export function Choices({ kind, draft, pieces, piece, change }: Props) {
   const hasLogo = useWorkspace(({ settings }) =>
@@ -133,6 +186,7 @@ export function Choices({ kind, draft, pieces, piece, change }: Props) {
         }
         onChange={(title) => change({ title })}
       />
+      {isOneVideo && <Subtitles draft={draft} change={change} />}
       {isOneVideo && (
         <Toggle
           label={t("Leave out the silence", "Vynechat ticho")}

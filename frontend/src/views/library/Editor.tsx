@@ -42,7 +42,7 @@ import { useMaker } from "./makers";
 import { Pieces } from "./Pieces";
 import { openAll } from "./places";
 import { Result, Stage } from "./Stage";
-import { Strip } from "./Strip";
+import { MomentStrip, Strip } from "./Strip";
 import css from "./editor.module.css";
 
 export async function save(copy: Copy) {
@@ -217,7 +217,7 @@ export function Editor({ kind, pieces: given, library }: Props) {
               pieces={pieces}
               current={pieces.indexOf(piece)}
               onCurrent={setCurrent}
-              from={part?.start ?? 0}
+              from={part?.start ?? draft.moment ?? 0}
               to={
                 part?.end ?? (isSequence && piece.type === "video" ? secondsOf(draft, piece, lengths ?? {}) : undefined)
               }
@@ -242,6 +242,14 @@ export function Editor({ kind, pieces: given, library }: Props) {
               )}
               {!result && part && (
                 <Strip id={piece.id} length={length} start={part.start} end={part.end} onChange={change} />
+              )}
+              {!result && kind === "cover" && length > 0 && (
+                <MomentStrip
+                  id={piece.id}
+                  length={length}
+                  moment={draft.moment}
+                  onChange={(moment) => change({ moment })}
+                />
               )}
               {!result && pieces.length > 1 && kind !== "collage" && (
                 <Pieces

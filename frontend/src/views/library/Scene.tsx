@@ -39,6 +39,11 @@ interface Props {
 /** The picture in one of the shapes, cut as it will be. */
 export function Scene({ kind, draft, shape, pieces, piece, large, onLoad }: Props) {
   const address = (copy: Copy) => (large && copy.type === "image" ? largePicture : smallPicture)(copy.id);
+  // Until the large one is there, the small one stands in its place, cut in the same way.
+  const behind = (copy: Copy): CSSProperties => ({
+    backgroundImage: `url("${smallPicture(copy.id)}")`,
+    backgroundPosition: inView(draft).objectPosition,
+  });
   const picture = (copy: Copy, style: CSSProperties, whole = false): ReactNode => (
     <img
       key={copy.id}
@@ -46,7 +51,7 @@ export function Scene({ kind, draft, shape, pieces, piece, large, onLoad }: Prop
       alt=""
       draggable={false}
       data-whole={whole || undefined}
-      style={style}
+      style={large && !whole ? { ...behind(copy), ...style } : style}
       onLoad={({ currentTarget }) => onLoad?.(currentTarget)}
     />
   );

@@ -51,7 +51,7 @@ export function ShapeChoice({ kind, draft, pieces, piece, change }: Props) {
           onClick={() => press(shape)}
         >
           <span className={css.shape}>
-            <span style={inSmall(shape)}>
+            <span style={inSmall(shape)} data-kind={kind}>
               <Scene kind={kind} draft={draft} shape={shape} pieces={pieces} piece={piece} />
             </span>
           </span>

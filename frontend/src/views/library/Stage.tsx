@@ -145,6 +145,7 @@ export function Stage({ kind, draft, change, pieces, current, onCurrent, from, t
   return (
     <Frame
       shape={draft.seen}
+      data-kind={kind}
       role="group"
       aria-label={t("Picture: arrow keys choose what stays in view", "Obraz: šipkami zvolíte, co zůstane vidět")}
       tabIndex={0}
@@ -154,7 +155,7 @@ export function Stage({ kind, draft, change, pieces, current, onCurrent, from, t
       onPointerCancel={() => (drag.current = undefined)}
       onKeyDown={steer}
     >
-      {kind === "video" && piece.type === "video" ? (
+      {(kind === "video" || kind === "cover") && piece.type === "video" ? (
         <>
           {draft.whole && <img className={css.blurred} src={smallPicture(piece.id)} alt="" />}
           <Player

@@ -83,3 +83,54 @@ export function Strip({ id, length, start, end, onChange }: Props) {
     </div>
   );
 }
+
+interface MomentProps {
+  id: string;
+  length: number;
+  /** Without one a typical picture is found. */
+  moment?: number;
+  onChange: (moment: number) => void;
+}
+
+/** The whole video as a strip, with one handle at the moment that becomes a picture. */
+export function MomentStrip({ id, length, moment, onChange }: MomentProps) {
+  const choose = (event: PointerEvent<HTMLElement>) => {
+    const { left, width } = event.currentTarget.getBoundingClientRect();
+    onChange(Math.min(length, Math.max(0, ((event.clientX - left) / width) * length)));
+  };
+  return (
+    <div className={css.strip}>
+      <div
+        style={{ backgroundImage: `url("${smallPicture(id)}")` }}
+        onPointerDown={(event) => {
+          event.currentTarget.setPointerCapture(event.pointerId);
+          choose(event);
+        }}
+        onPointerMove={(event) => event.buttons > 0 && choose(event)}
+      >
+        <span
+          role="slider"
+          tabIndex={0}
+          aria-label={t("Moment", "Okamžik")}
+          aria-valuemin={0}
+          aria-valuemax={Math.round(length)}
+          aria-valuenow={Math.round(moment ?? 0)}
+          aria-valuetext={clock(moment ?? 0)}
+          data-handle="moment"
+          style={{ left: `${((moment ?? 0) / length) * 100}%` }}
+          onKeyDown={(event) => {
+            const step = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }[event.key];
+            if (!step) return;
+            event.preventDefault();
+            onChange(Math.min(length, Math.max(0, (moment ?? 0) + step * (event.shiftKey ? 0.1 : 1))));
+          }}
+        />
+      </div>
+      <p>
+        {moment === undefined
+          ? t("Choose the moment, or Tavrel finds a good one.", "Vyberte okamžik, nebo Tavrel najde dobrý sám.")
+          : clock(moment)}
+      </p>
+    </div>
+  );
+}

@@ -68,7 +68,7 @@ export const firstDraft = (kind: Kind, sources: string[]): Draft => ({
 
 /** "1:05" */
 export const clock = (seconds: number) => {
-  const whole = Math.max(1, Math.round(seconds));
+  const whole = Math.round(seconds);
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
 };
 
