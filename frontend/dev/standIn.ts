@@ -102,6 +102,7 @@ const workspaceActions: Record<string, Answer> = {
 
 const commands: Record<string, Answer> = {
   app_version: () => version,
+  has_graphics_card: () => false,
   app_lock: () => ({ enabled: false, idleMinutes: 15, locked: false, available: "available" }),
   startup_database_status: () => ({ error: null, recoverable: false, locked: false, redirected: null }),
   workspace_call: ({ action, payload }, workspace) => {

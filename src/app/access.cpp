@@ -41,6 +41,7 @@ constexpr auto allowed = std::to_array<std::string_view>({
     "files_action",
     "finish_import",
     "generated_image",
+    "has_graphics_card",
     "ideas_action",
     "image_preview",
     "image_to_convert",

@@ -41,6 +41,7 @@ export const commands = {
   svg_preview: { path: "text" },
   reveal_file: { path: "text" },
   app_version: {},
+  has_graphics_card: {},
   news_action: { action: "text", payload: "json" },
   plan_action: { action: "text", payload: "json" },
   todo_action: { action: "text", payload: "json" },

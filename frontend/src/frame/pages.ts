@@ -96,6 +96,7 @@ const map: Page[] = [
     starred: true,
     parts: {
       members: { view: later(() => import("../views/agents")) },
+      office: { name: () => t("Office", "Kancelář"), view: later(() => import("../views/office")) },
       gallery: { name: () => t("Gallery", "Galerie"), view: later(() => import("../views/gallery")) },
       skills: { name: () => t("Skills", "Dovednosti"), view: later(() => import("../views/skills")) },
       learned: {

@@ -115,3 +115,17 @@ test("a new agent comes with a face, and the person may choose another one by ke
   expect(records.agents).toMatchObject([{ name: "Rosa", avatar: "v3-08-mochi" }]);
   expect(faults).toEqual([]);
 });
+
+test("the office shows who works on what, and leads there", async () => {
+  const records = sample(3);
+  records.tasks = [
+    { ...records.tasks![1], id: "r", agentId: "ben", status: "running", pendingMerge: false, chatPrompt: "Tax" },
+  ];
+  await open(records);
+  await page.evaluate(() => (location.hash = "#/agents/office"));
+  const office = page.getByRole("list", { name: "Office" });
+  await office.getByRole("link", { name: "Ben Tax" }).waitFor();
+  await office.getByRole("link", { name: "Cleo" }).press("Enter");
+  await page.getByRole("textbox", { name: "Write to Cleo" }).waitFor();
+  expect(faults).toEqual([]);
+});

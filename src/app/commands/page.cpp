@@ -9,6 +9,7 @@
 #include "app/window/log.h"
 #include "base/failure.h"
 #include "base/text.h"
+#include "platform/graphics.h"
 
 namespace app {
 
@@ -107,6 +108,10 @@ Json app_version(Session&, const Arguments&) {
     return platform::version;
 }
 
+Json has_graphics_card(Session&, const Arguments&) {
+    return platform::has_graphics_card();
+}
+
 Json notification_target(Session& session, const Arguments&) {
     return session.desktop.take_notification_target();
 }
@@ -116,6 +121,7 @@ Json notification_target(Session& session, const Arguments&) {
 std::vector<Command> page_commands() {
     return {
         {"app_version", {}, app_version, true},
+        {"has_graphics_card", {}, has_graphics_card, true},
         {"startup_database_status", {}, startup_database_status},
         {"startup_obstacle", {}, startup_obstacle},
         {"load_state", {}, load_state, true},

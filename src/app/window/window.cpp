@@ -9,6 +9,7 @@
 #include "app/window/shell.h"
 #include "base/failure.h"
 #include "base/json.h"
+#include "platform/graphics.h"
 #include "platform/module.h"
 
 namespace window {
@@ -98,6 +99,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     void open(Host& for_host) {
         host = &for_host;
         settings.videos = for_host.videos();
+        settings.has_graphics_card = platform::has_graphics_card();
         std::string failure;
         std::unique_ptr<Shell> opened{load_module()(settings, *this, failure)};
         if (!opened) throw ::Failure{failure};

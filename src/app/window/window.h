@@ -52,7 +52,8 @@ struct Settings {
     std::string title = "Tavrel — Your AI agent workspace";
     std::filesystem::path folder;  // the profile folder: the page's storage and window.log live in it
     bool automation = false;       // lets WebKitWebDriver drive the window
-    Videos videos{};               // set by run()
+    Videos videos{};               // set by run(), like the next one
+    bool has_graphics_card = false;
 };
 
 class Window {

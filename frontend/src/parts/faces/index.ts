@@ -8,11 +8,15 @@ const faces = new Map([
 /** What an agent's `avatar` may say, apart from a picture of the person's own. */
 export const allFaces = [...faces.keys()].sort((a, b) => Number(b.startsWith("v3-")) - Number(a.startsWith("v3-")));
 
+const nameOf = (avatar = "") => (faces.has(avatar) ? avatar : "zozeva");
+
+export const accentOf = (avatar: string | undefined) => faces.get(nameOf(avatar))![0];
+
 const drawn = new Map<string, string>();
 
 /** The shapes of a face. Whoever has none that is known wears Zozeva's. */
-export function shapesOf(avatar = ""): string {
-  const name = faces.has(avatar) ? avatar : "zozeva";
+export function shapesOf(avatar?: string): string {
+  const name = nameOf(avatar);
   const known = drawn.get(name);
   if (known) return known;
   const [accent, draw] = faces.get(name)!;

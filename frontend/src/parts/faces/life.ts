@@ -10,17 +10,27 @@ const anyOf = <Item>(items: Iterable<Item>) => {
   return all[Math.floor(Math.random() * all.length)];
 };
 
-function move(face: Element, part: string, to: string, duration: number) {
-  for (const shape of face.querySelectorAll(part))
-    shape.animate({ transform: ["none", to, "none"] }, { duration, easing: "ease-in-out" });
+const shapesOf = (face: Element, parts: string) => [...face.querySelectorAll<SVGGElement>(parts)];
+
+/** Shut and open again, without the steps between: at this speed nobody sees them, and each would be a new picture. */
+function blink(face: Element) {
+  const eyes = shapesOf(face, ".blink");
+  for (const eye of eyes) eye.style.transform = "scaleY(0.1)";
+  setTimeout(() => eyes.forEach((eye) => eye.style.removeProperty("transform")), 130);
+}
+
+function nod(face: Element) {
+  const low = "rotate(3deg) translateY(3px)";
+  for (const head of shapesOf(face, ".sway, .squash"))
+    head.animate({ transform: ["none", low, "none"] }, { duration: 600, easing: "ease-in-out" });
 }
 
 function live() {
   const face = anyOf(inSight);
   if (!face) return;
   seconds += 1;
-  if (seconds % 10) move(face, ".blink", "scaleY(0.08)", 160);
-  else move(face, ".sway, .squash", "rotate(3deg) translateY(3px)", 700);
+  if (seconds % 10) blink(face);
+  else nod(face);
 }
 
 function restOrLive() {

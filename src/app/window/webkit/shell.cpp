@@ -43,25 +43,16 @@ WebKitWebContext* create_context(const std::filesystem::path& storage, bool auto
     return context;
 }
 
-// Without a graphics card the processor would draw every layer of the page and then put them together.
-bool has_graphics_card() {
-    std::error_code none;
-    const std::filesystem::directory_iterator devices{"/dev/dri", none};
-    return std::any_of(begin(devices), end(devices), [](const auto& device) {
-        return device.path().filename().native().starts_with("renderD");
-    });
-}
-
-WebKitSettings* create_settings(bool automation) {
+WebKitSettings* create_settings(const Settings& settings) {
+    // Without a graphics card the processor would draw every layer of the page and then put them together.
+    const auto acceleration = settings.has_graphics_card ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS
+                                                         : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER;
     return webkit_settings_new_with_settings(
         "enable-media-stream", TRUE, "enable-mock-capture-devices",
-        automation,  // tests have no microphone, and this one beeps
+        settings.automation,  // tests have no microphone, and this one beeps
         "enable-developer-extras", developer_tools, "enable-write-console-messages-to-stdout",
         developer_tools, "enable-page-cache", FALSE, "enable-back-forward-navigation-gestures", FALSE,
-        "javascript-can-access-clipboard", TRUE, "hardware-acceleration-policy",
-        has_graphics_card() ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS
-                            : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER,
-        nullptr);
+        "javascript-can-access-clipboard", TRUE, "hardware-acceleration-policy", acceleration, nullptr);
 }
 
 // How much larger than usual the desktop shows its texts.
@@ -167,7 +158,7 @@ WebKitShell::WebKitShell(const Settings& settings, Program& program)
 void WebKitShell::create_view(const Settings& settings) {
     const Object<WebKitWebContext> context{create_context(storage_, settings.automation)};
     const Object<WebKitUserContentManager> content{webkit_user_content_manager_new()};
-    const Object<WebKitSettings> options{create_settings(settings.automation)};
+    const Object<WebKitSettings> options{create_settings(settings)};
     // Several clips play one after the other, and only the first one after a press.
     const Object<WebKitWebsitePolicies> policies{
         webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr)};

@@ -1,0 +1,249 @@
+import {
+  BoxGeometry,
+  CanvasTexture,
+  CapsuleGeometry,
+  type ColorRepresentation,
+  CylinderGeometry,
+  ExtrudeGeometry,
+  Group,
+  IcosahedronGeometry,
+  Mesh,
+  MeshBasicMaterial,
+  MeshLambertMaterial,
+  PlaneGeometry,
+  SRGBColorSpace,
+  Shape,
+  ShapeGeometry,
+  type Texture,
+} from "three";
+import { RoundedBoxGeometry } from "three/addons/geometries/RoundedBoxGeometry.js";
+
+export interface Palette {
+  floor: string;
+  wall: string;
+  sky: string;
+  wood: string;
+  woodDeep: string;
+  dark: string;
+  green: string;
+  you: string;
+  agent: string;
+}
+
+type Place = [x: number, y: number, z: number];
+
+const materials = new Map<ColorRepresentation, MeshLambertMaterial>();
+const paint = (colour: ColorRepresentation) => {
+  const known = materials.get(colour) ?? new MeshLambertMaterial({ color: colour });
+  materials.set(colour, known);
+  return known;
+};
+
+export function at<Thing extends Mesh | Group>(thing: Thing, [x, y, z]: Place): Thing {
+  thing.position.set(x, y, z);
+  return thing;
+}
+
+export const block = (size: Place, colour: ColorRepresentation, place: Place, radius = 0.04) =>
+  at(new Mesh(radius ? new RoundedBoxGeometry(...size, 2, radius) : new BoxGeometry(...size), paint(colour)), place);
+
+const ball = (radius: number, colour: ColorRepresentation, place: Place) =>
+  at(new Mesh(new IcosahedronGeometry(radius, 2), paint(colour)), place);
+
+const tube = (top: number, bottom: number, height: number, colour: ColorRepresentation, place: Place) =>
+  at(new Mesh(new CylinderGeometry(top, bottom, height, 20), paint(colour)), place);
+
+function together(...things: (Mesh | Group)[]) {
+  const group = new Group();
+  group.add(...things);
+  return group;
+}
+
+let softness: Texture | undefined;
+
+/** What stands on a floor darkens it a little. Real shadows would double the work of each picture. */
+export function shade(width: number, depth: number, place: Place) {
+  if (!softness) {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 64, height: 64 });
+    const pen = canvas.getContext("2d")!;
+    const glow = pen.createRadialGradient(32, 32, 4, 32, 32, 32);
+    glow.addColorStop(0, "rgb(10 25 35 / 0.32)");
+    glow.addColorStop(1, "rgb(10 25 35 / 0)");
+    pen.fillStyle = glow;
+    pen.fillRect(0, 0, 64, 64);
+    softness = new CanvasTexture(canvas);
+  }
+  const spot = new Mesh(
+    new PlaneGeometry(width, depth),
+    new MeshBasicMaterial({ map: softness, transparent: true, depthWrite: false }),
+  );
+  spot.rotation.x = -Math.PI / 2;
+  return at(spot, place);
+}
+
+export const plant = ({ green, wall }: Palette, size = 1) => {
+  const leaves: Place[] = [
+    [0, 0.62, 0],
+    [0.17, 0.48, 0.08],
+    [-0.16, 0.5, 0.05],
+    [0.02, 0.46, -0.16],
+    [0.05, 0.4, 0.18],
+  ];
+  const pot = together(
+    tube(0.2, 0.15, 0.3, wall, [0, 0.15, 0]),
+    ...leaves.map((place, index) => ball(0.2 - index * 0.012, green, place)),
+  );
+  pot.scale.setScalar(size);
+  return pot;
+};
+
+const mug = ({ you }: Palette) => tube(0.07, 0.06, 0.15, you, [0, 0.075, 0]);
+
+const books = ({ you, agent, wall }: Palette) =>
+  together(
+    block([0.42, 0.08, 0.3], you, [0, 0.04, 0], 0.015),
+    block([0.38, 0.07, 0.28], wall, [0.02, 0.115, 0], 0.015),
+    block([0.36, 0.08, 0.26], agent, [-0.02, 0.19, 0], 0.015),
+  );
+
+const lamp = ({ dark, agent }: Palette) =>
+  together(
+    tube(0.13, 0.14, 0.04, dark, [0, 0.02, 0]),
+    tube(0.02, 0.02, 0.5, dark, [0, 0.27, 0]),
+    tube(0.08, 0.17, 0.18, agent, [0, 0.56, 0]),
+  );
+
+const stand = (thing: Mesh | Group, place: Place) => at(together(thing), place);
+
+/** So that no desk is like the one beside it. */
+const onDesk = [
+  (palette: Palette) => [stand(lamp(palette), [-0.8, 0, 0.05]), stand(mug(palette), [0.72, 0, 0.2])],
+  (palette: Palette) => [stand(plant(palette, 0.55), [0.8, 0, 0]), stand(mug(palette), [-0.7, 0, 0.25])],
+  (palette: Palette) => [stand(books(palette), [0.72, 0, 0.05])],
+  (palette: Palette) => [stand(plant(palette, 0.5), [-0.82, 0, 0.05]), stand(books(palette), [0.72, 0, 0.1])],
+];
+const deskHeight = 0.92;
+
+export function desk(palette: Palette, number: number) {
+  const { wood, woodDeep } = palette;
+  const table = together(
+    shade(3, 2.1, [0, 0.015, 0.1]),
+    block([2.3, 0.1, 1], wood, [0, deskHeight, 0]),
+    block([0.1, deskHeight, 0.86], woodDeep, [-1.02, deskHeight / 2, 0]),
+    block([0.1, deskHeight, 0.86], woodDeep, [1.02, deskHeight / 2, 0]),
+    block([2, 0.5, 0.06], woodDeep, [0, 0.62, 0.3]),
+  );
+  const things = together(...onDesk[number % onDesk.length]!(palette));
+  table.add(at(things, [0, deskHeight + 0.05, 0]));
+  return table;
+}
+
+/** Open and lit while its owner works, else closed. We see its back. */
+export function laptop({ dark, agent }: Palette, isOpen: boolean) {
+  const top = deskHeight + 0.05;
+  if (!isOpen) return together(block([0.66, 0.05, 0.46], dark, [0, top + 0.03, 0.02], 0.02));
+  const lid = together(block([0.66, 0.44, 0.035], dark, [0, 0.22, 0], 0.015), ball(0.035, agent, [0, 0.22, 0.02]));
+  lid.rotation.x = 0.2;
+  return together(block([0.66, 0.035, 0.44], dark, [0, top + 0.02, -0.06], 0.015), at(lid, [0, top + 0.02, 0.16]));
+}
+
+const tile = (size: number, radius: number) => {
+  const half = size / 2;
+  const shape = new Shape();
+  shape.moveTo(-half + radius, -half);
+  for (const [x, y, startX, startY] of [
+    [half, -half, half - radius, -half],
+    [half, half, half, half - radius],
+    [-half, half, -half + radius, half],
+    [-half, -half, -half, -half + radius],
+  ] as const) {
+    shape.lineTo(startX, startY);
+    shape.quadraticCurveTo(
+      x,
+      y,
+      x === startX ? x - Math.sign(x) * radius : x,
+      y === startY ? y - Math.sign(y) * radius : y,
+    );
+  }
+  return shape;
+};
+
+const headSize = 1.28;
+
+function portrait(texture: Texture) {
+  const surface = new ShapeGeometry(tile(headSize, 0.37), 8);
+  const spots = surface.attributes.position!;
+  const map = surface.attributes.uv!;
+  for (let index = 0; index < spots.count; index++)
+    map.setXY(index, spots.getX(index) / headSize + 0.5, spots.getY(index) / headSize + 0.5);
+  return new Mesh(surface, new MeshBasicMaterial({ map: texture }));
+}
+
+export interface Figure {
+  whole: Group;
+  /** Moves it to how it looks after so many seconds of work. */
+  work: (seconds: number) => void;
+}
+
+/** Somebody who wears a portrait as a head. */
+export function figure(texture: Texture, colour: string, turn: number): Figure {
+  texture.colorSpace = SRGBColorSpace;
+  const back = new Mesh(new ExtrudeGeometry(tile(headSize, 0.37), { depth: 0.14, bevelEnabled: false }), paint(colour));
+  const head = at(together(at(back, [0, 0, -0.15]), portrait(texture)), [0, 2.05, 0]);
+  head.rotation.y = turn;
+  const body = at(new Mesh(new CapsuleGeometry(0.36, 0.42, 6, 18), paint(colour)), [0, 1.05, 0]);
+  const arms = [-1, 1].map((side) => {
+    const arm = at(new Mesh(new CapsuleGeometry(0.095, 0.42, 4, 10), paint(colour)), [side * 0.34, 1.14, 0.28]);
+    arm.rotation.set(1.2, 0, side * 0.5);
+    return arm;
+  });
+  return {
+    whole: together(body, ...arms, head),
+    work: (seconds) => {
+      head.position.y = 2.05 + 0.025 * Math.sin(seconds * 3);
+      head.rotation.z = 0.035 * Math.sin(seconds * 1.5);
+      arms.forEach((arm, index) => (arm.position.y = 1.14 + 0.03 * Math.sin(seconds * 11 + index * 2.4)));
+    },
+  };
+}
+
+export const chair = ({ dark }: Palette) =>
+  together(
+    block([0.9, 0.12, 0.8], dark, [0, 0.58, 0], 0.05),
+    block([0.9, 0.95, 0.12], dark, [0, 1.05, -0.46], 0.05),
+    tube(0.05, 0.05, 0.5, dark, [0, 0.3, 0]),
+    tube(0.36, 0.4, 0.06, dark, [0, 0.04, 0]),
+  );
+
+/** Somebody waits for the person's word. */
+export const question = ({ agent, dark }: Palette, turn: number) => {
+  const bubble = together(
+    ball(0.27, agent, [0, 0, 0]),
+    block([0.07, 0.2, 0.05], dark, [0, 0.05, 0.27], 0.02),
+    ball(0.045, dark, [0, -0.13, 0.26]),
+  );
+  bubble.rotation.set(-0.5, turn, 0, "YXZ");
+  return bubble;
+};
+
+/** A floor with two walls, as if somebody had opened a box. */
+export function walls(palette: Palette, width: number, depth: number) {
+  const { floor, wall, woodDeep, sky } = palette;
+  const height = 2.7;
+  const room = together(
+    block([width + 0.3, 0.3, depth + 0.3], woodDeep, [-0.15, -0.16, -0.15], 0.08),
+    block([width, 0.02, depth], floor, [0, 0, 0], 0),
+    block([width + 0.3, height, 0.3], wall, [-0.15, height / 2, -depth / 2 - 0.15], 0.06),
+    block([0.3, height, depth], wall, [-width / 2 - 0.15, height / 2, 0], 0.06),
+  );
+  const windows = Math.max(1, Math.floor(width / 4.5));
+  for (let index = 0; index < windows; index++) {
+    const x = ((index + 0.5) / windows - 0.5) * width;
+    room.add(
+      block([2.1, 1.35, 0.08], woodDeep, [x, 1.65, -depth / 2 + 0.02], 0.03),
+      at(new Mesh(new PlaneGeometry(1.9, 1.15), new MeshBasicMaterial({ color: sky })), [x, 1.65, -depth / 2 + 0.065]),
+      block([0.06, 1.2, 0.05], woodDeep, [x, 1.65, -depth / 2 + 0.08], 0),
+    );
+  }
+  return room;
+}

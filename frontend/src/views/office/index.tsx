@@ -1,0 +1,142 @@
+import { Plus } from "lucide-react";
+import { useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { call } from "../../bridge/call";
+import type { Agent, Task } from "../../bridge/records";
+import { chatOf, isShown } from "../../bridge/runs";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWaitingRuns } from "../../bridge/waiting";
+import { useWorkspace } from "../../bridge/workspace";
+import { address, go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Empty } from "../../parts/Empty";
+import { t } from "../../texts";
+import { aboutOf } from "../work/runs";
+import css from "./office.module.css";
+import { Room, type Seat, type Spot } from "./room";
+
+declare module "../../bridge/commands" {
+  interface Results {
+    has_graphics_card: boolean;
+  }
+}
+
+/** Other colours need another picture of the room. */
+const useTheme = () =>
+  useSyncExternalStore(
+    (changed) => {
+      const watcher = new MutationObserver(changed);
+      watcher.observe(document.documentElement, { attributeFilter: ["data-theme"] });
+      return () => watcher.disconnect();
+    },
+    () => document.documentElement.dataset.theme,
+  );
+
+interface Person extends Seat {
+  agent: Agent;
+  task: Task | undefined;
+}
+
+/** Everybody with what they do now; a question to the person comes first. */
+function usePeople(): Person[] {
+  const agents = useWorkspace(({ agents }) => agents);
+  const tasks = useWorkspace(({ tasks }) => Object.values(tasks).filter(isShown));
+  const waiting = useWaitingRuns();
+  return agents.map((agent) => {
+    const own = tasks.filter(({ agentId }) => agentId === agent.id);
+    const asking = own.find(({ id }) => waiting.includes(id));
+    const running = own.find(({ status }) => status === "running");
+    const state = asking ? "waiting" : running ? "working" : "free";
+    return { id: agent.id, face: agent.avatar, state, agent, task: asking ?? running };
+  });
+}
+
+function Name({ person: { agent, state, task }, spot }: { person: Person; spot: Spot }) {
+  const way = task ? address("chat", chatOf(task)) : address("chat", "new", agent.id);
+  return (
+    <li style={{ left: spot.left, top: spot.top, width: spot.width }}>
+      <a href={way} data-state={state}>
+        <strong>{agent.name}</strong>
+        {task && <small>{state === "waiting" ? t("Waiting for you", "Čeká na vás") : aboutOf(task)}</small>}
+      </a>
+    </li>
+  );
+}
+
+/** The same agents as in the list, at their desks. */
+function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
+  const page = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const room = useRef<Room>(undefined);
+  const [size, setSize] = useState({ width: 0, height: 0 });
+  const [seen, setSeen] = useState<{ height: number; spots: Spot[] }>({ height: 0, spots: [] });
+  const [isFlat, setFlat] = useState(false);
+  const theme = useTheme();
+
+  useEffect(() => {
+    try {
+      room.current = new Room(canvas.current!, hasCard);
+    } catch {
+      return setFlat(true);
+    }
+    const watcher = new ResizeObserver(([change]) => setSize(change!.contentRect));
+    watcher.observe(page.current!);
+    return () => {
+      watcher.disconnect();
+      room.current?.close();
+    };
+  }, [hasCard]);
+
+  const seats = JSON.stringify(people.map(({ id, face, state }) => ({ id, face, state })));
+  useEffect(() => {
+    if (size.width > 0) void room.current?.show(JSON.parse(seats), size.width, size.height).then(setSeen);
+  }, [seats, size.width, size.height, theme]);
+
+  if (isFlat) {
+    return (
+      <Empty
+        title={t("The office can't be shown here", "Kancelář tu nejde zobrazit")}
+        action={<Button onPress={() => go("agents")}>{t("Show the list", "Zobrazit seznam")}</Button>}
+      >
+        {t("This computer draws no pictures in three dimensions.", "Tento počítač nekreslí trojrozměrné obrázky.")}
+      </Empty>
+    );
+  }
+  return (
+    <div ref={page} className={css.office}>
+      <h1 className="only-spoken">{t("Office", "Kancelář")}</h1>
+      <div style={{ height: seen.height }}>
+        <canvas ref={canvas} aria-hidden="true" />
+        <ul role="list" aria-label={t("Office", "Kancelář")}>
+          {people.map((person, index) => (
+            <Name key={person.id} person={person} spot={seen.spots[index] ?? { left: 0, top: 0, width: 0 }} />
+          ))}
+        </ul>
+      </div>
+    </div>
+  );
+}
+
+export default function Office() {
+  const people = usePeople();
+  const card = useAnswer(() => call("has_graphics_card"), []);
+  if (people.length === 0) {
+    return (
+      <Empty
+        title={t("The office is still empty", "V kanceláři zatím nikdo není")}
+        action={
+          <Button icon={Plus} tone="main" onPress={() => go("agents", "gallery")}>
+            {t("Hire somebody", "Najmout někoho")}
+          </Button>
+        }
+      >
+        {t(
+          "Each agent gets a desk here, and you see who works on what.",
+          "Každý agent tu dostane stůl a vy vidíte, kdo na čem pracuje.",
+        )}
+      </Empty>
+    );
+  }
+  return card.value === undefined && card.problem === undefined ? null : (
+    <Desks people={people} hasCard={card.value ?? false} />
+  );
+}

@@ -1,0 +1,69 @@
+import { Vector3 } from "three";
+
+export const pitch = 0.62;
+const fromTheRight = 0.26;
+
+export const widthOfDesk = 3.3;
+/** From the front, a row hides more of the next one. */
+const depthOfDesk = (yaw: number) => (yaw === 0 ? 5.9 : 5.1);
+const heightOfWall = 2.7;
+const smallest = 44;
+const largest = 92;
+
+export interface Plan {
+  /** Of the picture, in its own units. */
+  width: number;
+  height: number;
+  /** How many of them a step in the room takes. */
+  scale: number;
+  /** How far from the right the room is seen. */
+  yaw: number;
+  room: { width: number; depth: number };
+  /** What stands in the middle of the picture. */
+  centre: Vector3;
+  placeOf: (index: number) => Vector3;
+}
+
+function roomFor(people: number, columns: number, yaw: number) {
+  const rows = Math.max(1, Math.ceil(people / columns));
+  const width = columns * widthOfDesk + 1.8;
+  const depth = rows * depthOfDesk(yaw);
+  const ground = width * Math.sin(yaw) + depth * Math.cos(yaw);
+  return {
+    columns,
+    rows,
+    room: { width, depth },
+    wide: width * Math.cos(yaw) + depth * Math.sin(yaw) + 1,
+    high: ground * Math.sin(pitch) + heightOfWall * Math.cos(pitch) + 1,
+  };
+}
+
+/**
+ * As large as fits. Where nobody could be recognised any more, the room is seen from the front and becomes higher than
+ * the page.
+ */
+export function planOf(people: number, width: number, height: number): Plan {
+  const scaleOf = ({ wide, high }: ReturnType<typeof roomFor>) => Math.min(largest, width / wide, height / high);
+  const whole = Array.from({ length: Math.max(1, people) }, (_, index) => roomFor(people, index + 1, fromTheRight));
+  const best = whole.reduce((one, other) => (scaleOf(other) > scaleOf(one) ? other : one));
+  const isCrowded = scaleOf(best) < smallest;
+  const most = Math.max(1, Math.floor((width / smallest - 2.8) / widthOfDesk));
+  const chosen = isCrowded ? roomFor(people, Math.min(most, people), 0) : best;
+  const scale = isCrowded ? Math.min(largest, width / chosen.wide) : scaleOf(best);
+  const yaw = isCrowded ? 0 : fromTheRight;
+  const { columns, rows } = chosen;
+  return {
+    width,
+    height: Math.max(height, Math.ceil(chosen.high * scale)),
+    scale,
+    yaw,
+    room: chosen.room,
+    centre: new Vector3(0, heightOfWall / 2, 0),
+    placeOf: (index) =>
+      new Vector3(
+        ((index % columns) - (columns - 1) / 2) * widthOfDesk,
+        0,
+        (Math.floor(index / columns) - (rows - 1) / 2) * depthOfDesk(yaw) + 0.7,
+      ),
+  };
+}
