@@ -1,0 +1,97 @@
+#include "flows/story.h"
+#include "net/form.h"
+#include "net/http.h"
+#include "standins/redirects.h"
+
+using namespace testing;
+
+namespace {
+
+class Accounts : public Story {
+  protected:
+    Accounts() {
+        for (const char* const origin : {"https://www.linkedin.com", "https://api.linkedin.com"})
+            standins::redirect(origin, linkedin.address());
+        linkedin.on("/oauth/v2/accessToken",
+                    Json{{"access_token", "token-of-ann"}, {"expires_in", 5'184'000}});
+        linkedin.on("/v2/userinfo", Json{{"sub", "ann"}, {"name", "Ann's Bakery"}});
+        linkedin.on("/v2/ugcPosts", Json{{"id", "urn:li:share:17"}});
+    }
+    Json account(const char* action, const Json& payload) {
+        return tavrel->call("promotion_account_action", {{"action", action}, {"payload", payload}});
+    }
+    Json posting(const char* action, const Json& payload = Json::object()) {
+        return tavrel->call("publish_action", {{"action", action}, {"payload", payload}});
+    }
+
+    // The port of the browser's way back is one for the machine; another test may have it for a moment.
+    Json connect_account(const Json& id) {
+        Json session;
+        const auto begins = [&] {
+            try {
+                session = account("connect", {{"id", id}});
+            } catch (const Failure& failure) {
+                if (!std::string_view{failure.what()}.starts_with("An authorization is already")) throw;
+            }
+            return session.is_object();
+        };
+        wait_until(begins, "the sign-in begins");
+        return session;
+    }
+    void say_yes_in_browser() {
+        const std::string page = tavrel->shown("open")["target"];
+        ASSERT_THAT(page, StartsWith("https://www.linkedin.com/oauth/v2/authorization?"));
+        for (const auto& [name, value] : net::read_fields(page.substr(page.find('?') + 1)))
+            if (name == "state")
+                net::send({.url = "http://127.0.0.1:53583/oauth/callback?code=yes&state=" + value});
+    }
+
+    standins::Service linkedin;
+};
+
+TEST_F(Accounts, AreSignedInToInTheBrowserAndPostWhatThePersonApproves) {
+    open_tavrel();
+    connect_claude();
+    save("projects", {{"id", "shop"}, {"name", "Shop"}});
+    const Json id = account("save", {{"service", "linkedin"},
+                                     {"name", "LinkedIn"},
+                                     {"clientId", "app"},
+                                     {"clientSecret", "secret-of-ann"},
+                                     {"projectId", "shop"}})["id"];
+    const Json session = connect_account(id);
+    say_yes_in_browser();
+    wait_until(
+        [&] {
+            return account("session", {{"id", session["id"]}})["status"] == "connected";
+        },
+        "LinkedIn is connected");
+    const Json checked = account("check", {{"id", id}});
+    EXPECT_EQ(checked["identity"]["name"], "Ann's Bakery");
+    EXPECT_TRUE(checked["signInEndsAt"].is_number()) << "LinkedIn wants a new sign-in after 60 days";
+
+    const Json channel = account("createChannel", {{"id", id}})["id"];
+    EXPECT_EQ(posting("testChannel", {{"id", channel}})["account"], "Ann's Bakery");
+
+    const std::string chat = chat_with("mia", {{"projectId", "shop"}, {"publishChannels", {channel}}});
+    claude_does(says("```tavrel-posts\n[{\"channel\":\"LinkedIn\",\"text\":\"Fresh bread\"}]\n```"));
+    Json request = message(chat, "mia", "Write a post");
+    request["projectId"] = "shop";
+    end_of(tavrel->call("create_run", request));
+    Json posts;
+    wait_until([&] { return !(posts = posting("posts")).empty(); }, "Mia's post waits");
+    posting("updatePost", {{"id", posts[0]["id"]}, {"status", "approved"}});
+    wait_until([&] { return posting("tick"), (posts = posting("posts"))[0]["status"] == "sent"; },
+               "it goes out");
+    EXPECT_EQ(posts[0]["url"], "https://www.linkedin.com/feed/update/urn:li:share:17/");
+    const std::vector<net::Incoming> asked = linkedin.requests();
+    EXPECT_EQ(std::ranges::count(asked, "/v2/ugcPosts", &net::Incoming::path), 1);
+
+    // Neither what the app writes down nor what it tells the page holds a key.
+    EXPECT_THAT(ask("bootstrap").dump(), Not(ContainsRegex("token-of-ann|secret-of-ann")));
+    tavrel->end();
+    EXPECT_THAT(tavrel->errors(), Not(ContainsRegex("token-of-ann|secret-of-ann")));
+    for (const auto& [name, bytes] : content_of(tavrel->folder()))
+        EXPECT_TRUE(bytes.find("-of-ann") == std::string::npos) << name;
+}
+
+}  // namespace
