@@ -3,6 +3,8 @@ import css from "./Empty.module.css";
 
 interface Props {
   title: string;
+  /** Who or what it could be filled with. */
+  picture?: ReactNode;
   children?: ReactNode;
   /** What to do first. The strands lead to it. */
   action?: ReactNode;
@@ -12,11 +14,12 @@ interface Props {
 export const UnderHeading = createContext(false);
 
 /** An empty view says what belongs here and what to do first. */
-export function Empty({ title, children, action }: Props) {
+export function Empty({ title, picture, children, action }: Props) {
   const Heading = useContext(UnderHeading) ? "h2" : "h1";
   return (
     <section className={css.empty}>
       <Strands />
+      {picture}
       <Heading>{title}</Heading>
       {children && <p>{children}</p>}
       {action && <div className={css.action}>{action}</div>}

@@ -37,7 +37,7 @@ const motion = `<style>@media (prefers-reduced-motion:no-preference){
 .glow{animation:glow 5s ease-in-out infinite}.ear{animation:ear 5s infinite;transform-box:fill-box;transform-origin:50% 90%}
 .squash{animation:squash 5s ease-in-out infinite;transform-origin:128px 234px}.turn{animation:turn 40s linear infinite;transform-origin:128px 128px}}
 @keyframes sway{0%,100%{transform:none}30%{transform:rotate(-2deg) translateY(2px)}65%{transform:rotate(2.5deg)}}
-@keyframes blink{0%,46%,50%,92%,96%,100%{transform:none}48%,94%{transform:scaleY(.08)}}
+@keyframes blink{0%,46%,50%,92%,96%,100%{transform:none}48%,94%{transform:scaleY(.15)}}
 @keyframes glow{50%{opacity:.45}}@keyframes ear{0%,70%,76%,82%,100%{transform:none}73%,79%{transform:rotate(-9deg)}}
 @keyframes squash{0%,100%{transform:none}25%{transform:scale(1.03,.96)}55%{transform:scale(.98,1.03)}}
 @keyframes turn{to{transform:rotate(360deg)}}</style>`;

@@ -15,7 +15,7 @@ const shapesOf = (face: Element, parts: string) => [...face.querySelectorAll<SVG
 /** Shut and open again, without the steps between: at this speed nobody sees them, and each would be a new picture. */
 function blink(face: Element) {
   const eyes = shapesOf(face, ".blink");
-  for (const eye of eyes) eye.style.transform = "scaleY(0.1)";
+  for (const eye of eyes) eye.style.transform = "scaleY(0.15)";
   setTimeout(() => eyes.forEach((eye) => eye.style.removeProperty("transform")), 130);
 }
 

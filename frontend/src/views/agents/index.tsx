@@ -12,6 +12,7 @@ import { Page } from "../../parts/Page";
 import { Remove } from "../../parts/Remove";
 import { freshFace } from "../../parts/faces";
 import { t } from "../../texts";
+import { readyMade } from "../gallery/readyMade";
 import { Editor } from "./Editor";
 import css from "./agents.module.css";
 import { firstRights, rightOf } from "./rights";
@@ -65,7 +66,19 @@ function Members() {
   );
   if (agents.length === 0) {
     return (
-      <Empty title={t("Nobody works for you yet", "Zatím pro vás nikdo nepracuje")} action={add}>
+      <Empty
+        title={t("Nobody works for you yet", "Zatím pro vás nikdo nepracuje")}
+        picture={
+          <div className={css.candidates}>
+            {readyMade()
+              .slice(0, 5)
+              .map(({ name, avatar }) => (
+                <Avatar key={name} face={avatar} size={56} />
+              ))}
+          </div>
+        }
+        action={add}
+      >
         {t(
           "An agent has its own name, job and permissions. It remembers how you like things done.",
           "Agent má jméno, úkol a vlastní práva. Pamatuje si, jak to chcete mít.",

@@ -78,7 +78,10 @@ function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
     } catch {
       return setFlat(true);
     }
-    const watcher = new ResizeObserver(([change]) => setSize(change!.contentRect));
+    const watcher = new ResizeObserver(([change]) => {
+      const { width, height } = change!.contentRect;
+      setSize({ width: Math.floor(width), height: Math.floor(height) });
+    });
     watcher.observe(page.current!);
     return () => {
       watcher.disconnect();
@@ -105,7 +108,7 @@ function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
     <div ref={page} className={css.office}>
       <h1 className="only-spoken">{t("Office", "Kancelář")}</h1>
       <div style={{ height: seen.height }}>
-        <canvas ref={canvas} aria-hidden="true" />
+        <canvas ref={canvas} style={{ width: size.width, height: seen.height }} aria-hidden="true" />
         <ul role="list" aria-label={t("Office", "Kancelář")}>
           {people.map((person, index) => (
             <Name key={person.id} person={person} spot={seen.spots[index] ?? { left: 0, top: 0, width: 0 }} />

@@ -5,7 +5,7 @@ const fromTheRight = 0.26;
 
 export const widthOfDesk = 3.3;
 /** From the front, a row hides more of the next one. */
-const depthOfDesk = (yaw: number) => (yaw === 0 ? 5.9 : 5.1);
+const depthOfDesk = (yaw: number) => (yaw === 0 ? 5.9 : 5.4);
 const heightOfWall = 2.7;
 const smallest = 44;
 const largest = 92;

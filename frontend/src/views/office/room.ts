@@ -52,7 +52,7 @@ function paletteNow(): Palette {
   const isDark = getComputedStyle(document.documentElement).colorScheme === "dark";
   return {
     floor: isDark ? "#4a4038" : "#ecd9bd",
-    wall: isDark ? token("raised") : token("pane"),
+    wall: isDark ? "#42534f" : token("pane"),
     sky: isDark ? "#27406b" : "#bfe3f5",
     wood: isDark ? "#a87f58" : "#d9a873",
     woodDeep: isDark ? "#7d5b3e" : "#bd8a58",
