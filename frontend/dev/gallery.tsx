@@ -52,6 +52,16 @@ export const total = (items: number[]) => items.reduce((sum, item) => sum + item
 \`\`\`
 `;
 
+const posts = `Here is your week.
+
+\`\`\`tavrel-posts
+${JSON.stringify([
+  { channel: "Our bakery", at: "2027-01-05 10:00", text: "The first rye loaves of the year are out.\nCome early!" },
+  { channel: "Village group", text: "We are closed on Sunday." },
+])}
+\`\`\`
+`;
+
 const diff = `diff --git a/src/prices.ts b/src/prices.ts
 --- a/src/prices.ts
 +++ b/src/prices.ts
@@ -218,6 +228,7 @@ function Gallery() {
 
       <Section title="Text and changes">
         <Markdown text={text} />
+        <Markdown text={posts} />
         <Markdown growing text="This answer still grows" />
         <Diff text={diff} />
       </Section>

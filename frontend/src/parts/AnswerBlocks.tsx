@@ -72,8 +72,8 @@ export function readSuggestions(written: string): Suggestion[] | undefined {
     .filter(({ title, prompt }) => title && prompt);
 }
 
-function momentOf(time: string | undefined) {
-  const at = Date.parse(`${time?.replace(" ", "T")}Z`);
+function momentOf(time: string | undefined, zone = "Z") {
+  const at = Date.parse(`${time?.trim().replace(" ", "T")}${zone}`);
   return Number.isNaN(at) ? time : formatMoment(at / 1000);
 }
 
@@ -152,10 +152,28 @@ export function Suggestions({ suggestions }: { suggestions: Suggestion[] }) {
   );
 }
 
+/** What an agent has written for the person's channels. It waits for them in Promotion. */
+export function Posts({ posts }: { posts: Record<string, unknown>[] }) {
+  return (
+    <ul role="list" className={css.suggestions}>
+      {posts.map((post, index) => (
+        <li key={index}>
+          <div>
+            <strong>{text(post.channel)}</strong> {text(post.at) && <small>{momentOf(text(post.at), "")}</small>}
+            <p className={css.post}>{text(post.text)}</p>
+          </div>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
 /** A block that has a look of its own; nothing where it is written otherwise than it should be. */
 export function drawAnswerBlock(language: string | undefined, written: string, growing: boolean) {
-  if (language !== "tavrel-news" && language !== "tavrel-suggestions") return undefined;
+  if (!/^tavrel-(news|suggestions|posts)$/.test(language ?? "")) return undefined;
   if (growing) return <Working small label={t("Writing…", "Píše se…")} />;
+  const posts = language === "tavrel-posts" ? list(readJson(written)) : [];
+  if (posts.length > 0) return <Posts posts={posts} />;
   const news = language === "tavrel-news" ? readNews(written) : undefined;
   if (news) return <Briefing news={news} />;
   const suggestions = language === "tavrel-suggestions" ? readSuggestions(written) : undefined;
