@@ -1,6 +1,7 @@
 #include "promotion/publishing/due.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "promotion/clock.h"
 #include "promotion/publishing/channel.h"
@@ -19,8 +20,24 @@ std::int64_t planned(const Record& post) {
     return std::max<std::int64_t>(base::integer(*post, "at"), 0);
 }
 
-std::vector<Record> find_posts(Connection& db, std::string_view status) {
-    return find_records(db, Table::attachments, {.kind = "post", .statuses = {status}});
+// A post that went out never changes again, so it is opened once, and only this is kept of it.
+struct Sent {
+    Json channel;
+    std::int64_t at = -1;
+};
+struct SentPosts {
+    std::unordered_map<std::string, Sent> posts;  // by their ids
+};
+
+std::vector<Record> find_unknown(Connection& db, const SentPosts& sent) {
+    const store::Choice posts{.id_prefix = "post-"};
+    if (sent.posts.empty()) return find_records(db, Table::attachments, posts);
+    std::vector<Record> unknown;
+    for (const std::string& id : find_ids(db, Table::attachments, posts)) {
+        if (sent.posts.contains(id)) continue;
+        if (Record post = store::load_if_readable(db, Table::attachments, id)) unknown.push_back(post);
+    }
+    return unknown;
 }
 
 std::int64_t minute_of_day(Connection& db, std::int64_t now) {
@@ -33,27 +50,39 @@ bool takes_posts(const Json& channel) {
                                               can_post_to_reddit(base::member(channel, "credentials")));
 }
 
-bool is_of(const Record& post, const Json& channel) {
-    return base::member(*post, "channelId") == base::member(channel, "id");
-}
-
 // How many more the channel takes now.
-std::size_t room(const Json& channel, const std::vector<Record>& sent, std::int64_t now) {
-    const auto count = std::ranges::count_if(sent, [&](const Record& post) {
-        const std::int64_t at = base::integer(*post, "sentAt", -1);
-        return at >= 0 && now - at < day && is_of(post, channel);
+std::size_t room(const Json& channel, const SentPosts& sent, std::int64_t now) {
+    const auto count = std::ranges::count_if(sent.posts, [&](const auto& known) {
+        const Sent& post = known.second;
+        return post.at >= 0 && now - post.at < day && post.channel == base::member(channel, "id");
     });
     return static_cast<std::size_t>(std::max<std::int64_t>(base::integer(channel, "dailyLimit") - count, 0));
 }
 
 }  // namespace
 
+std::vector<Record> unsent_posts(Connection& db) {
+    SentPosts& sent = db.derived<SentPosts>();
+    std::vector<Record> posts = find_unknown(db, sent);
+    std::erase_if(posts, [&](const Record& post) {
+        const bool is_sent = base::is_text(*post, "status", "sent");
+        if (is_sent) {
+            sent.posts[std::string{base::text(*post, "id")}] = {base::member(*post, "channelId"),
+                                                                base::integer(*post, "sentAt", -1)};
+        }
+        return is_sent || !base::is_text(*post, "kind", "post");
+    });
+    return posts;
+}
+
 std::vector<Due> find_due_posts(Connection& db, std::int64_t now) {
-    std::vector<Record> approved = find_posts(db, "approved");
-    std::erase_if(approved, [&](const Record& post) { return planned(post) > now; });
-    if (approved.empty()) return {};  // as nearly always: the posts that went out stay closed
+    std::vector<Record> approved = unsent_posts(db);
+    std::erase_if(approved, [&](const Record& post) {
+        return !base::is_text(*post, "status", "approved") || planned(post) > now;
+    });
+    if (approved.empty()) return {};
     std::ranges::stable_sort(approved, {}, planned);
-    const std::vector<Record> sent = find_posts(db, "sent");
+    const SentPosts& sent = db.derived<SentPosts>();
     const std::int64_t minute = minute_of_day(db, now);
 
     std::vector<Due> due;
@@ -63,7 +92,9 @@ std::vector<Due> find_due_posts(Connection& db, std::int64_t now) {
         std::size_t left = room(*channel, sent, now);
         for (const Record& post : approved) {
             if (left == 0) break;
-            if (!is_of(post, *channel) || !(is_time || base::flag(*post, "exact"))) continue;
+            if (base::member(*post, "channelId") != base::member(*channel, "id") ||
+                !(is_time || base::flag(*post, "exact")))
+                continue;
             due.push_back({channel, post});
             --left;
         }

@@ -4,6 +4,9 @@
 
 namespace publishing {
 
+// All posts but those that went out, oldest first. Costs little beside thousands of those.
+std::vector<store::Record> unsent_posts(store::Connection& db);
+
 struct Due {
     store::Record channel;
     store::Record post;

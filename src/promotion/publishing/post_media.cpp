@@ -97,7 +97,7 @@ const char* media_type(const fs::path& path) {
 }
 
 std::string MediaItem::name() const {
-    const std::string& name = path.filename().native();
+    const std::string name = path.filename();
     return name.empty() || !base::is_utf8(name) ? "file" : name;
 }
 

@@ -113,8 +113,8 @@ std::string Publisher::deliver(const Posting& posting) const {
 void Publisher::tell_cut_off() {
     {
         const auto db = profile_.workspace.lock();
-        const std::vector<Record> posts =
-            find_records(*db, Table::attachments, {.kind = "post", .statuses = {"sending"}});
+        std::vector<Record> posts = unsent_posts(*db);
+        std::erase_if(posts, [](const Record& post) { return !base::is_text(*post, "status", "sending"); });
         if (posts.empty()) return;
         for (const Record& record : posts) {
             Json post = *record;
