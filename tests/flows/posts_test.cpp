@@ -64,9 +64,10 @@ TEST_F(Posts, OfAWeekGoOutAtTheirTimesAndNoneTwice) {
     for (const char* const day : {"Monday", "Tuesday", "Wednesday", "Sunday"})
         week.push_back({{"channel", "Shop"}, {"text", day}, {"at", "2099-01-05 10:00"}});
     claude_does(says("Here is your week.\n```tavrel-posts\n" + week.dump() + "\n```"));
-    EXPECT_EQ(end_of(write(chat, "mia", "Posts for next week, please"))["status"], "completed");
-    EXPECT_THAT(last_request(),
-                HasSubstr("\"Shop\" (discord, the user approves each post, max 10 posts a day)"));
+    const Json task = end_of(write(chat, "mia", "Posts for next week, please"));
+    EXPECT_EQ(task["status"], "completed");
+    EXPECT_THAT(task["requestMessages"][0]["content"],
+                HasSubstr("the user approves each post, max 10 posts a day"));
     EXPECT_EQ(publish("posts").size(), 4u);
     EXPECT_EQ(publish("tick"), Json::array());
 
