@@ -29,11 +29,12 @@ class Videos : public testing::Test {
     Videos() { base::make_private_folder(work.folder); }
 
     // One colour; of the sound every other second, where there is any.
-    fs::path clip(const std::string& colour, int seconds, bool has_sound) {
+    fs::path clip(const std::string& colour, int seconds, bool has_sound,
+                  const std::string& measures = "320x180") {
         const std::string length = ":d=" + std::to_string(seconds);
         fs::path file = top.path / (colour + ".mov");
         std::vector<std::string> arguments{
-            "ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=" + colour + ":s=320x180:r=25" + length};
+            "ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=" + colour + ":r=25:s=" + measures + length};
         if (has_sound)
             for (const char* const argument :
                  {"-f", "lavfi", "-i", "aevalsrc=sin(2000*t)*lt(mod(t\\,2)\\,1)"})
@@ -77,7 +78,7 @@ TEST_F(Videos, are_joined_from_clips_and_photos) {
     const fs::path photo = top.path / "photo.png";
     run({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=0x20C040:s=300x200", "-frames:v", "1", photo});
     const std::vector<media::MediaSource> sources{
-        {clip("red", 2, false)}, {photo, true}, {clip("blue", 2, true)}};
+        {clip("red", 2, false, "2560x1440")}, {photo, true}, {clip("blue", 2, true)}};
     const Json options{{"transition", {{"duration", 0.4}}},
                        {"zoom", "in"},
                        {"photoSeconds", 2},

@@ -40,7 +40,11 @@ void check_sources(const MediaWork& work, const std::vector<MediaSource>& source
 class Joining {
   public:
     Joining(Studio& studio, std::size_t count, pictures::Size size, const VideoEditOptions& edit)
-        : studio_(studio), next_sound_(count), size_(size), edit_(edit) {}
+        : studio_(studio),
+          next_sound_(count),
+          share_of_draft_(0.5 / static_cast<double>(count)),
+          size_(size),
+          edit_(edit) {}
 
     void add(const MediaSource& source) {
         const std::string number = std::to_string(segments_.size());
@@ -83,7 +87,8 @@ class Joining {
         // It keeps many pictures of every open clip, so large ones are brought to size before.
         if (probe.size.width * probe.size.height > most_pixels) {
             const std::string small = "small-" + number + ".mp4";
-            studio_.draft(joined({part, media_input_arguments(copy), {"-vf", segment.picture}}), small);
+            studio_.draft(joined({part, media_input_arguments(copy), {"-vf", segment.picture}}), small,
+                          share_of_draft_);
             segment.picture = "null";
             copy = small;
         }
@@ -93,6 +98,7 @@ class Joining {
 
     Studio& studio_;
     std::size_t next_sound_;  // the engine's inputs: pictures, then sounds
+    const double share_of_draft_;
     const pictures::Size size_;
     const VideoEditOptions& edit_;
     std::vector<JoinSegment> segments_;

@@ -148,11 +148,16 @@ bool Studio::knows_openh264() {
     return known[engine_.program] = about.find("not recognized") == about.npos;
 }
 
-void Studio::draft(const Arguments& arguments, const std::string& file) {
+void Studio::tell(double share) const {
+    if (work_.progress) work_.progress(std::clamp(share, 0.0, 1.0));
+}
+
+void Studio::draft(const Arguments& arguments, const std::string& file, double share) {
     const Arguments encoder = knows_openh264()
                                   ? Arguments{"-c:v", "libopenh264", "-b:v", "30M"}
                                   : Arguments{"-c:v", "libx264", "-preset", "ultrafast", "-crf", "16"};
     run(joined({arguments, {"-an"}, encoder, {"-threads", "2", "-pix_fmt", "yuv420p", file}}));
+    tell(done_ += share);
 }
 
 void Studio::render(const Arguments& arguments, double seconds, const fs::path& target) {
@@ -172,9 +177,9 @@ void Studio::render(const Arguments& arguments, double seconds, const fs::path& 
                                       {"-movflags", "+faststart", video}});
     {
         const std::jthread telling{[&](const std::stop_token& stop) {
-            while (work_.progress && base::wait(progress_pause, stop)) {
+            while (base::wait(progress_pause, stop)) {
                 const auto written = read_progress(folder_.path / progress_file);
-                if (written) work_.progress(std::clamp(*written / seconds, 0.0, 1.0));
+                if (written) tell(done_ + (1 - done_) * *written / seconds);
             }
         }};
         run(command);

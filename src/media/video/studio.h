@@ -38,8 +38,8 @@ class Studio {
     enum Report { errors, info };
     std::string run(const Arguments& arguments, Report report = errors);
 
-    // Makes a video without sound that the next run reads, of these pictures as they are.
-    void draft(const Arguments& arguments, const std::string& file);
+    // Makes a video without sound for the next run to read. It is that share of the whole work.
+    void draft(const Arguments& arguments, const std::string& file, double share);
 
     // Makes a video of so many seconds out of what the arguments read and choose.
     void render(const Arguments& arguments, double seconds, const std::filesystem::path& target);
@@ -55,12 +55,14 @@ class Studio {
         Folder(const Folder&) = delete;
     };
     platform::Outcome start(const Arguments& arguments, Report report);
+    void tell(double share) const;
     bool knows_openh264();
 
     const MediaWork& work_;
     const Engine engine_;
     const Folder folder_;
     programs::Prepared prepared_;
+    double done_ = 0;  // of the work, by drafts
 };
 
 }  // namespace media
