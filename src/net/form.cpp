@@ -43,6 +43,13 @@ void give_fields(const Fields& fields, Request& request) {
     request.headers.emplace_back("Content-Type", "application/x-www-form-urlencoded");
 }
 
+std::string base64_for_addresses(std::string_view bytes) {
+    std::string text = base::base64(bytes);
+    std::ranges::replace(text, '+', '-');
+    std::ranges::replace(text, '/', '_');
+    return text.substr(0, text.find('='));
+}
+
 Form::Form() : boundary_("tavrel-" + base::hex(base::random_bytes(16))) {}
 
 void Form::begin(std::string_view name, std::string_view more) {

@@ -10,6 +10,8 @@ std::string write_fields(const Fields& fields);
 Fields read_fields(std::string_view text);                 // decoded, in their order
 void give_fields(const Fields& fields, Request& request);  // as its body
 
+std::string base64_for_addresses(std::string_view bytes);  // with "-" and "_", and without "=" at the end
+
 // A form with files, as browsers send it (multipart/form-data).
 class Form {
   public:

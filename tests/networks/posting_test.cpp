@@ -212,6 +212,21 @@ TEST_F(Posts, OfEachKindGoOutOnceAndComeBackWithTheirAddress) {
                 HasSubstr(R"("allowed_mentions":{"parse":[]})"));
 }
 
+TEST_F(Posts, WithLongVideosGoUpInThePiecesThatTheNetworkTakes) {
+    constexpr std::size_t size = 65 << 20;
+    post(channel("tiktok", {{"clientKey", "key"}, {"clientSecret", secret}, {"refreshToken", secret}}),
+         {"a.mp4"}, "feed", size);
+    std::vector<std::string> ranges;
+    for (const net::Incoming& request : service.requests())
+        if (request.method == "PUT") ranges.emplace_back(request.header("content-range"));
+    ASSERT_EQ(ranges.size(), 6u);
+    EXPECT_EQ(ranges[0], "bytes 0-10485759/68157440");
+    EXPECT_EQ(ranges[5], "bytes 52428800-68157439/68157440") << "the last takes what is left";
+
+    post(channel("x", four_keys), {"a.mp4"}, "feed", (4 << 20) + 1);
+    EXPECT_EQ(std::ranges::count(asked(), "POST /2/media/upload/m2/append"), 2);
+}
+
 // What is said of a failure is stored, shown and sent in reports.
 TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
     const auto cut_off = [](const net::Incoming&) {

@@ -49,10 +49,7 @@ class SigningIn : public Outside {
             return found == fields.end() ? "" : found->second;
         };
         const std::string digest = base::sha256(value(given, "code_verifier"));
-        std::string challenge = base::base64(digest);
-        std::ranges::replace(challenge, '+', '-');
-        std::ranges::replace(challenge, '/', '_');
-        challenge = challenge.substr(0, challenge.find('='));
+        const std::string challenge = net::base64_for_addresses(digest);
         const bool is_linkedin = request.path == "/oauth/v2/accessToken";
         const bool is_x = request.path == "/2/oauth2/token";
         const bool is_tiktok = request.path == "/v2/oauth/token/";
@@ -107,6 +104,20 @@ class SigningIn : public Outside {
     store::Profile profile{shop.folder.path, *shop.workspace, browser, shop.active, [](auto, const Json&) {}};
     connected::BrowserSignIns sign_ins{profile};
 };
+
+// The first is printed in RFC 7636.
+TEST(SignInPages, HoldTheChallengeAsEachWantsIt) {
+    const auto challenge = [](const char* service, const char* secret) {
+        const connected::App app{connected::find_service(service), "app", secret};
+        const std::string page =
+            connected::sign_in_page(app, "state", "dBjftJeZ4CVP-mB92K27uhbUJU1p1r_wW1gFWFOEjXk");
+        return fields_of(page.substr(page.find('?') + 1))["code_challenge"];
+    };
+    EXPECT_EQ(challenge("drive", ""), "E9Melhoa2OwvFrEMTJguCHaoeK1t8URWbuGJSstw-cM");
+    EXPECT_EQ(challenge("tiktok", "secret"),
+              "13d31e961a1ad8ec2f16b10c4c982e0876a878ad6df144566ee1894acb70f9c3");
+    EXPECT_EQ(challenge("linkedin", "secret"), "") << "it takes a secret or a proof, never both";
+}
 
 // One story, because the port of the browser's way back is one, too.
 TEST_F(SigningIn, ConnectsEachServiceAndTakesNothingFromStrangers) {
@@ -164,7 +175,7 @@ TEST_F(SigningIn, ConnectsEachServiceAndTakesNothingFromStrangers) {
 
     session = begin([&] { return sign_ins.connect(drive); });
     EXPECT_EQ(sign_ins.cancel(std::string{session["id"]})["status"], "cancelled");
-    session = sign_ins.connect(drive);  // at once: the port is free again
+    session = begin([&] { return sign_ins.connect(drive); });
     EXPECT_EQ(visit("/oauth/callback?code=no&state=" + state()), 200);
     EXPECT_EQ(follow(session)["error"],
               "Authorization exchange failed (HTTP 401). Check app configuration and permissions.");

@@ -78,13 +78,6 @@ constexpr Service services[] = {
     {"tiktok", "TikTok", &tiktok, "user.info.basic,video.upload", "video.upload"},
 };
 
-std::string base64_for_addresses(std::string_view bytes) {
-    std::string text = base::base64(bytes);
-    std::ranges::replace(text, '+', '-');
-    std::ranges::replace(text, '/', '_');
-    return text.substr(0, text.find('='));
-}
-
 bool needs_proof(const App& app) {
     return !app.service.provider->page_without_secret || app.secret.empty();
 }
@@ -140,8 +133,9 @@ std::string sign_in_page(const App& app, const std::string& state, const std::st
                        {"state", state}};
     if (needs_proof(app)) {
         const std::string digest = base::sha256(verifier);
-        fields.emplace_back("code_challenge", provider.has_hexadecimal_proof ? base::hex(digest)
-                                                                             : base64_for_addresses(digest));
+        fields.emplace_back("code_challenge", provider.has_hexadecimal_proof
+                                                  ? base::hex(digest)
+                                                  : net::base64_for_addresses(digest));
         fields.emplace_back("code_challenge_method", "S256");
     }
     const bool is_other_page = provider.page_without_secret && app.secret.empty();

@@ -64,13 +64,6 @@ std::string in_lines(const std::string& text) {
     return base::join(lines, "\r\n");
 }
 
-std::string for_addresses(std::string_view bytes) {
-    std::string text = base::base64(bytes);
-    std::ranges::replace(text, '+', '-');
-    std::ranges::replace(text, '/', '_');
-    return text.substr(0, text.find('='));
-}
-
 Json save_draft(net::Request request) {
     Json draft = connected::ask(std::move(request), "Creating mailbox draft failed", publishing::may_be_out);
     if (!base::member(draft, "id").is_string())
@@ -115,7 +108,7 @@ std::string draft_in_gmail(const Posting& posting) {
     constexpr std::size_t most_as_json = 4 << 20;  // longer ones are taken only as they are
     const Access access = access_to(posting);
     const std::string message = write_message(posting.post, posting.media);
-    const std::string encoded = for_addresses(message);
+    const std::string encoded = net::base64_for_addresses(message);
     net::Request request;
     if (encoded.size() <= most_as_json) {
         request = service_request(posting, access, address("gmail", "/gmail/v1/users/me/drafts"),

@@ -109,9 +109,10 @@ class VideoPost {
                            {"file_size", std::to_string(video.size)},
                            {"Content-Type", "application/octet-stream"}};
         request.parts = {video.whole()};
+        request.stop = posting_.stop;
         const auto begin = steady_clock::now();
-        const Json reply =
-            ask(std::move(request), "Instagram video upload interrupted; check the account before retrying");
+        const Json reply = connected::ask(
+            std::move(request), "Instagram video upload interrupted; check the account before retrying");
         end_ += steady_clock::now() - begin;
         if (!base::flag(reply, "success")) throw Failure{"Instagram did not confirm the video upload"};
     }
