@@ -40,7 +40,8 @@ class Videos : public testing::Test {
                  {"-f", "lavfi", "-i", "aevalsrc=sin(2000*t)*lt(mod(t\\,2)\\,1)"})
                 arguments.emplace_back(argument);
         for (const char* const argument :
-             {"-shortest", "-metadata", "title=My street 5", "-metadata", "comment=Duration: 00:00:01.00, x"})
+             {"-vf", "scale=out_color_matrix=bt709", "-colorspace", "bt709", "-shortest", "-metadata",
+              "title=My street 5", "-metadata", "comment=Duration: 00:00:01.00, x"})
             arguments.emplace_back(argument);
         arguments.push_back(file);
         run(arguments);
