@@ -186,7 +186,7 @@ std::string Preview::keep(std::string report) {
     return token;
 }
 
-std::string Preview::text(const std::optional<std::string>& token) const {
+std::string Preview::written(const std::optional<std::string>& token) const {
     const std::lock_guard held{mutex_};
     if (token_.empty() || token != token_) throw Failure{"Show the report preview again before saving"};
     return report_;

@@ -24,7 +24,7 @@ std::string describe_failed_run(std::string_view error);
 class Preview {
   public:
     std::string keep(std::string report);  // gives the token
-    std::string text(const std::optional<std::string>& token) const;
+    std::string written(const std::optional<std::string>& token) const;
 
   private:
     mutable std::mutex mutex_;

@@ -85,12 +85,12 @@ TEST(Report, LeavesOutWhatAgentsAndProgramsSaid) {
 
 TEST(Report, IsSavedOnlyAsItWasSeen) {
     Preview preview;
-    EXPECT_THROW(preview.text(std::nullopt), Failure);
-    EXPECT_THROW(preview.text(""), Failure);
+    EXPECT_THROW(preview.written(std::nullopt), Failure);
+    EXPECT_THROW(preview.written(""), Failure);
     const std::string first = preview.keep("one");
     const std::string second = preview.keep("two");
-    EXPECT_THROW(preview.text(first), Failure);
-    EXPECT_EQ(preview.text(second), "two");
+    EXPECT_THROW(preview.written(first), Failure);
+    EXPECT_EQ(preview.written(second), "two");
 }
 
 }  // namespace

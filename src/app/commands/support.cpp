@@ -21,7 +21,7 @@ Json preview_report(Services& services, const Json&) {
 }
 
 Json save_report(Services& services, const Json& arguments) {
-    const std::string report = services.report.text(base::optional_text(arguments, "token"));
+    const std::string report = services.report.written(base::optional_text(arguments, "token"));
     const auto chosen = services.profile.desktop.choose({.kind = platform::FileDialog::save_file,
                                                          .file_name = "tavrel-podpora.txt",
                                                          .filter_name = "Text",
@@ -35,7 +35,7 @@ Json save_report(Services& services, const Json& arguments) {
 Json send_feedback(Services& services, const Arguments& arguments) {
     const Json& input = arguments.json("input");
     const std::string diagnostics = base::flag(input, "withReport")
-                                        ? services.report.text(base::optional_text(input, "previewToken"))
+                                        ? services.report.written(base::optional_text(input, "previewToken"))
                                         : std::string{};
     return services.feedback.send(input, diagnostics);
 }
