@@ -26,8 +26,8 @@ export const media = () => [
   ...breads.map((name) => copy(name)),
   clip("baking", 38),
   clip("street", 72),
-  copy("board", { agentId: "cleo", runId: "run-2", mediaJobId: "media-job-old", format: "square" }),
-  clip("short", 14, { agentId: "cleo", runId: "run-2", mediaJobId: "media-job-old", format: "portrait" }),
+  copy("board", { agentId: "ada", runId: "together", mediaJobId: "media-job-old", format: "square" }),
+  clip("short", 14, { agentId: "ada", runId: "together", mediaJobId: "media-job-old", format: "portrait" }),
 ];
 
 export const jobs = () => [
@@ -37,8 +37,8 @@ export const jobs = () => [
     status: "failed",
     progress: 1,
     createdAt: now() - 5000,
-    agentId: "cleo",
-    runId: "run-2",
+    agentId: "ada",
+    runId: "together",
     sources: ["media-rye", "media-rolls"],
     formats: ["square"],
     options: { collage: { layout: "hero" } },

@@ -19,7 +19,13 @@ test("every page can be read and used by everybody, in light and dark", async ()
     await page.locator("main").getByRole("heading").first().waitFor();
   };
   await page.locator("nav a").first().waitFor();
-  const places = new Set(["#/chat/chat-0", "#/projects/shop", "#/projects/shop/files", "#/projects/all"]);
+  const places = new Set([
+    "#/chat/chat-0",
+    "#/projects/shop",
+    "#/projects/shop/files",
+    "#/projects/all",
+    "#/promotion/library/video/media-baking/media-dough",
+  ]);
   for (const place of await ways("nav")) {
     await show(place);
     for (const part of [place, ...(await ways("main nav"))]) places.add(part);

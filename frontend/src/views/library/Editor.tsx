@@ -2,7 +2,6 @@ import { Clapperboard, Crop, Download, Ellipsis, LayoutGrid, Trash2 } from "luci
 import { useState } from "react";
 import { useUnsaved } from "../../bridge/drafts";
 import { Button, IconButton } from "../../parts/Button";
-import { Choices as Bar } from "../../parts/Choice";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { PaneHead } from "../../parts/Pane";
@@ -15,12 +14,10 @@ import { Choices } from "./Choices";
 import {
   type Draft,
   type Kind,
-  type Layout,
   areLongEnough,
   clock,
   firstDraft,
   hasEmoji,
-  layouts,
   lengthOf,
   orderOf,
   partOf,
@@ -38,6 +35,7 @@ import {
   stopJob,
   useLengths,
 } from "./media";
+import { LayoutChoice } from "./LayoutChoice";
 import { useMaker } from "./makers";
 import { Pieces } from "./Pieces";
 import { openAll } from "./places";
@@ -64,14 +62,6 @@ function countsOf(pieces: readonly Copy[]): string {
     .filter(Boolean)
     .join(", ");
 }
-
-const layoutNames: Record<Layout, () => string> = {
-  grid: () => t("Grid", "Mřížka"),
-  hero: () => t("One large", "Jedna velká"),
-  row: () => t("Side by side", "Vedle sebe"),
-  column: () => t("One below the other", "Pod sebou"),
-  "before-after": () => t("Before and after", "Před a po"),
-};
 
 /** How many files come of it. */
 export const resultsOf = ({ sources = [], formats = [], options = {} }: Partial<Order>) =>
@@ -273,12 +263,10 @@ export function Editor({ kind, pieces: given, library }: Props) {
                 />
               )}
               {!result && kind === "collage" && (
-                <Bar
-                  label={t("Layout", "Rozvržení")}
-                  value={draft.layout}
-                  options={layouts
-                    .filter((layout) => layout !== "before-after" || pieces.length === 2)
-                    .map((value) => ({ value, label: layoutNames[value]() }))}
+                <LayoutChoice
+                  layout={draft.layout}
+                  shape={draft.seen}
+                  count={pieces.length}
                   onChange={(layout) => change({ layout })}
                 />
               )}

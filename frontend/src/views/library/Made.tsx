@@ -24,7 +24,13 @@ export function MadeMedia({ run }: { run: string }) {
     <ul role="list" className={css.made} aria-label={t("What was made", "Co vzniklo")}>
       {copies.map((copy) => (
         <li key={copy.id}>
-          <button type="button" aria-label={t("Open {0}", "Otevřít {0}", copy.name)} onClick={() => openCopy(copy)}>
+          <button
+            type="button"
+            aria-label={[t("Open {0}", "Otevřít {0}", copy.name), copy.seconds && clock(copy.seconds)]
+              .filter(Boolean)
+              .join(", ")}
+            onClick={() => openCopy(copy)}
+          >
             <img src={smallPicture(copy.id)} alt="" />
             {copy.type === "video" && (
               <span className={css.length}>

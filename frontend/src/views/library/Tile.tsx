@@ -30,6 +30,7 @@ export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen,
   const words = [
     isVideo ? t("Video", "Video") : t("Photo", "Fotka"),
     copy.name,
+    copy.seconds && clock(copy.seconds),
     maker && t("Made by {0}", "Vyrobil agent {0}", maker.name),
   ];
   return (
