@@ -35,7 +35,8 @@ export function ShapeChoice({ kind, draft, pieces, piece, change }: Props) {
       const kept = chosen.length < mostShapes ? chosen : chosen.filter((other) => other !== seen);
       return change({ shapes: [...kept, shape], seen: shape });
     }
-    if (shape !== seen || chosen.length === 1) return change({ seen: shape });
+    if (shape !== seen) return change({ seen: shape });
+    if (chosen.length === 1) return;
     const rest = chosen.filter((other) => other !== shape);
     change({ shapes: rest, seen: rest[0]! });
   };

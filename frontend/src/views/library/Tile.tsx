@@ -1,13 +1,10 @@
-import { Film, Play, X } from "lucide-react";
+import { Film, Play } from "lucide-react";
 import { memo, useState } from "react";
 import { Avatar } from "../../parts/Avatar";
-import { Button, IconButton } from "../../parts/Button";
 import { formatNumber, t } from "../../texts";
-import { explain } from "../../texts/problems";
-import { type Kind, clock, kindOf } from "./draft";
-import { Making } from "./Editor";
+import { clock } from "./draft";
 import { useMaker } from "./makers";
-import { type Copy, type Job, isWorking, smallPicture, stopJob } from "./media";
+import { type Copy, smallPicture } from "./media";
 import css from "./library.module.css";
 
 interface TileProps {
@@ -69,53 +66,3 @@ export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen,
     </li>
   );
 });
-
-const names: Record<Kind, () => string> = {
-  video: () => t("New video", "Nové video"),
-  photos: () => t("New pictures", "Nové obrázky"),
-  collage: () => t("Collage", "Koláž"),
-  cover: () => t("Cover", "Obálka"),
-};
-
-interface JobTileProps {
-  job: Job;
-  pieces: Copy[];
-  onOpen: () => void;
-  onAgain: () => Promise<unknown>;
-  onPutAway: () => void;
-}
-
-/** What is being made, in the place where it will be; or why it was not. */
-export function JobTile({ job, pieces, onOpen, onAgain, onPutAway }: JobTileProps) {
-  const maker = useMaker(job);
-  const works = isWorking(job);
-  return (
-    <li className={css.tile} data-job>
-      {pieces[0] && <img src={smallPicture(pieces[0].id)} alt="" draggable={false} />}
-      <div className={css.job}>
-        <button type="button" onClick={onOpen}>
-          {maker && <Avatar face={maker.avatar} size={20} working={works} />}
-          {names[kindOf(job, pieces)]()}
-        </button>
-        {works ? (
-          <>
-            <Making job={job} />
-            <Button size="small" disabled={job.cancelRequested} onPress={() => stopJob(job.id)}>
-              {t("Stop", "Zastavit")}
-            </Button>
-          </>
-        ) : (
-          <>
-            <p title={explain(job.error)}>{explain(job.error)}</p>
-            <span>
-              <Button size="small" onPress={onAgain}>
-                {t("Make it again", "Vyrobit znovu")}
-              </Button>
-              <IconButton size="small" icon={X} label={t("Put away", "Odklidit")} onPress={onPutAway} />
-            </span>
-          </>
-        )}
-      </div>
-    </li>
-  );
-}

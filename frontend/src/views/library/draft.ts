@@ -134,6 +134,11 @@ export function orderOf(kind: Kind, draft: Draft, pieces: Copy[], lengths: Recor
   };
 }
 
+/** How many files come of it. */
+export const resultsOf = ({ sources = [], formats = [], options = {} }: Partial<Order>) =>
+  formats.length *
+  (options.carousel?.slices ?? (options.collage || options.cover || options.slideshow ? 1 : sources.length || 1));
+
 export function kindOf({ options = {} }: Job, pieces: readonly Copy[]): Kind {
   if (options.cover) return "cover";
   if (options.collage) return "collage";

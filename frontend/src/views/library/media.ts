@@ -25,6 +25,8 @@ export interface Copy {
   /** The run whose agent brought it, and that agent. */
   runId?: string | null;
   agentId?: string;
+  /** The person gave it to an agent in a chat, or it was made of such files. */
+  chatMedia?: boolean;
   /** What has made it, and of what. */
   mediaJobId?: string;
   sources?: string[];
@@ -171,8 +173,8 @@ export function useLibrary(projectId: string): Library {
         const known = all.current.some(({ id }) => id === news.id);
         if (known && news.status === "working")
           return jobs.set(all.current.map((job) => (job.id === news.id ? { ...job, ...news } : job)));
-        void jobs.reload();
-        void copies.reload();
+        // What was made is there before its job is done.
+        void copies.reload().then(jobs.reload);
       }),
       // Agents add pictures without a job, too.
       listen("quarn:task-progress", ({ status }) => status && void copies.reload()),
@@ -205,5 +207,7 @@ const inOrder = (value: unknown): unknown =>
     : value;
 const written = ({ sources, formats, options }: Partial<Order>) => JSON.stringify([sources, formats, inOrder(options)]);
 
+export const isSame = (left: Partial<Order>, right: Partial<Order>) => written(left) === written(right);
+
 /** The latest job that makes, or has made, exactly that. */
-export const jobFor = (jobs: readonly Job[], order: Order) => jobs.find((job) => written(job) === written(order));
+export const jobFor = (jobs: readonly Job[], order: Partial<Order>) => jobs.find((job) => isSame(job, order));

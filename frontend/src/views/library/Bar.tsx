@@ -1,0 +1,62 @@
+import { Clapperboard, Crop, Image, LayoutGrid, type LucideIcon, Trash2, X } from "lucide-react";
+import { useState } from "react";
+import { Button, IconButton } from "../../parts/Button";
+import { counted, t } from "../../texts";
+import { type Kind, mostSources } from "./draft";
+import type { Copy, Library } from "./media";
+import { openEditor } from "./places";
+import { RemoveCopies } from "./RemoveCopies";
+import css from "./library.module.css";
+
+/** What can become of the marked ones; the first is what most people want. */
+function waysOf(copies: readonly Copy[]): { kind: Kind; icon: LucideIcon; label: string }[] {
+  const photos = copies.filter(({ type }) => type === "image").length;
+  const videos = copies.length - photos;
+  const fits = copies.length <= mostSources;
+  return [
+    fits && copies.length > 1 && { kind: "video" as const, icon: Clapperboard, label: t("One video", "Jedno video") },
+    fits && videos === 0 && { kind: "photos" as const, icon: Crop, label: t("Formats", "Formáty") },
+    videos === 0 &&
+      photos > 1 &&
+      photos < 10 && { kind: "collage" as const, icon: LayoutGrid, label: t("Collage", "Koláž") },
+    videos === 1 && photos === 0 && { kind: "cover" as const, icon: Image, label: t("Cover", "Obálka") },
+  ].filter((way) => way !== false);
+}
+
+interface Props {
+  /** In the order in which they were marked. */
+  marked: Copy[];
+  library: Library;
+  onClear: () => void;
+}
+
+export function Bar({ marked, library, onClear }: Props) {
+  const [removing, setRemoving] = useState(false);
+  return (
+    <>
+      <div role="toolbar" aria-label={t("What to do with the marked ones", "Co s označenými")} className={css.bar}>
+        <span>
+          {counted(marked.length, ["{0} marked", "{0} marked"], ["{0} označená", "{0} označené", "{0} označených"])}
+        </span>
+        {waysOf(marked).map(({ kind, icon, label }, index) => (
+          <Button
+            key={kind}
+            icon={icon}
+            tone={index === 0 ? "main" : "normal"}
+            onPress={() =>
+              openEditor(
+                kind,
+                marked.map(({ id }) => id),
+              )
+            }
+          >
+            {label}
+          </Button>
+        ))}
+        <IconButton icon={Trash2} label={t("Remove", "Odebrat")} onPress={() => setRemoving(true)} />
+        <IconButton icon={X} label={t("Unmark all", "Zrušit označení")} shortcut="Escape" onPress={onClear} />
+      </div>
+      {removing && <RemoveCopies copies={marked} library={library} onClose={() => setRemoving(false)} />}
+    </>
+  );
+}

@@ -1,0 +1,21 @@
+import { Progress } from "../../parts/Progress";
+import { Status } from "../../parts/Status";
+import { formatNumber, t } from "../../texts";
+import { resultsOf } from "./draft";
+import type { Job } from "./media";
+
+/** How far a job is, and how many of its results are there. */
+export function Making({ job }: { job: Job }) {
+  const count = resultsOf(job);
+  const done = Math.floor((job.progress * count) / 100);
+  const label =
+    done > 0 && count > 1
+      ? t("{0} of {1} ready", "Hotovo {0} z {1}", formatNumber(done), formatNumber(count))
+      : t("Being made…", "Vyrábí se…");
+  return (
+    <>
+      <Status>{job.cancelRequested ? t("Stopping…", "Zastavuje se…") : label}</Status>
+      <Progress label={label} value={job.progress > 1 ? job.progress / 100 : undefined} />
+    </>
+  );
+}

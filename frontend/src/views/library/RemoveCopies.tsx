@@ -1,0 +1,35 @@
+import { Remove } from "../../parts/Remove";
+import { counted, t } from "../../texts";
+import { type Copy, type Library, removeCopy } from "./media";
+
+interface Props {
+  copies: readonly Copy[];
+  library: Library;
+  onClose: () => void;
+}
+
+/** The question before photos and videos leave the library; what can't go stays, and says why. */
+export function RemoveCopies({ copies, library, onClose }: Props) {
+  const remove = async () => {
+    try {
+      for (const { id } of copies) await removeCopy(id);
+    } finally {
+      await library.reload();
+    }
+  };
+  return (
+    <Remove
+      name={
+        copies.length === 1
+          ? copies[0]!.name
+          : counted(copies.length, ["{0} file", "{0} files"], ["{0} soubor", "{0} soubory", "{0} souborů"])
+      }
+      lead={t(
+        "Only what is in this library goes. Your own files stay where they are.",
+        "Odebere se jen to, co je v této knihovně. Vaše vlastní soubory zůstanou, kde jsou.",
+      )}
+      onRemove={remove}
+      onClose={onClose}
+    />
+  );
+}

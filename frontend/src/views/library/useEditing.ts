@@ -1,0 +1,53 @@
+import { useState } from "react";
+import { useUnsaved } from "../../bridge/drafts";
+import { type Draft, type Kind, firstDraft, orderOf } from "./draft";
+import { type Copy, type Library, isSame, isWorking, jobFor, useLengths } from "./media";
+
+const unknown: Record<string, number> = {};
+
+/** The person's choices, and what has been made with exactly these. */
+export function useEditing(kind: Kind, given: Copy[], library: Library) {
+  const ids = given.map(({ id }) => id);
+  const first = firstDraft(kind, ids);
+  // What was made in a shape is looked at in that shape, and is its own result until something is changed.
+  const made = given.length === 1 && given[0]!.mediaJobId ? given[0]! : undefined;
+  if (made?.format) Object.assign(first, { shapes: [made.format], seen: made.format });
+
+  const { draft, change } = useUnsaved<Draft>(`library/${kind}/${ids.join("/")}`, first);
+  const [current, setCurrent] = useState(0);
+  const pieces = draft.sources.flatMap((id) => given.find((copy) => copy.id === id) ?? []);
+  const known = useLengths(pieces);
+  const lengths = known ?? unknown;
+
+  const order = orderOf(kind, draft, pieces, lengths);
+  const job = known && jobFor(library.jobs, order);
+  const isMade = (copy: Copy) => job?.status === "ready" && job.outputs?.some(({ id }) => id === copy.id);
+  const results =
+    made && isSame(order, orderOf(kind, first, pieces, lengths))
+      ? [made]
+      : (library.copies?.filter(isMade).toReversed() ?? []);
+  const inShape = results.filter(({ format }) => format === draft.seen);
+  const shown = inShape.length > 0 ? inShape : results;
+
+  return {
+    kind,
+    draft,
+    change,
+    pieces,
+    piece: pieces[current] ?? pieces[0]!,
+    current,
+    setCurrent,
+    /** By the ids of the videos, in seconds. */
+    lengths,
+    isMeasured: known !== undefined,
+    order,
+    job,
+    works: job !== undefined && isWorking(job),
+    made,
+    /** In the shape that is looked at. */
+    results: shown,
+    result: shown[Math.min(current, shown.length - 1)],
+  };
+}
+
+export type Editing = ReturnType<typeof useEditing>;
