@@ -23,12 +23,12 @@ std::string build_picture(std::size_t i, const JoinSegment& segment) {
 
 std::string build_sound(std::size_t i, const JoinSegment& segment) {
     constexpr double fade = 0.03;  // a sound that breaks off clicks
-    const std::string source = segment.sound
-                                   ? fmt::format(
-                                         "[{0}:a]aresample=48000:async=1:first_pts=0,apad,afade=d={1:.3f},"
-                                         "afade=t=out:st={2:.3f}:d={1:.3f}",
-                                         *segment.sound, fade, segment.duration - fade)
-                                   : "anullsrc=r=48000:cl=stereo";
+    std::string source = "anullsrc=r=48000:cl=stereo";
+    if (segment.sound)
+        source = fmt::format(
+            "[{0}:a]aresample=48000:async=1:first_pts=0,apad,afade=d={1:.3f},afade=t=out:st={2:.3f}:d={1:."
+            "3f}",
+            *segment.sound, fade, segment.duration - fade);
     return fmt::format(
         "{1},aformat=sample_fmts=fltp:channel_layouts=stereo,atrim=duration={2},"
         "asetpts=PTS-STARTPTS[a{0}];",

@@ -102,9 +102,8 @@ std::string draw_titles(Studio& studio, const std::vector<Title>& titles, pictur
         const std::string file = fmt::format("caption-{}.txt", i);
         base::or_say("Cannot prepare caption", [&] { studio.write(file, wrap_title(text, size)); });
         filters += fmt::format(
-            ",drawtext=fontfile={}:textfile={}:expansion=none:fontsize={}:line_spacing=6:fontcolor=white:box="
-            "1:"
-            "boxcolor=black@0.65:boxborderw=16:x=(w-text_w)/2:y=h*0.12{}",
+            ",drawtext=fontfile={}:textfile={}:expansion=none:fontsize={}:line_spacing=6:fontcolor=white:"
+            "box=1:boxcolor=black@0.65:boxborderw=16:x=(w-text_w)/2:y=h*0.12{}",
             title_font, file, font_size(size), shown ? build_overlay_enable_expression(*shown) : "");
     }
     return filters;
