@@ -40,12 +40,12 @@ Json find(const Source& source, const std::string& id) {
     const std::string path = checked_path(id);
     if (!is_within(root, path)) throw Failure{"Dropbox item is outside the selected folder"};
     if (path.empty()) return {{".tag", "folder"}, {"path_lower", ""}};
-    return connected::ask(request(source, "/2/files/get_metadata", {{"path", path}}), no_metadata);
+    return connected::ask(request(source, "/files/get_metadata", {{"path", path}}), no_metadata);
 }
 
 net::Request page(const Source& source, const std::string& folder, const std::optional<std::string>& cursor) {
-    if (cursor) return request(source, "/2/files/list_folder/continue", {{"cursor", *cursor}});
-    return request(source, "/2/files/list_folder",
+    if (cursor) return request(source, "/files/list_folder/continue", {{"cursor", *cursor}});
+    return request(source, "/files/list_folder",
                    {{"path", checked_path(folder)}, {"recursive", false}, {"limit", 100}});
 }
 
@@ -64,7 +64,7 @@ bool is_folder(const Json& item) {
 
 net::Request download(const Source& source, const std::string& id) {
     net::Request request = connected::request_to(
-        std::string{net::outside("dropbox-files")} + "/2/files/download", source.token, "POST");
+        std::string{net::outside("dropbox-files")} + "/files/download", source.token, "POST");
     constexpr bool only_ascii = true;  // it stands in a header
     request.headers.emplace_back("Dropbox-API-Arg",
                                  Json{{"path", checked_path(id)}}.dump(-1, ' ', only_ascii));

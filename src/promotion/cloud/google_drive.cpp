@@ -9,7 +9,7 @@ namespace {
 
 net::Request request(const Source& source, const std::string& path, const net::Fields& query) {
     return connected::request_to(
-        net::outside("google") + ("/drive/v3/files" + path) + '?' + net::write_fields(query), source.token);
+        net::outside("google-drive") + ("/files" + path) + '?' + net::write_fields(query), source.token);
 }
 
 net::Request metadata(const Source& source, const std::string& id) {

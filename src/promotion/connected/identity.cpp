@@ -14,10 +14,10 @@ constexpr struct {
     const char* path;
     const char* method = "GET";
 } who_is_it[] = {
-    {"google", "google-identity", "/v1/userinfo"},
+    {"google", "google-identity", "/userinfo"},
     {"microsoft", "microsoft", "/me"},
-    {"dropbox", "dropbox", "/2/users/get_current_account", "POST"},
-    {"linkedin", "linkedin", "/v2/userinfo"},
+    {"dropbox", "dropbox", "/users/get_current_account", "POST"},
+    {"linkedin", "linkedin", "/userinfo"},
 };
 
 }  // namespace

@@ -111,12 +111,11 @@ std::string draft_in_gmail(const Posting& posting) {
     const std::string encoded = net::base64_for_addresses(message);
     net::Request request;
     if (encoded.size() <= most_as_json) {
-        request = service_request(posting, access, address("gmail", "/gmail/v1/users/me/drafts"),
+        request = service_request(posting, access, address("gmail", "/users/me/drafts"),
                                   Json{{"message", {{"raw", encoded}}}});
     } else {
         request = service_request(
-            posting, access, address("gmail", "/upload/gmail/v1/users/me/drafts", {{"uploadType", "media"}}),
-            "POST");
+            posting, access, address("gmail-uploads", "/users/me/drafts", {{"uploadType", "media"}}), "POST");
         request.headers.emplace_back("Content-Type", "message/rfc822");
         request.body = message;
     }

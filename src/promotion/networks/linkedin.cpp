@@ -15,7 +15,7 @@ class Member {
   public:
     explicit Member(const Posting& posting) : posting_(posting), access_(access_to(posting)) {
         const Json identity =
-            connected::ask(service_request(posting, access_, address("linkedin", "/v2/userinfo")),
+            connected::ask(service_request(posting, access_, address("linkedin", "/userinfo")),
                            "LinkedIn identity unavailable");
         const std::string_view id = base::text(identity, "sub");
         if (!base::is_plain_id(id)) throw Failure{"LinkedIn did not confirm the member identity"};
@@ -28,7 +28,7 @@ class Member {
             throw Failure{
                 "This LinkedIn adapter accepts text and pictures; video needs the video upload API"};
         const Json registered =
-            connected::ask(request("/v2/assets?action=registerUpload",
+            connected::ask(request("/assets?action=registerUpload",
                                    {{"registerUploadRequest",
                                      {{"recipes", {"urn:li:digitalmediaRecipe:feedshare-image"}},
                                       {"owner", name_},
@@ -58,7 +58,7 @@ class Member {
                      {"shareMediaCategory", pictures.empty() ? "NONE" : "IMAGE"}};
         if (!pictures.empty()) content["media"] = pictures;
         const net::Response response = connected::send(
-            request("/v2/ugcPosts",
+            request("/ugcPosts",
                     {{"author", name_},
                      {"lifecycleState", "PUBLISHED"},
                      {"specificContent", {{"com.linkedin.ugc.ShareContent", std::move(content)}}},

@@ -23,7 +23,7 @@ struct Pieces {
 };
 
 std::string begin_upload(const Posting& posting, const std::string& token, const Pieces& pieces) {
-    net::Request request = with_json(posting, address("tiktok", "/v2/post/publish/inbox/video/init/"),
+    net::Request request = with_json(posting, address("tiktok", "/post/publish/inbox/video/init/"),
                                      {{"source_info",
                                        {{"source", "FILE_UPLOAD"},
                                         {"video_size", pieces.size},

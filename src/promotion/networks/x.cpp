@@ -46,14 +46,13 @@ std::string upload_picture(const Posting& posting, const MediaItem& picture) {
     net::Form form;
     form.add("media_category", "tweet_image");
     add_media(form, "media", picture, picture.whole());
-    return id_of_media(ask_signed(posting,
-                                  with_form(posting, address("x", "/2/media/upload"), std::move(form)),
+    return id_of_media(ask_signed(posting, with_form(posting, address("x", "/media/upload"), std::move(form)),
                                   {"X", "X image upload"}));
 }
 
 Json status_of(const Posting& posting, const std::string& media) {
     const net::Fields query{{"command", "STATUS"}, {"media_id", media}};
-    net::Request request = publishing::request_to(address("x", "/2/media/upload", query));
+    net::Request request = publishing::request_to(address("x", "/media/upload", query));
     request.stop = posting.stop;
     sign(posting.profile, posting.channel, request, query);
     return ask(std::move(request), {"X", "X video status"});
@@ -81,9 +80,9 @@ std::string upload_video(const Posting& posting, const MediaItem& video) {
         return ask_signed(posting, std::move(request), step);
     };
     const std::string media = id_of_media(ask_about(with_json(
-        posting, address("x", "/2/media/upload/initialize"),
+        posting, address("x", "/media/upload/initialize"),
         {{"media_type", video.type}, {"total_bytes", video.size}, {"media_category", "tweet_video"}})));
-    const std::string place = address("x", "/2/media/upload/" + net::percent_encode(media));
+    const std::string place = address("x", "/media/upload/" + net::percent_encode(media));
     for (std::uint64_t from = 0; from < video.size; from += piece) {
         net::Form form;
         form.add("segment_index", std::to_string(from / piece));
@@ -102,14 +101,14 @@ std::string post_to_x(const Posting& posting) {
         post["media"]["media_ids"].push_back(item.is_video() ? upload_video(posting, item)
                                                              : upload_picture(posting, item));
     const Json reply =
-        ask_signed(posting, with_json(posting, address("x", "/2/tweets"), post), {"X", "X post", true});
+        ask_signed(posting, with_json(posting, address("x", "/tweets"), post), {"X", "X post", true});
     const auto id = base::optional_text(base::member(reply, "data"), "id");
     if (!id) throw Failure{"X returned no post id", publishing::may_be_out};
     return address("x-page", "/i/web/status/" + *id);
 }
 
 std::string check_x(store::Profile& profile, const Json& channel, const std::stop_token& stop) {
-    net::Request request = publishing::request_to(address("x", "/2/users/me"));
+    net::Request request = publishing::request_to(address("x", "/users/me"));
     request.stop = stop;
     sign(profile, channel, request);
     const Json reply = ask(std::move(request), {"X", "X check"});

@@ -18,8 +18,7 @@ std::string begin_upload(const Posting& posting, const Access& access, const Med
         throw Failure{"YouTube needs a title of 1–100 characters"};
     net::Request request = service_request(
         posting, access,
-        address("google", "/upload/youtube/v3/videos",
-                {{"uploadType", "resumable"}, {"part", "snippet,status"}}),
+        address("youtube", "/videos", {{"uploadType", "resumable"}, {"part", "snippet,status"}}),
         Json{{"snippet", {{"title", title}, {"description", posting.text()}}},
              {"status", {{"privacyStatus", base::text(posting.credentials(), "privacy", "private")}}}});
     request.headers.emplace_back("X-Upload-Content-Length", std::to_string(video.size));
@@ -33,7 +32,7 @@ std::string begin_upload(const Posting& posting, const Access& access, const Med
             response.status)};
     const std::string place{response.header("location")};
     if (place.empty()) throw Failure{"YouTube did not return an upload session"};
-    return checked_address("youtube-uploads", place);
+    return checked_address("youtube", place);
 }
 
 }  // namespace
