@@ -9,9 +9,11 @@
 #include "base/text.h"
 #include "browser/browsers.h"
 #include "promotion/small_pictures.h"
+#include "providers/generated_images.h"
 #include "store/damage.h"
 #include "store/health/database_files.h"
 #include "store/page/pictures.h"
+#include "vision/pictures.h"
 
 namespace app {
 
@@ -84,6 +86,13 @@ assets::Response show_copy(Session& session, std::string_view id, Draw draw) {
     return {.status = 404, .type = "text/plain"};
 }
 
+assets::Response show_board_picture(Session& session, std::string_view name) {
+    Services* const services = session.services();
+    auto picture = services ? vision::read_board_picture(services->profile.folder, name) : std::nullopt;
+    if (!picture) return {.status = 404, .type = "text/plain"};
+    return {.type = std::string{providers::image_type(name)}, .body = std::move(*picture)};
+}
+
 }  // namespace
 
 void Bridge::call(std::string_view origin, std::string_view window, std::string_view command,
@@ -114,6 +123,8 @@ std::optional<assets::Response> Bridge::file(std::string_view path) const {
     for (const auto& [address, draw] : copies) {
         if (path.starts_with(address)) return show_copy(session_, path.substr(address.size()), draw);
     }
+    if (path.starts_with(vision::picture_address))
+        return show_board_picture(session_, path.substr(vision::picture_address.size()));
     if (!path.starts_with(store::picture_address)) return std::nullopt;
     std::optional<std::string> found;
     if (Services* const services = session_.services())

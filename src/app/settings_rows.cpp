@@ -21,6 +21,7 @@
 #include "skills/settings_rows.h"
 #include "tools/local_programs/settings_rows.h"
 #include "tools/outside/settings_rows.h"
+#include "vision/settings_rows.h"
 
 namespace app {
 
@@ -29,9 +30,6 @@ namespace {
 // Of the app itself, and of rooms that are not built yet: a workspace of another version may have them.
 constexpr store::SettingsRow own[] = {
     {.id = "startup-times", .kept = store::nothing},
-
-    // vision
-    {.id = "vision-board:", .kind = "vision-board", .refusal = "Use the Vision board window"},
 
     // phone
     {.id = "mobile-access", .restored = store::switch_off},
@@ -43,17 +41,29 @@ constexpr store::SettingsRow own[] = {
 
 void set_settings_rows() {
     store::set_settings_rows({
-        accounts::settings_rows,       folders::settings_rows,
-        memory::settings_rows,         planning::settings_rows,
-        calendar::settings_rows,       outside::settings_rows,
-        local_programs::settings_rows, providers::settings_rows,
-        runs::settings_rows,           chat::settings_rows,
-        agents::settings_rows,         teams::settings_rows,
-        skills::settings_rows,         automation::settings_rows,
-        ideas::settings_rows,          feeds::settings_rows,
-        connections::settings_rows,    promotion::settings_rows,
-        publishing::settings_rows,     connected::settings_rows,
-        browser::settings_rows,        own,
+        accounts::settings_rows,
+        folders::settings_rows,
+        memory::settings_rows,
+        planning::settings_rows,
+        calendar::settings_rows,
+        outside::settings_rows,
+        local_programs::settings_rows,
+        providers::settings_rows,
+        runs::settings_rows,
+        chat::settings_rows,
+        agents::settings_rows,
+        teams::settings_rows,
+        skills::settings_rows,
+        automation::settings_rows,
+        ideas::settings_rows,
+        feeds::settings_rows,
+        connections::settings_rows,
+        promotion::settings_rows,
+        publishing::settings_rows,
+        connected::settings_rows,
+        browser::settings_rows,
+        vision::settings_rows,
+        own,
     });
 }
 

@@ -1,0 +1,142 @@
+// Boards, on which people collect pictures, links, goals and notes.
+#include "vision/boards.h"
+
+#include "app/commands/areas.h"
+#include "app/services.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "vision/pictures.h"
+#include "vision/views.h"
+
+namespace app {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+std::string_view board_in(const Json& payload LIFETIME_BOUND) {
+    return base::text(payload, "boardId");
+}
+std::string_view id_in(const Json& payload LIFETIME_BOUND) {
+    return base::text(payload, "id");
+}
+
+// Every open view of boards loads them anew.
+Json changed(Services& services, Json result) {
+    services.profile.events("quarn:vision-changed", Json::object());
+    return result;
+}
+
+template <auto change>
+Json change_boards(Services& services, const Json& payload) {
+    change(*services.workspace->lock(), payload);
+    return changed(services, true);
+}
+
+// Whole boards
+
+Json list_boards(Services& services, const Json&) {
+    std::vector<Record> boards;
+    Json lists;
+    {
+        const auto db = services.workspace->lock();
+        boards = vision::read_board_rows(*db);
+        lists["agents"] = vision::list_agent_choices(store::load_records(*db, Table::agents));
+        lists["projects"] = vision::list_project_choices(store::load_records(*db, Table::projects));
+    }
+    lists["boards"] = vision::summarize_boards(boards, services.profile.folder);
+    return lists;
+}
+
+Json show_board(Services& services, const Json& payload) {
+    const Record board = vision::load_board(*services.workspace->lock(), id_in(payload));
+    return vision::board_on_page(*board, services.profile.folder);
+}
+
+Json pick_card_of_the_day(Services& services, const Json&) {
+    const std::vector<Record> boards = vision::read_board_rows(*services.workspace->lock());
+    return vision::pick_card_of_the_day(boards, services.profile.folder);
+}
+
+Json save_board(Services& services, const Json& payload) {
+    Json board = vision::save_board(*services.workspace->lock(), payload);
+    return changed(services, vision::board_on_page(std::move(board), services.profile.folder));
+}
+
+// As long as the workspace is locked, no other card takes up one of these pictures.
+void remove_unused(Connection& db, const std::vector<std::string>& pictures) {
+    vision::release_orphan_pictures(db, db.file().parent_path(), pictures);
+}
+
+void delete_board(Connection& db, const Json& payload) {
+    vision::load_board(db, id_in(payload));
+    if (!base::flag(payload, "confirmed")) throw Failure{"Confirm removing the board"};
+    remove_unused(db, vision::delete_board(db, id_in(payload)));
+}
+
+// Cards
+
+Json save_card(Services& services, const Json& payload) {
+    Json card = vision::save_board_card(*services.workspace->lock(), board_in(payload),
+                                        base::member(payload, "card"));
+    return changed(services, vision::card_on_page(std::move(card), services.profile.folder));
+}
+
+void delete_card(Connection& db, const Json& payload) {
+    remove_unused(db, vision::delete_card(db, board_in(payload), id_in(payload)));
+}
+void move_card(Connection& db, const Json& payload) {
+    vision::move_card(db, board_in(payload), base::text(payload, "to"), id_in(payload));
+}
+void reorder(Connection& db, const Json& payload) {
+    vision::reorder_cards(db, board_in(payload), base::texts(payload, "ids"));
+}
+void lay_out(Connection& db, const Json& payload) {
+    vision::lay_out_cards(db, board_in(payload), base::array(payload, "items"));
+}
+
+// Pictures
+
+Json add_image(Services& services, const Json& payload) {
+    const std::filesystem::path& profile = services.profile.folder;
+    const auto bytes = base::read_base64(base::text(payload, "data"));
+    if (!bytes) throw Failure{"The picture could not be read"};
+    const std::string picture = vision::store_board_picture(profile, *bytes);
+    Json fields;
+    for (const char* const member : {"note", "title", "source", "area"})
+        fields[member] = base::member(payload, member);
+    fields = vision::build_image_card(profile, picture, std::move(fields));
+    try {
+        Json card = vision::save_board_card(*services.workspace->lock(), board_in(payload), fields);
+        return changed(services, vision::card_on_page(std::move(card), profile));
+    } catch (const std::exception&) {
+        remove_unused(*services.workspace->lock(), {picture});
+        throw;
+    }
+}
+
+}  // namespace
+
+std::vector<Command> board_commands() {
+    return {
+        {"vision_action", action_and_payload,
+         Actions{"Unknown board action",
+                 {
+                     {"addImage", add_image},
+                     {"board", show_board},
+                     {"daily", pick_card_of_the_day},
+                     {"deleteBoard", change_boards<delete_board>},
+                     {"deleteCard", change_boards<delete_card>},
+                     {"layout", change_boards<lay_out>},
+                     {"list", list_boards},
+                     {"moveCard", change_boards<move_card>},
+                     {"reorder", change_boards<reorder>},
+                     {"saveBoard", save_board},
+                     {"saveCard", save_card},
+                 }}},
+    };
+}
+
+}  // namespace app

@@ -1,0 +1,206 @@
+#include "vision/boards.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "vision/rules.h"
+
+namespace vision {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::size_t most_boards = 100;
+constexpr std::size_t most_cards = 400;
+
+std::int64_t time_of_making(const Record& board) {
+    const Json& time = base::member(*board, "createdAt");
+    return time.is_number_integer() ? std::max<std::int64_t>(0, time.get<std::int64_t>()) : 0;
+}
+
+Json& cards_of(Json& board) {
+    Json& cards = board["cards"];
+    if (!cards.is_array()) throw Failure{"Damaged board"};
+    return cards;
+}
+
+auto has_id(std::string_view id) {
+    return [id](const Json& card) { return base::is_text(card, "id", id); };
+}
+
+// What a card was given for a picture; empty texts, too.
+std::vector<std::string> pictures_of(const Json& cards, const auto& is_wanted) {
+    std::vector<std::string> names;
+    for (const Json& card : cards) {
+        const auto name = base::optional_text(card, "image");
+        if (name && is_wanted(card)) names.push_back(*name);
+    }
+    return names;
+}
+
+Json new_board(Connection& db, const Json& request) {
+    constexpr std::size_t most_at_once = 60;
+    if (store::find_ids(db, Table::settings, {.id_prefix = board_ids}).size() >= most_boards)
+        throw Failure{"You have the most boards Tavrel keeps; remove one first"};
+    Json cards = Json::array();
+    for (const Json& card : base::array(request, "cards")) {
+        if (cards.size() == most_at_once) break;
+        cards.push_back(check_card(card));
+    }
+    return {{"id", std::string{board_ids} + new_short_id()},
+            {"createdAt", base::now_seconds()},
+            {"cards", std::move(cards)},
+            {"view", "grid"},
+            {"style", ""},
+            {"projectIds", Json::array()},
+            {"agentIds", Json::array()}};
+}
+
+void take_name(Json& board, const Json& request) {
+    if (!request.contains("name") && !base::member(board, "name").is_null()) return;
+    std::string name = clean_board_text(base::text(request, "name"), 80);
+    if (base::trim(name).empty()) throw Failure{"Give the board a name"};
+    board["name"] = std::move(name);
+}
+
+// How many cards there were tells later whether the words still fit them.
+void take_style(Json& board, const Json& request) {
+    if (!request.contains("style")) return;
+    board["style"] = clean_board_text(base::text(request, "style"), 1200);
+    board["styleCards"] = base::array(board, "cards").size();
+}
+
+// Those of the records that exist.
+void take_links(Connection& db, Json& board, const Json& request, const char* member, Table table) {
+    constexpr std::size_t most_links = 50;
+    if (!base::member(request, member).is_array()) return;
+    std::vector<std::string> ids = base::texts(request, member);
+    if (ids.size() > most_links) ids.resize(most_links);
+    std::erase_if(ids, [&](const std::string& id) { return !store::has_record(db, table, id); });
+    board[member] = std::move(ids);
+}
+
+}  // namespace
+
+Record load_board(Connection& db, std::string_view id) {
+    const std::string row = id.starts_with(board_ids) ? std::string{id} : std::string{board_ids}.append(id);
+    Record board = store::load_record(db, Table::settings, row);
+    if (!board) throw Failure{"This board no longer exists"};
+    return board;
+}
+
+Json store_board(Connection& db, Json board) {
+    board["kind"] = "vision-board";
+    board["updatedAt"] = base::now_seconds();
+    store::save_record(db, Table::settings, board);
+    return board;
+}
+
+std::vector<Record> read_board_rows(Connection& db) {
+    std::vector<Record> boards = store::find_records(db, Table::settings, {.id_prefix = board_ids});
+    std::ranges::stable_sort(boards, {}, time_of_making);
+    return boards;
+}
+
+Json save_board(Connection& db, const Json& request) {
+    const std::string_view id = base::text(request, "id");
+    Json board = id.empty() ? new_board(db, request) : *load_board(db, id);
+    take_name(board, request);
+    take_style(board, request);
+    if (const auto view = base::optional_text(request, "view"))
+        board["view"] = *view == "collage" ? "collage" : "grid";
+    if (const Json& daily = base::member(request, "daily"); daily.is_boolean()) board["daily"] = daily;
+    if (const auto name = base::optional_text(request, "template"))
+        board["template"] = clean_board_text(*name, 40);
+    take_links(db, board, request, "projectIds", Table::projects);
+    take_links(db, board, request, "agentIds", Table::agents);
+    return store_board(db, std::move(board));
+}
+
+Json save_board_card(Connection& db, std::string_view id, const Json& given) {
+    Json board = *load_board(db, id);
+    Json& cards = cards_of(board);
+    const std::string_view card_id = base::text(given, "id");
+    const auto present = card_id.empty() ? cards.end() : std::ranges::find_if(cards, has_id(card_id));
+    if (present == cards.end() && cards.size() >= most_cards)
+        throw Failure{"This board is full; start another one"};
+    Json card = check_card(given, present == cards.end() ? Json() : *present);
+    if (present == cards.end())
+        cards.push_back(card);
+    else
+        *present = card;
+    store_board(db, std::move(board));
+    return card;
+}
+
+void move_card(Connection& db, std::string_view from, std::string_view to, std::string_view id) {
+    Json source = *load_board(db, from);
+    Json target = *load_board(db, to);
+    const bool stays = source["id"] == target["id"];
+    Json& cards = cards_of(source);
+    const auto found = std::ranges::find_if(cards, has_id(id));
+    if (found == cards.end()) throw Failure{"Unknown card"};
+    Json& others = stays ? cards : cards_of(target);
+    if (!stays && others.size() >= most_cards) throw Failure{"That board is full"};
+    Json card = std::move(*found);
+    cards.erase(found);
+    forget_place(card);
+    others.push_back(std::move(card));
+
+    store::Savepoint savepoint{db, "move_card"};
+    store_board(db, std::move(source));
+    if (!stays) store_board(db, std::move(target));
+    savepoint.release();
+}
+
+void reorder_cards(Connection& db, std::string_view id, const std::vector<std::string>& order) {
+    Json board = *load_board(db, id);
+    std::map<std::string_view, std::size_t> ranks;
+    for (std::size_t i = 0; i < order.size(); ++i)
+        ranks.emplace(order[i], i);
+    const auto rank = [&](const Json& card) {
+        const auto found = ranks.find(base::text(card, "id"));
+        return found == ranks.end() ? order.size() : found->second;
+    };
+    auto cards = base::array(board, "cards").get<std::vector<Json>>();
+    std::ranges::stable_sort(cards, {}, rank);
+    board["cards"] = std::move(cards);
+    store_board(db, std::move(board));
+}
+
+void lay_out_cards(Connection& db, std::string_view id, const Json& items) {
+    Json board = *load_board(db, id);
+    std::map<std::string_view, Json*> cards;
+    if (Json& all = board["cards"]; all.is_array()) {
+        for (Json& card : all)
+            if (const Json& own = base::member(card, "id"); own.is_string())
+                cards.emplace(own.get_ref<const std::string&>(), &card);
+    }
+    for (const Json& item : items) {
+        const auto card = cards.find(base::text(item, "id"));
+        if (card != cards.end()) place_card(*card->second, item);
+    }
+    store_board(db, std::move(board));
+}
+
+std::vector<std::string> delete_card(Connection& db, std::string_view id, std::string_view card) {
+    Json board = *load_board(db, id);
+    auto& cards = cards_of(board).get_ref<Json::array_t&>();
+    std::vector<std::string> pictures = pictures_of(cards, has_id(card));
+    std::erase_if(cards, has_id(card));
+    store_board(db, std::move(board));
+    return pictures;
+}
+
+std::vector<std::string> delete_board(Connection& db, std::string_view id) {
+    const Record board = load_board(db, id);
+    store::delete_record(db, Table::settings, base::text(*board, "id"));
+    return pictures_of(base::array(*board, "cards"), [](const Json&) { return true; });
+}
+
+}  // namespace vision

@@ -1,0 +1,178 @@
+#include "vision/pictures.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "pictures/convert.h"
+#include "pictures/palette.h"
+#include "vision/boards.h"
+#include "vision/rules.h"
+
+namespace vision {
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::string_view_literals;
+
+constexpr int for_agents = 2000;  // pixels on the longer side
+constexpr int for_page = 480;
+
+struct Format {
+    std::string_view beginning;  // "?" stands for any byte
+    const char* ending;          // null: known, but not shown
+};
+constexpr Format formats[] = {
+    {"\x89PNG\r\n\x1A\n"sv, "png"},
+    {"\xFF\xD8\xFF"sv, "jpg"},
+    {"GIF89a"sv, "gif"},
+    {"GIF87a"sv, "gif"},
+    {"RIFF????WEBP"sv, "webp"},
+    {"MM\0*"sv, nullptr},
+    {"II*\0"sv, nullptr},
+    {"DDS "sv, nullptr},
+    {"BM"sv, nullptr},
+    {"\0\0\1\0"sv, nullptr},
+    {"#?RADIANCE"sv, nullptr},
+    {"\0\0??ftypavif"sv, nullptr},
+    {"v/1\x01"sv, nullptr},
+    {"qoif"sv, nullptr},
+    {"P1"sv, nullptr},
+    {"P2"sv, nullptr},
+    {"P3"sv, nullptr},
+    {"P4"sv, nullptr},
+    {"P5"sv, nullptr},
+    {"P6"sv, nullptr},
+    {"P7"sv, nullptr},
+    {"farbfeld"sv, nullptr},
+};
+
+bool begins(std::string_view bytes, std::string_view beginning) {
+    return bytes.size() >= beginning.size() &&
+           std::equal(beginning.begin(), beginning.end(), bytes.begin(),
+                      [](char wanted, char byte) { return wanted == '?' || wanted == byte; });
+}
+
+std::string ending_for(std::string_view bytes) {
+    const auto format =
+        std::ranges::find_if(formats, [&](const Format& known) { return begins(bytes, known.beginning); });
+    if (format == std::end(formats)) throw Failure{"This is not a picture Tavrel can show"};
+    if (!format->ending) throw Failure{"Use a JPEG, PNG, WebP or GIF picture"};
+    return format->ending;
+}
+
+fs::path folder_of(const fs::path& profile) {
+    return profile / "vision";
+}
+
+std::string copy_name(std::string_view picture, const char* ending) {
+    return std::string{picture.substr(0, picture.find('.'))} + ending;
+}
+
+// A board is shown without them, too: then in their place stand larger ones.
+void write_copy(const fs::path& file, const std::string& jpeg) {
+    try {
+        base::write_file(file, jpeg);
+    } catch (const std::exception&) {
+        // The disk may be full.
+    }
+}
+
+std::optional<std::string> read(const fs::path& file) {
+    constexpr std::size_t largest_copy = 64 << 20;
+    try {
+        return base::read_file(file, largest_copy, false);
+    } catch (const std::exception&) {
+        return std::nullopt;
+    }
+}
+
+// Of which picture a name tells the small copy: any ending may be that of the picture.
+std::optional<std::string> make_small_copy(const fs::path& folder, std::string_view name) {
+    if (!name.ends_with("s.jpg")) return std::nullopt;
+    const std::string stem{name.substr(0, name.size() - 5)};
+    for (const char* const ending : {"t.jpg", ".jpg", ".png", ".webp", ".gif"}) {
+        auto small = pictures::convert_to_jpeg(folder / (stem + ending), for_page);
+        if (!small) continue;
+        write_copy(folder / name, *small);
+        return small;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::string store_board_picture(const fs::path& profile, std::string_view bytes) {
+    if (bytes.empty() || bytes.size() > largest_picture) throw Failure{"Each image must be 10 MB or smaller"};
+    const std::string name = base::replace_all(base::new_uuid(), "-", "") + '.' + ending_for(bytes);
+    const fs::path file = folder_of(profile) / name;
+    base::or_say("Cannot store the picture", [&] {
+        base::make_private_folder(file.parent_path());
+        base::write_file(file, bytes);
+    });
+    const auto copies = pictures::convert_to_jpegs(file, {for_agents, for_page});
+    if (!copies) {
+        std::error_code ignored;
+        fs::remove(file, ignored);
+        throw Failure{"This picture cannot be opened"};
+    }
+    write_copy(file.parent_path() / picture_thumbnail_name(name), copies->at(0));
+    write_copy(file.parent_path() / small_picture_name(name), copies->at(1));
+    return name;
+}
+
+std::string picture_thumbnail_name(std::string_view picture) {
+    return copy_name(picture, "t.jpg");
+}
+
+std::string small_picture_name(std::string_view picture) {
+    return copy_name(picture, "s.jpg");
+}
+
+std::optional<std::string> read_board_picture(const fs::path& profile, std::string_view name) {
+    if (!is_stored_picture_name(name)) return std::nullopt;
+    const fs::path folder = folder_of(profile);
+    auto found = read(folder / name);
+    return found ? found : make_small_copy(folder, name);
+}
+
+Json build_image_card(const fs::path& profile, std::string_view picture, Json fields) {
+    fields["kind"] = "image";
+    fields["image"] = picture;
+    fields["palette"] = pictures::picture_palette(folder_of(profile) / picture_thumbnail_name(picture));
+    return fields;
+}
+
+Json card_with_picture_paths(Json card, const fs::path& profile) {
+    const std::string name{base::text(card, "image")};
+    if (!is_stored_picture_name(name)) return card;
+    const fs::path picture = folder_of(profile) / name;
+    const fs::path thumbnail = folder_of(profile) / picture_thumbnail_name(name);
+    std::error_code ignored;
+    card["src"] = picture.string();
+    card["thumb"] = fs::exists(thumbnail, ignored) ? thumbnail.string() : picture.string();
+    return card;
+}
+
+void release_orphan_pictures(store::Connection& db, const fs::path& profile,
+                             const std::vector<std::string>& names) {
+    std::set<std::string_view> used;
+    const std::vector<store::Record> boards = read_board_rows(db);
+    for (const store::Record& board : boards) {
+        for (const Json& card : base::array(*board, "cards"))
+            used.insert(base::text(card, "image"));
+    }
+    for (const std::string& name : names) {
+        if (!is_stored_picture_name(name) || used.contains(name)) continue;
+        for (const std::string& file : {name, picture_thumbnail_name(name), small_picture_name(name)}) {
+            std::error_code ignored;
+            fs::remove(folder_of(profile) / file, ignored);
+        }
+    }
+}
+
+}  // namespace vision
