@@ -64,7 +64,7 @@ std::string in_quotes(std::string_view text) {
     return all + '"';
 }
 
-std::string written(const Setting& setting) {
+std::string in_file(const Setting& setting) {
     const auto first = setting.name.find('.');
     const auto last = setting.name.rfind('.');
     std::string section = setting.name.substr(0, first);
@@ -99,7 +99,7 @@ RepositoryView::RepositoryView(const Repository& repository, const fs::path& pro
     base::make_private_folder(folder_);
     std::string settings = "[core]\n\trepositoryformatversion = 1\n";
     for (const Setting& setting : settings_in(repository.common / "config")) {
-        if (is_harmless(setting.name)) settings += written(setting);
+        if (is_harmless(setting.name)) settings += in_file(setting);
     }
     base::write_file(folder_ / "config", settings);
     base::write_file(folder_ / "HEAD", line_in(repository.own / "HEAD") + '\n');

@@ -25,7 +25,7 @@ constexpr std::chrono::seconds longest_answer{45};
 constexpr std::chrono::seconds longest_installation{900};
 constexpr std::size_t longest_output = 131'072;
 
-std::string ask(const std::string& program, const Entry& entry, const Names& more) {
+std::string ask_program(const std::string& program, const Entry& entry, const Names& more) {
     Names arguments = {program,
                        "show",
                        "--id",
@@ -131,8 +131,8 @@ Json preview_installation(store::Workspace& workspace, const Json& wish) {
     }
     const auto program = platform::find_program(manager);
     if (!program) throw Failure{"Windows Package Manager is unavailable; use the official download link"};
-    const std::string version = newest_version(ask(program->string(), entry, {"--versions"}));
-    const std::string details = ask(program->string(), entry, {"--version", version});
+    const std::string version = newest_version(ask_program(program->string(), entry, {"--versions"}));
+    const std::string details = ask_program(program->string(), entry, {"--version", version});
     Json plan = {{"id", "tool-install:" + base::new_uuid()},
                  {"kind", kind},
                  {"toolId", entry.id},
