@@ -32,7 +32,7 @@ std::string begin_upload(const Posting& posting, const Access& access, const Med
             response.status)};
     const std::string place{response.header("location")};
     if (place.empty()) throw Failure{"YouTube did not return an upload session"};
-    return checked_address("youtube", place);
+    return checked_address("youtube-uploads", place);
 }
 
 }  // namespace
