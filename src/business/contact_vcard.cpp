@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "business/contact_files.h"
-#include "knowledge/news/charsets.h"
+#include "net/charsets.h"
 
 namespace business {
 
@@ -77,7 +77,7 @@ class Property {
         if (!is_quoted_) return std::string{part};
         const std::string bytes = decode_quoted(part);
         return std::string{
-            base::trim(charset_.empty() ? base::valid_utf8(bytes) : news::decode_page(bytes, charset_))};
+            base::trim(charset_.empty() ? base::valid_utf8(bytes) : net::decode_page(bytes, charset_))};
     }
     std::string decoded() const { return decoded(value); }
 

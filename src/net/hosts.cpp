@@ -35,6 +35,7 @@ constexpr struct {
     // where the browser begins, and searches
     {"search", "https://duckduckgo.com"},
     {"npm", "https://registry.npmjs.org"},
+    {"openverse", "https://api.openverse.org"},
 
     // services of the day
     {"name-day", "https://nameday.abalin.net"},

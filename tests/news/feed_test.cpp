@@ -1,8 +1,8 @@
 #include "knowledge/news/feed.h"
 
 #include "base/time.h"
-#include "knowledge/news/charsets.h"
 #include "knowledge/news/dates.h"
+#include "net/charsets.h"
 
 using namespace news;
 using testing::ElementsAre;
@@ -84,13 +84,13 @@ TEST(Feeds, AreReadInTheirCharacterSet) {
     const std::string latin2 = "<item>P\xF8\xEDli\xB9 \xBElu\xBBou\xE8k\xFD k\xF9\xF2";
     const std::string windows = "<item>P\xF8\xEDli\x9A \x9Elu\x9Dou\xE8k\xFD k\xF9\xF2";
     const std::string declared = "<?xml version='1.0' encoding='iso-8859-2'?>";
-    EXPECT_EQ(decode_feed(czech, "text/xml"), czech);
-    EXPECT_EQ(decode_feed(windows, ""), czech);
-    EXPECT_EQ(decode_feed(declared + latin2, "text/xml"), declared + czech);
-    EXPECT_EQ(decode_feed(declared + windows, "text/xml; charset=\"Windows-1250\""), declared + czech);
-    EXPECT_EQ(decode_feed({"\xFF\xFE<\0i\0", 6}, "text/xml; charset=utf-8"), "<i");
-    EXPECT_EQ(decode_page("<meta charset='latin1'>\x80", ""), "<meta charset='latin1'>€");
-    EXPECT_EQ(decode_page("caf\xC3\xA9 \xFF", "text/html; charset=utf-8"), "café \xEF\xBF\xBD");
+    EXPECT_EQ(net::decode_feed(czech, "text/xml"), czech);
+    EXPECT_EQ(net::decode_feed(windows, ""), czech);
+    EXPECT_EQ(net::decode_feed(declared + latin2, "text/xml"), declared + czech);
+    EXPECT_EQ(net::decode_feed(declared + windows, "text/xml; charset=\"Windows-1250\""), declared + czech);
+    EXPECT_EQ(net::decode_feed({"\xFF\xFE<\0i\0", 6}, "text/xml; charset=utf-8"), "<i");
+    EXPECT_EQ(net::decode_page("<meta charset='latin1'>\x80", ""), "<meta charset='latin1'>€");
+    EXPECT_EQ(net::decode_page("caf\xC3\xA9 \xFF", "text/html; charset=utf-8"), "café \xEF\xBF\xBD");
 }
 
 }  // namespace

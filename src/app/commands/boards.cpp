@@ -5,6 +5,8 @@
 #include "app/services.h"
 #include "base/failure.h"
 #include "base/ids.h"
+#include "vision/link_preview.h"
+#include "vision/photos.h"
 #include "vision/pictures.h"
 #include "vision/views.h"
 
@@ -117,6 +119,26 @@ Json add_image(Services& services, const Json& payload) {
     }
 }
 
+Json import_images(Services& services, const Json& payload) {
+    vision::load_board(*services.workspace->lock(), board_in(payload));
+    Json imported = vision::import_board_images(services.profile, board_in(payload), payload);
+    for (Json& card : imported["added"])
+        card = vision::card_on_page(std::move(card), services.profile.folder);
+    return changed(services, std::move(imported));
+}
+
+// The web
+
+Json fetch_link(Session&, const Json& payload) {
+    return vision::build_link_preview(base::text(payload, "url"));
+}
+Json show_previews(Session&, const Json& payload) {
+    return vision::preview_picture_addresses(base::texts(payload, "urls"));
+}
+Json search_photos(Session&, const Json& payload) {
+    return vision::search_photo_service(base::text(payload, "query"));
+}
+
 }  // namespace
 
 std::vector<Command> board_commands() {
@@ -129,12 +151,16 @@ std::vector<Command> board_commands() {
                      {"daily", pick_card_of_the_day},
                      {"deleteBoard", change_boards<delete_board>},
                      {"deleteCard", change_boards<delete_card>},
+                     {"fetchLink", fetch_link},
+                     {"importImages", import_images},
                      {"layout", change_boards<lay_out>},
                      {"list", list_boards},
                      {"moveCard", change_boards<move_card>},
+                     {"previews", show_previews},
                      {"reorder", change_boards<reorder>},
                      {"saveBoard", save_board},
                      {"saveCard", save_card},
+                     {"searchPhotos", search_photos},
                  }}},
     };
 }

@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "knowledge/news/dates.h"
-#include "knowledge/news/page_text.h"
+#include "net/references.h"
 #include "net/url.h"
 
 namespace news {
@@ -65,7 +65,7 @@ std::optional<std::string> text_of(const Piece& piece, std::string_view name) {
     const std::size_t end = piece.lower.find("</" + std::string{name} + ">", opened);
     if (end == none) return std::nullopt;
     const std::string_view content = base::trim(piece.text.substr(opened + 1, end - opened - 1));
-    return without_tags(decode_references(without_cdata(content)));
+    return without_tags(net::decode_references(without_cdata(content)));
 }
 
 bool is_web_address(std::string_view text) {
@@ -81,7 +81,7 @@ std::optional<std::string> target_of(const Piece& tag) {
         const std::size_t end = tag.text.find(quote, start + opening.size());
         if (end == none) continue;
         const std::size_t begin = start + opening.size();
-        return decode_references(tag.text.substr(begin, end - begin));
+        return net::decode_references(tag.text.substr(begin, end - begin));
     }
     return std::nullopt;
 }

@@ -6,7 +6,7 @@
 #include "base/background.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "knowledge/news/charsets.h"
+#include "net/charsets.h"
 #include "net/http.h"
 #include "net/url.h"
 
@@ -86,13 +86,13 @@ bool has_route() {
 Fetched fetch_page(const std::string& address, const std::stop_token& stop) {
     Answer answer = ask(address, 2 << 20, "the page stopped loading", stop);
     if (!answer.failure.problem.empty()) return answer.failure;
-    return {.text = decode_page(answer.response.body, answer.response.header("content-type"))};
+    return {.text = net::decode_page(answer.response.body, answer.response.header("content-type"))};
 }
 
 Fetched fetch_feed(const std::string& address, const std::stop_token& stop) {
     Answer answer = ask(address, 3 << 20, "the feed stopped loading", stop);
     if (!answer.failure.problem.empty()) return answer.failure;
-    return {.text = decode_feed(answer.response.body, answer.response.header("content-type"))};
+    return {.text = net::decode_feed(answer.response.body, answer.response.header("content-type"))};
 }
 
 bool wait_for_network(const std::stop_token& stop) {

@@ -9,7 +9,4 @@ namespace news {
 // out.
 std::string page_text(std::string_view markup);
 
-// "&amp;" as "&", and so on. References that it does not know stay as they are.
-std::string decode_references(std::string_view text);
-
 }  // namespace news

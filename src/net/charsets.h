@@ -5,9 +5,9 @@
 
 // Texts from the web, in whatever character set they were written. Never fails: what cannot be read becomes
 // U+FFFD.
-namespace news {
+namespace net {
 
 std::string decode_page(std::string_view bytes, std::string_view content_type);
 std::string decode_feed(std::string_view bytes, std::string_view content_type);
 
-}  // namespace news
+}  // namespace net

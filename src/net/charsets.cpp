@@ -1,4 +1,4 @@
-#include "knowledge/news/charsets.h"
+#include "net/charsets.h"
 
 #include <algorithm>
 #include <memory>
@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 
-namespace news {
+namespace net {
 
 namespace {
 
@@ -152,4 +152,4 @@ std::string decode_feed(std::string_view bytes, std::string_view content_type) {
     return decode_page(bytes, content_type);
 }
 
-}  // namespace news
+}  // namespace net

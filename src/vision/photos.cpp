@@ -1,0 +1,152 @@
+#include "vision/photos.h"
+
+#include <optional>
+#include <thread>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "net/form.h"
+#include "net/hosts.h"
+#include "pictures/photo.h"
+#include "vision/boards.h"
+#include "vision/pictures.h"
+#include "vision/rules.h"
+#include "vision/web.h"
+
+namespace vision {
+
+namespace {
+
+std::string licence_of(const Json& found) {
+    const std::string name = base::ascii_lower(base::text(found, "license"));
+    std::string licence;
+    for (const char c : name)
+        licence += c >= 'a' && c <= 'z' ? static_cast<char>(c - 0x20) : c;
+    licence.append(" ").append(base::text(found, "license_version"));
+    return std::string{base::trim(licence)};
+}
+
+Json read_photo_result(const Json& found) {
+    const std::string_view address = base::text(found, "url");
+    return {{"id", base::member(found, "id")},
+            {"title", clean_board_text(base::text(found, "title"), 120)},
+            {"thumbnail", base::text(found, "thumbnail", address)},
+            {"url", address},
+            {"author", clean_board_text(base::text(found, "creator"), 120)},
+            {"license", licence_of(found)},
+            {"link", base::member(found, "foreign_landing_url")},
+            {"source", base::member(found, "source")}};
+}
+
+std::string ask_photo_service(const std::string& query) {
+    constexpr std::size_t most_bytes = 3 << 20;
+    net::Request request =
+        web_request(std::string{net::outside("openverse")} + "/v1/images/?" +
+                        net::write_fields({{"q", query}, {"page_size", "20"}, {"mature", "false"}}),
+                    most_bytes);
+    request.keep_beginning = true;
+    try {
+        net::Response answer = net::send(request);
+        if (!answer.is_success()) throw Failure{"The photo search answered " + std::to_string(answer.status)};
+        return std::move(answer.body);
+    } catch (const net::HttpFailure& failure) {
+        throw Failure{failure.has_begun ? "The photo search broke off" : "The photo search did not answer"};
+    }
+}
+
+// Empty when there is no picture.
+std::string make_picture_preview(std::string_view address) {
+    constexpr pictures::Size box{360, 360};
+    constexpr int quality = 80;
+    try {
+        const Download file = fetch_board_download(check_board_web_address(address), largest_picture);
+        const auto whole = [&](pictures::Size photo) { return std::vector{pictures::fit(photo, box)}; };
+        const auto made = pictures::module().read(file.bytes, whole, {.filter = pictures::Filter::average});
+        return "data:image/jpeg;base64," + base::base64(pictures::module().write_jpeg(made.front(), quality));
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
+// All at once: most of the time goes by waiting for others.
+template <class Work>
+std::vector<std::string> for_each_address(const std::vector<std::string>& addresses, const Work& work) {
+    std::vector<std::string> results(addresses.size());
+    std::vector<std::jthread> threads;
+    for (std::size_t i = 0; i < addresses.size(); ++i)
+        threads.emplace_back([&, i] { results[i] = work(addresses[i]); });
+    threads.clear();
+    return results;
+}
+
+std::vector<std::string> first_of(std::vector<std::string> addresses, std::size_t most) {
+    if (addresses.size() > most) addresses.resize(most);
+    return addresses;
+}
+
+Json fields_for(const std::string& address, const Json& request) {
+    Json fields{{"url", base::text(request, "page", address)}};
+    for (const char* const member : {"note", "source", "tags", "area"})
+        fields[member] = base::member(request, member);
+    const Json& credits = base::member(request, "credits");
+    if (credits.is_object() && credits.contains(address)) {
+        fields["credit"] = credits[address];
+        fields["title"] = base::member(credits[address], "title");
+    }
+    return fields;
+}
+
+}  // namespace
+
+Json search_photo_service(std::string_view query) {
+    const std::string wanted = clean_board_text(query, 100);
+    if (base::trim(wanted).empty()) throw Failure{"Type what the photo should show"};
+    const std::optional<Json> answer = base::read_json(ask_photo_service(wanted));
+    if (!answer) throw Failure{"The photo search answered something unexpected"};
+    Json photos = Json::array();
+    for (const Json& found : base::array(*answer, "results"))
+        if (base::member(found, "url").is_string()) photos.push_back(read_photo_result(found));
+    return photos;
+}
+
+Json preview_picture_addresses(std::vector<std::string> addresses) {
+    constexpr std::size_t most = 24;
+    addresses = first_of(std::move(addresses), most);
+    std::vector<std::string> made = for_each_address(addresses, make_picture_preview);
+    Json previews = Json::object();
+    for (std::size_t i = 0; i < addresses.size(); ++i)
+        if (!made[i].empty()) previews[addresses[i]] = std::move(made[i]);
+    return previews;
+}
+
+Json import_board_images(const store::Profile& profile, std::string_view board, const Json& request) {
+    constexpr std::size_t most = 12;
+    const std::vector<std::string> addresses = first_of(base::texts(request, "urls"), most);
+    const std::vector<std::string> pictures = for_each_address(addresses, [&](const std::string& address) {
+        try {
+            return fetch_board_picture(profile.folder, address);
+        } catch (const std::exception&) {
+            return std::string{};
+        }
+    });
+    Json added = Json::array();
+    int failed = 0;
+    try {
+        for (std::size_t i = 0; i < addresses.size(); ++i) {
+            if (pictures[i].empty()) {
+                ++failed;
+                continue;
+            }
+            const Json card =
+                build_image_card(profile.folder, pictures[i], fields_for(addresses[i], request));
+            added.push_back(save_board_card(*profile.workspace.lock(), board, card));
+        }
+    } catch (const std::exception&) {
+        release_orphan_pictures(*profile.workspace.lock(), profile.folder, pictures);
+        throw;
+    }
+    return {{"added", std::move(added)}, {"failed", failed}};
+}
+
+}  // namespace vision

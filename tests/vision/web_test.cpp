@@ -1,0 +1,151 @@
+#include "vision/web.h"
+
+#include <gmock/gmock.h>
+
+#include "base/ids.h"
+#include "base/text.h"
+#include "pictures/painted.h"
+#include "runs/test_profile.h"
+#include "standins/redirects.h"
+#include "standins/service.h"
+#include "vision/boards.h"
+#include "vision/link_preview.h"
+#include "vision/photos.h"
+#include "vision/pictures.h"
+
+using namespace vision;
+using testing::ElementsAre;
+
+namespace {
+
+class Web : public testing::Test {
+  protected:
+    Web() {
+        standins::redirect("https://lake.example", lake.address());
+        standins::redirect("https://api.openverse.org", photos.address());
+        const TestFolder folder;
+        pictures::paint(folder.path / "a.jpg", {1000, 500}, [](int, int) { return pictures::blue; });
+        photo = base::read_file(folder.path / "a.jpg", largest_picture);
+        lake.on("/a.jpg", {net::answer("image/jpeg", photo)});
+        lake.on("/page", {net::answer("text/html", "<title>No picture</title>")});
+    }
+    std::string refusal(const std::string& address, std::size_t most = 100) {
+        return failure_of([&] { fetch_board_download(address, most); });
+    }
+    static net::Answer to(const std::string& address) {
+        net::Answer answer = net::answer("text/html", "", 302);
+        answer.headers.emplace_back("Location", address);
+        return answer;
+    }
+
+    std::string photo;
+    standins::Service lake;
+    standins::Service photos;
+};
+
+}  // namespace
+
+TEST_F(Web, IsReadWithinItsBounds) {
+    lake.on("/full", {net::answer("text/html", std::string(100, 'x'))});
+    lake.on("/more", {net::answer("text/html", std::string(101, 'x'))});
+    lake.on("/home", {to("http://127.0.0.1:1/")});
+    lake.on("/short", {to("/full")});
+    EXPECT_EQ(fetch_board_download("https://lake.example/short", 100).address, "https://lake.example/full");
+    const std::pair<const char*, const char*> cases[] = {
+        {"https://lake.example/more", "The file is too large"},
+        {"https://lake.example/gone", "The page answered 404"},
+        {"https://lake.example/home", "The page answered 302"},
+        {"http://localhost/", "Addresses in your own network or on this computer are not read for agents"},
+        {"ftp://lake.example/", "Only web addresses can be read"},
+        {" ", "Use a web address starting with https://"},
+    };
+    for (const auto& [address, reason] : cases)
+        EXPECT_EQ(refusal(address), reason) << address;
+}
+
+TEST_F(Web, TellsWhatAPageSaysOfItself) {
+    lake.on("/s", {to("/trips/lake")});
+    lake.on("/trips/lake", {net::answer("text/html; charset=utf-8", R"(
+        <title> Lakes &amp; hills </title>
+        <META property="og:description" content=""><meta name=description content='Cold&nbsp;water'>
+        <meta name="description" content="later"><meta property="og:type" content="video.other">
+        <meta property="og:image" content="/Cover.jpg?w=1"><link rel="IMAGE_SRC" href="side.png">
+        <img src="/icons/a.png"><img src="x.SVG"><img src="data:image/png;base64,AA"><img width=80 src="small.png">
+        <img width="100%" data-src="//other.example/wide.png"><img src="" data-src="never.png">
+        <img data-content="no" src="/Cover.jpg?w=1"><img src="last.png)")});
+    EXPECT_EQ(build_link_preview(" https://lake.example/s "),
+              (Json{{"url", "https://lake.example/s"},
+                    {"title", "Lakes & hills"},
+                    {"site", "lake.example"},
+                    {"host", "lake.example"},
+                    {"description", "Cold water"},
+                    {"images",
+                     {"https://lake.example/Cover.jpg?w=1", "https://lake.example/trips/side.png",
+                      "https://other.example/wide.png", "https://lake.example/trips/last.png"}},
+                    {"video", true}}));
+    EXPECT_EQ(build_link_preview("https://lake.example/a.jpg")["images"],
+              Json::array({"https://lake.example/a.jpg"}));
+    EXPECT_EQ(failure_of([] { build_link_preview(" "); }), "Paste a web address");
+
+    const Json tube = read_link_preview("https://www.youtube.com/watch?v=1", "",
+                                        "<meta property='og:title' content='Ours'><title>Theirs</title>"
+                                        "<meta property='og:site_name' content=' '>");
+    EXPECT_EQ(tube["title"], "Ours");
+    EXPECT_EQ(tube["site"], "youtube.com");
+    EXPECT_EQ(tube["video"], true);
+}
+
+TEST_F(Web, FindsFreePhotosWithTheirCredit) {
+    photos.on("/v1/images/", {{"results",
+                               {{{"url", "https://lake.example/a.jpg"},
+                                 {"creator", " Ann "},
+                                 {"license", "by-sa"},
+                                 {"license_version", "4.0"},
+                                 {"foreign_landing_url", "https://lake.example/ann"}},
+                                {{"url", 5}}}}});
+    const Json found = search_photo_service(" a lake & hills ");
+    EXPECT_EQ(photos.wait_for_request().query, "q=a%20lake%20%26%20hills&page_size=20&mature=false");
+    ASSERT_EQ(found.size(), 1);
+    EXPECT_EQ(found[0]["license"], "BY-SA 4.0");
+    EXPECT_EQ(found[0]["thumbnail"], "https://lake.example/a.jpg");
+    EXPECT_EQ(found[0]["author"], "Ann");
+
+    photos.on("/v1/images/", {net::answer("text/html", "busy", 429)});
+    EXPECT_EQ(failure_of([] { search_photo_service("lake"); }), "The photo search answered 429");
+    photos.on("/v1/images/", {net::answer("text/html", "<html>")});
+    EXPECT_EQ(failure_of([] { search_photo_service("lake"); }),
+              "The photo search answered something unexpected");
+    EXPECT_EQ(failure_of([] { search_photo_service("\x01 \x01"); }), "Type what the photo should show");
+}
+
+TEST_F(Web, GivesPicturesToABoard) {
+    TestProfile test;
+    const std::string address = "https://lake.example/a.jpg";
+    const Json previews = preview_picture_addresses({address, "https://lake.example/page", "no"});
+    ASSERT_EQ(previews.size(), 1);
+    const std::string start = "data:image/jpeg;base64,";
+    base::write_file(test.folder.path / "preview.jpg",
+                     base::read_base64(previews[address].get<std::string>().substr(start.size())).value());
+    EXPECT_EQ(pictures::look_at(test.folder.path / "preview.jpg").size, (pictures::Size{360, 180}));
+
+    const std::string board = save_board(*test.lock(), {{"name", "Trip"}})["id"];
+    const Json credit{{"author", "Ann"}, {"license", "BY"}, {"link", "https://lake.example/ann"}};
+    Json photo_result = credit;
+    photo_result["title"] = "A lake";
+    const Json imported = import_board_images(test.profile, board,
+                                              {{"urls", {address, 5, "https://lake.example/page"}},
+                                               {"page", "https://lake.example/page"},
+                                               {"credits", {{address, photo_result}}}});
+    EXPECT_EQ(imported["failed"], 1);
+    const Json& card = imported["added"][0];
+    EXPECT_EQ(card["title"], "A lake");
+    EXPECT_EQ(card["credit"], credit);
+    EXPECT_EQ(card["url"], "https://lake.example/page");
+    EXPECT_EQ((*load_board(*test.lock(), board))["cards"], imported["added"]);
+
+    EXPECT_EQ(failure_of([&] {
+                  import_board_images(test.profile, "gone", {{"urls", {address}}});
+              }),
+              "This board no longer exists");
+    EXPECT_EQ(base::entries_of(test.folder.path / "vision").size(), 3);
+}
