@@ -1,0 +1,38 @@
+// How long it takes to understand speech, and to read a recording without understanding it.
+// hear_speech FOLDER RECORDING MODEL, a new folder; the model may be a small one, or one without weights.
+#include <cmath>
+
+#include "measure.h"
+#include "speech/engine.h"
+#include "speech/sound_track.h"
+
+int main(int count, char** arguments) {
+    if (count != 4) return std::puts("hear_speech FOLDER RECORDING MODEL"), 2;
+    const std::filesystem::path folder = arguments[1];
+    bench::use_home_in(folder);
+
+    long most_memory = 0;
+    double seconds = 0;
+    const double reading = bench::milliseconds([&] {
+        seconds = speech::read_recording_audio(folder, arguments[2], false, [&](const speech::Piece&) {
+            most_memory = std::max(most_memory, bench::memory_in_megabytes());
+        });
+    });
+    std::printf("%.0f minutes of sound, at most %ld MB of memory\n", seconds / 60, most_memory);
+    bench::print("reading them", reading);
+
+    std::vector<float> clip(5 * speech::samples_per_second);
+    for (std::size_t i = 0; i < clip.size(); ++i)
+        clip[i] = i / 1600 % 2 ? 0 : 0.3F * std::sin(0.05F * static_cast<float>(i));
+    speech::Engine engine{arguments[3]};
+    bench::print("loading the model, with the first draft",
+                 bench::milliseconds([&] { engine.transcribe_dictation(clip, "en", true); }));
+    std::vector<double> drafts;
+    std::vector<double> texts;
+    for (int i = 0; i < 5; ++i) {
+        drafts.push_back(bench::milliseconds([&] { engine.transcribe_dictation(clip, "en", true); }));
+        texts.push_back(bench::milliseconds([&] { engine.transcribe_dictation(clip, "en"); }));
+    }
+    bench::print("first words of five seconds", drafts);
+    bench::print("their text", texts);
+}
