@@ -1,6 +1,6 @@
 import { memo, useEffect, useRef } from "react";
 import css from "./Avatar.module.css";
-import { faceFile, shapesOf } from "./faces";
+import { shapesOf } from "./faces";
 import { comesAlive } from "./faces/life";
 
 interface Props {
@@ -9,8 +9,6 @@ interface Props {
   size?: number;
   /** The agent works now. */
   working?: boolean;
-  /** Never rests; for a large one that stands alone. */
-  lively?: boolean;
 }
 
 /** The back end gives large pictures of records as addresses of its own. */
@@ -22,9 +20,8 @@ function Face({ face }: { face: string | undefined }) {
   return <svg ref={drawing} viewBox="0 0 256 256" dangerouslySetInnerHTML={{ __html: shapesOf(face) }} />;
 }
 
-export const Avatar = memo(function Avatar({ face, size = 36, working, lively }: Props) {
+export const Avatar = memo(function Avatar({ face, size = 36, working }: Props) {
   const own = face && isPicture(face) ? face : undefined;
-  const picture = own ?? (lively ? `data:image/svg+xml,${encodeURIComponent(faceFile(face, true))}` : undefined);
   return (
     <span
       className={css.avatar}
@@ -32,7 +29,7 @@ export const Avatar = memo(function Avatar({ face, size = 36, working, lively }:
       style={{ width: size, height: size }}
       aria-hidden="true"
     >
-      {picture ? <img src={picture} alt="" /> : <Face face={face} />}
+      {own ? <img src={own} alt="" /> : <Face face={face} />}
     </span>
   );
 });

@@ -42,6 +42,6 @@ const motion = `<style>@media (prefers-reduced-motion:no-preference){
 @keyframes squash{0%,100%{transform:none}25%{transform:scale(1.03,.96)}55%{transform:scale(.98,1.03)}}
 @keyframes turn{to{transform:rotate(360deg)}}</style>`;
 
-/** A face as a file of its own; a moving one is for places where it stands alone, since each costs as much as a film. */
+/** A face as a file of its own. One that always moves costs as much as a film. */
 export const faceFile = (avatar: string | undefined, moves: boolean) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 256 256">${moves ? motion : ""}${shapesOf(avatar)}</svg>`;

@@ -26,9 +26,10 @@ function nod(face: Element) {
 }
 
 function live() {
-  const face = anyOf(inSight);
-  if (!face) return;
   seconds += 1;
+  const face = anyOf(inSight);
+  // Few together take their time, as a single one should not blink each second.
+  if (!face || Math.random() * 4 > inSight.size) return;
   if (seconds % 10) blink(face);
   else nod(face);
 }

@@ -45,7 +45,7 @@ export function Portrait({ face, onChange, onProblem }: Props) {
         }))}
         onChange={onChange}
       >
-        <Avatar lively face={face} size={112} />
+        <Avatar face={face} size={112} />
       </PictureChoice>
       <div>
         <Button
