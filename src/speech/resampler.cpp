@@ -39,8 +39,7 @@ void Resampler::put(float value) {
     piece_.push_back(value);
     ++total_;
     if (piece_.size() == piece_size) hand_over();
-    if (total_ >= too_many)
-        throw Failure{"The recording is longer than three hours. Split it into shorter parts."};
+    if (total_ >= too_many) throw Failure{too_long};
 }
 
 void Resampler::hand_over() {

@@ -9,6 +9,9 @@
 
 namespace speech {
 
+inline constexpr const char* too_long =
+    "The recording is longer than three hours. Split it into shorter parts.";
+
 // Makes sound of any rate and number of channels what recognisers take, in pieces of five minutes.
 class Resampler {
   public:

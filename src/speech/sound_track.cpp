@@ -170,12 +170,14 @@ double read_recording_audio(const fs::path& profile, const fs::path& recording, 
         if (!format && !is_more) throw Failure{reason_in(decoder.last_messages())};
     }
     if (format->rate <= 0) throw Failure{no_sound_track};
-    const double length = length_in(decoder.messages());
-    if (length >= most_seconds)
-        throw Failure{"The recording is longer than three hours. Split it into shorter parts."};
-
+    // What the engine says of the file comes on another road, perhaps behind the first sound.
+    const auto length = [&] {
+        const double told = length_in(decoder.messages());
+        if (told >= most_seconds) throw Failure{too_long};
+        return told;
+    };
     Resampler resampler{format->rate, format->channels, [&](Sound piece, std::uint64_t total) {
-                            take({piece, static_cast<double>(total) / samples_per_second, length});
+                            take({piece, static_cast<double>(total) / samples_per_second, length()});
                         }};
     const std::size_t frame = sizeof(float) * static_cast<std::size_t>(std::max(format->channels, 1));
     std::vector<float> samples;
