@@ -92,6 +92,11 @@ int main(int count, char** arguments) {
                  {"kind", "post"},
                  {"status", "draft"},
                  {"media", {video(folder, "one.mp4"), video(folder, "two.mp4")}}});
+    {
+        std::puts("while nobody approves anything");
+        const bench::ChatMeanwhile chat{workspace};
+        std::this_thread::sleep_for(std::chrono::seconds{3});
+    }
     const bench::ChatMeanwhile chat{workspace};
     for (int i = 0; i < 3; ++i)
         bench::print("approving 640 MB", bench::milliseconds([&] {

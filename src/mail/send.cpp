@@ -18,8 +18,9 @@ using net::curl;
 // One message on its way over a connection of its own.
 class Delivery {
   public:
-    Delivery(const Mailbox& mailbox, const Letter& letter, std::chrono::seconds patience)
-        : rest_(letter.bytes), sender_('<' + letter.from + '>') {
+    Delivery(const Mailbox& mailbox, const Letter& letter, std::chrono::seconds patience,
+             const std::stop_token& stop)
+        : rest_(letter.bytes), sender_('<' + letter.from + '>'), stop_(stop) {
         recipients_ = curl().slist_append(nullptr, ('<' + letter.to + '>').c_str());
         // The path is what the server is greeted with: not the name of the person's computer.
         const bool is_tls = mailbox.smtp_port == 465;
@@ -41,6 +42,9 @@ class Delivery {
         set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
         set(CURLOPT_OPENSOCKETDATA, this);
         set(CURLOPT_FORBID_REUSE, 1L);
+        set(CURLOPT_NOPROGRESS, 0L);
+        set(CURLOPT_XFERINFOFUNCTION, &is_stopped);
+        set(CURLOPT_XFERINFODATA, this);
         set(CURLOPT_VERBOSE, 1L);
         set(CURLOPT_DEBUGFUNCTION, &watch);
         set(CURLOPT_DEBUGDATA, this);
@@ -78,6 +82,10 @@ class Delivery {
         return static_cast<Delivery*>(delivery)->socket_ = net::open_socket(nullptr, type, address);
     }
 
+    static int is_stopped(void* delivery, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+        return static_cast<Delivery*>(delivery)->stop_.stop_requested();
+    }
+
     // The library would wait for the answer to its goodbye, however long that takes.
     static int watch(CURL*, curl_infotype type, const char* bytes, std::size_t size, void* delivery) {
         if (type == CURLINFO_HEADER_OUT && std::string_view{bytes, size}.starts_with("QUIT"))
@@ -109,6 +117,7 @@ class Delivery {
     curl_slist* recipients_ = nullptr;
     std::string_view rest_;
     const std::string sender_;
+    const std::stop_token stop_;
     curl_socket_t socket_ = -1;
     std::string reply_;
     int reply_code_ = 0;
@@ -118,11 +127,11 @@ class Delivery {
 }  // namespace
 
 std::string send(const Mailbox& mailbox, const std::string& to, const std::string& subject,
-                 const std::string& text, std::chrono::seconds patience) {
+                 const std::string& text, std::chrono::seconds patience, const std::stop_token& stop) {
     const Letter letter = write_letter(mailbox.sender, to, subject, text);
     const bool leads_elsewhere = mailbox.smtp_host.find_first_of("/\\?#@%[] \t\r\n") != std::string::npos;
     if (mailbox.smtp_host.empty() || leads_elsewhere) throw Failure{"Cannot reach the SMTP server"};
-    const std::string reply = Delivery{mailbox, letter, patience}.run();
+    const std::string reply = Delivery{mailbox, letter, patience, stop}.run();
     return "mail:" + std::string{base::first_characters(reply, 120)};
 }
 

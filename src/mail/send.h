@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <stop_token>
 #include <string>
 
 #include "mail/mailbox.h"
@@ -14,6 +15,7 @@ inline constexpr const char* may_have_arrived = "may-have-arrived";
 // the server said to it. `patience` is for each of the server's answers. Once it has taken the message
 // nothing that goes wrong counts as a failure.
 std::string send(const Mailbox& mailbox, const std::string& to, const std::string& subject,
-                 const std::string& text, std::chrono::seconds patience = std::chrono::seconds{30});
+                 const std::string& text, std::chrono::seconds patience = std::chrono::seconds{30},
+                 const std::stop_token& stop = {});
 
 }  // namespace mail

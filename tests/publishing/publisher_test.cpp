@@ -144,5 +144,26 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
               "This file does not belong to the post");
 }
 
+TEST_F(Publishing, IsSeenAtAGlanceOnThePhone) {
+    post("sent", {{"status", "sent"}, {"at", 1}, {"sentAt", 500}});
+    post("no", {{"status", "rejected"}, {"at", 600}});
+    post("broken", {{"status", "failed"}, {"at", 400}, {"error", std::string(500, 'e')}});
+    post("draft", {{"status", "draft"}, {"channelId", "publish-channel:gone"}});
+    for (int i = 45; i > 0; --i)
+        post("planned " + std::to_string(i), {{"at", i}});
+    const Json overview = overview_of_posts(*test.lock());
+    EXPECT_EQ(overview["channels"][0]["platform"], "discord");
+    EXPECT_FALSE(overview["channels"][0].contains("credentials"));
+    ASSERT_EQ(overview["scheduled"].size(), 30u);
+    EXPECT_EQ(overview["scheduled"][0]["id"], "post-planned 1");
+    EXPECT_EQ(overview["scheduled"][0]["channel"], "x");
+    ASSERT_EQ(overview["done"].size(), 3u);
+    EXPECT_EQ(overview["done"][0]["id"], "post-no");
+    EXPECT_EQ(overview["done"][2]["error"], std::string(200, 'e'));
+    const Json drafts = posts_to_approve(*test.lock());
+    ASSERT_EQ(drafts.size(), 1u);
+    EXPECT_EQ(drafts[0]["channel"], "");
+}
+
 }  // namespace
 }  // namespace publishing

@@ -12,7 +12,7 @@ std::string send_email(const publishing::Posting& posting) {
             "instead"};
     const auto written = [&](const char* member) { return std::string{base::text(posting.post, member)}; };
     return mail::send(mail::read_mailbox(posting.credentials()), written("to"), written("subject"),
-                      written("text"));
+                      written("text"), std::chrono::seconds{30}, posting.stop);
 }
 
 std::string check_email(store::Profile&, const Json& channel, const std::stop_token&) {

@@ -163,7 +163,7 @@ Json make_post(const Asking& asking, const Json& item) {
     post["media"] = media;
     // One for a time that can't be read must not go out right now.
     if (!goes_out_unasked(asking, *channel) || (!at && !base::member(item, "at").is_null())) return post;
-    const MediaDigest digest = digest_media(open_media(asking.profile.folder, media));
+    const MediaDigest digest = digest_files(media);
     post.update({{"status", "approved"}, {"mediaDigest", digest.digest}, {"mediaSizes", digest.sizes}});
     return post;
 }

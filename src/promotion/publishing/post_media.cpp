@@ -50,28 +50,56 @@ struct stat status_of(int file) {
     return status;
 }
 
-bool has_changed(const struct stat& before, const struct stat& now) {
-    return before.st_size != now.st_size || before.st_mtim.tv_sec != now.st_mtim.tv_sec ||
-           before.st_mtim.tv_nsec != now.st_mtim.tv_nsec;
+// A file where it lies, held open. Somebody may begin to write to it.
+struct Original : MediaItem {
+    Original(const std::string& from, std::uint64_t& room) {
+        path = from;
+        type = media_type(from);
+        constexpr const char* unfit = "Media must be non-empty files within the post's size limit";
+        if (platform::is_being_written(from)) refuse();
+        // Not blocking, or opening a pipe without a writer would hang before its kind is known.
+        file.reset(::open(from.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+        if (!file && errno == ELOOP) throw Failure{unfit};
+        if (!file) refuse();
+        status = status_of(file.get());
+        size = static_cast<std::uint64_t>(status.st_size);
+        if (!S_ISREG(status.st_mode) || size == 0 || size > std::min(largest_file, room))
+            throw Failure{unfit};
+        room -= size;
+    }
+    void check_unchanged() const {
+        const struct stat now = status_of(file.get());
+        if (now.st_size != status.st_size || now.st_mtim.tv_sec != status.st_mtim.tv_sec ||
+            now.st_mtim.tv_nsec != status.st_mtim.tv_nsec)
+            refuse();
+    }
+    [[noreturn]] void refuse() const {
+        throw Failure{fmt::format("Cannot read {}; finish editing it and retry", path.native())};
+    }
+
+    struct stat status {};
+};
+
+std::vector<Original> open_originals(const std::vector<std::string>& paths) {
+    check_sizes(paths);
+    std::vector<Original> originals;
+    std::uint64_t room = most_together;
+    for (const std::string& path : paths)
+        originals.emplace_back(path, room);
+    return originals;
 }
 
-MediaItem open_copy(const fs::path& profile, const std::string& path, std::uint64_t& room) {
-    const std::string being_edited = fmt::format("Cannot read {}; finish editing it and retry", path);
-    constexpr const char* unfit = "Media must be non-empty files within the post's size limit";
-    if (platform::is_being_written(path)) throw Failure{being_edited};
-    // Not blocking, or opening a pipe without a writer would hang before its kind is known.
-    const base::Descriptor file{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK)};
-    if (!file) throw Failure{errno == ELOOP ? unfit : being_edited};
-    const struct stat status = status_of(file.get());
-    const auto size = static_cast<std::uint64_t>(status.st_size);
-    if (!S_ISREG(status.st_mode) || size == 0 || size > std::min(largest_file, room)) throw Failure{unfit};
-    MediaItem item{.path = path, .type = media_type(path)};
-    item.file = base::or_say("Cannot copy selected media",
-                             [&] { return base::copy_without_name(file.get(), profile, largest_file); });
-    item.size = static_cast<std::uint64_t>(status_of(item.file.get()).st_size);
-    if (item.size != size || has_changed(status, status_of(file.get()))) throw Failure{being_edited};
-    room -= size;
-    return item;
+template <class Item>
+MediaDigest digest(const std::vector<Item>& media) {
+    std::vector<ciphers::NamedFile> files;
+    MediaDigest digest;
+    for (const MediaItem& item : media) {
+        files.push_back({item.path.native(), item.file.get()});
+        digest.sizes.push_back(item.size);
+    }
+    digest.digest =
+        base::or_say("Cannot read approved media", [&] { return ciphers::module().sha256_of_files(files); });
+    return digest;
 }
 
 std::string read_whole(const MediaItem& item) {
@@ -107,24 +135,28 @@ net::Part MediaItem::range(std::uint64_t from, std::uint64_t length) const {
 }
 
 std::vector<MediaItem> open_media(const fs::path& profile, const std::vector<std::string>& paths) {
-    check_sizes(paths);
-    std::vector<MediaItem> items;
-    std::uint64_t room = most_together;
-    for (const std::string& path : paths)
-        items.push_back(open_copy(profile, path, room));
-    return items;
+    std::vector<MediaItem> media;
+    for (Original& original : open_originals(paths)) {
+        base::Descriptor copy = base::or_say("Cannot copy selected media", [&] {
+            return base::copy_without_name(original.file.get(), profile, largest_file);
+        });
+        original.check_unchanged();
+        MediaItem& item = media.emplace_back(std::move(original));
+        item.file = std::move(copy);
+    }
+    return media;
 }
 
 MediaDigest digest_media(const std::vector<MediaItem>& media) {
-    std::vector<ciphers::NamedFile> files;
-    MediaDigest digest;
-    for (const MediaItem& item : media) {
-        files.push_back({item.path.native(), item.file.get()});
-        digest.sizes.push_back(item.size);
-    }
-    digest.digest =
-        base::or_say("Cannot read approved media", [&] { return ciphers::module().sha256_of_files(files); });
-    return digest;
+    return digest(media);
+}
+
+MediaDigest digest_files(const std::vector<std::string>& paths) {
+    const std::vector<Original> originals = open_originals(paths);
+    MediaDigest found = digest(originals);
+    for (const Original& original : originals)
+        original.check_unchanged();
+    return found;
 }
 
 void forget_origin(std::vector<MediaItem>& media) {

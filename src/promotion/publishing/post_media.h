@@ -41,6 +41,7 @@ struct MediaDigest {
     friend bool operator==(const MediaDigest&, const MediaDigest&) = default;
 };
 MediaDigest digest_media(const std::vector<MediaItem>& media);
+MediaDigest digest_files(const std::vector<std::string>& paths);  // where they lie, without copying them
 
 // Takes out of the copies what cameras write into their files (origin.h): after they were compared with what
 // was approved, before they go out.

@@ -70,11 +70,6 @@ void change_status(Connection& db, Json& post, const Json& changes) {
     post.erase("mayBeOut");
 }
 
-// What the files hold right now. Takes as long as it takes to read them, so nobody may wait for it.
-MediaDigest digest_of(const store::Profile& profile, const Json& media) {
-    return digest_media(open_media(profile.folder, base::texts({{"media", media}}, "media")));
-}
-
 }  // namespace
 
 void tell_of_posts(const store::Profile& profile) {
@@ -101,7 +96,8 @@ Json update_post(const store::Profile& profile, const Json& changes) {
     std::optional<MediaDigest> approved;
     if (base::is_text(changes, "status", "approved")) {
         media = base::member(*load_open_post(*profile.workspace.lock(), id), "media");
-        approved = digest_of(profile, media);
+        // This takes as long as it takes to read the files, and nobody waits for it.
+        approved = digest_files(base::texts({{"media", media}}, "media"));
     }
     Json post;
     {
