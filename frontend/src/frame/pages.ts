@@ -163,7 +163,7 @@ const map: Page[] = [
   {
     id: "promotion",
     name: () => t("Promotion", "Propagace"),
-    hint: () => t("Posts and newsletters, and when they go out", "Příspěvky a newslettery a kdy vyjdou"),
+    hint: () => t("Photos and videos for what you publish", "Fotky a videa pro to, co zveřejňujete"),
     icon: Megaphone,
     inUse: ({ hasMedia }) => hasMedia === true,
     parts: {

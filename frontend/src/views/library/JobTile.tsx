@@ -76,11 +76,11 @@ export function JobTile({ job, library, onPutAway }: Props) {
           <>
             <p title={explain(job.error)}>{explain(job.error)}</p>
             <span>
-              <Button size="small" onPress={again}>
-                {t("Make it again", "Vyrobit znovu")}
-              </Button>
               <IconButton size="small" icon={X} label={t("Put away", "Odklidit")} onPress={onPutAway} />
             </span>
+            <Button size="small" onPress={again}>
+              {t("Make it again", "Vyrobit znovu")}
+            </Button>
           </>
         )}
       </div>
