@@ -28,6 +28,14 @@ Record load_named(Connection& db, const Json& id) {
     return load_record(db, Table::attachments, id.is_string() ? id.get<std::string>() : "");
 }
 
+// Null when it has none. The chat in which it was written may be gone.
+Json project_of_post(Connection& db, const Json& post, std::string_view run) {
+    if (base::member(post, "projectId").is_string()) return post["projectId"];
+    const Record task = load_record(db, Table::tasks, run);
+    if (!task) throw Failure{"Post project is unavailable"};
+    return base::member(*task, "projectId");
+}
+
 void check_agent(Connection& db, std::string_view id, const Json& project) {
     const Record agent = load_record(db, Table::agents, id);
     if (!agent || !base::flag(*agent, "promotionKit", !base::array(*agent, "publishChannels").empty()))
@@ -46,24 +54,27 @@ fs::path path_of_copy(const store::Profile& profile, std::string_view id) {
 }
 
 Json attach_to_post(const store::Profile& profile, const Json& choice) {
-    const auto db = profile.workspace.lock();
-    const Record stored = load_named(*db, base::member(choice, "postId"));
-    if (!is_editable_post(stored)) throw Failure{"Only unapproved posts can change media"};
-    const Record task = load_record(*db, Table::tasks, base::text(choice, "taskId"));
-    if (!task) throw Failure{"Post project is unavailable"};
-    const Json& ids = base::member(choice, "assetIds");
-    if (!ids.is_array() || ids.size() > most_in_post) throw Failure{"Choose at most four files"};
-    Json media = Json::array();
-    for (const Json& id : ids) {
-        const Record copy = load_named(*db, id);
-        if (!is_copy(copy) || base::member(*copy, "projectId") != base::member(*task, "projectId"))
-            throw Failure{"Media must belong to this post's project"};
-        media.push_back(check_media_asset_path(profile.folder, *copy).string());
+    Json post;
+    {
+        const auto db = profile.workspace.lock();
+        const Record stored = load_named(*db, base::member(choice, "postId"));
+        if (!is_editable_post(stored)) throw Failure{"Only unapproved posts can change media"};
+        const Json project = project_of_post(*db, *stored, base::text(choice, "taskId"));
+        const Json& ids = base::member(choice, "assetIds");
+        if (!ids.is_array() || ids.size() > most_in_post) throw Failure{"Choose at most four files"};
+        Json media = Json::array();
+        for (const Json& id : ids) {
+            const Record copy = load_named(*db, id);
+            if (!is_copy(copy) || (!project.is_null() && base::member(*copy, "projectId") != project))
+                throw Failure{"Media must belong to this post's project"};
+            media.push_back(check_media_asset_path(profile.folder, *copy).string());
+        }
+        post = *stored;
+        post["media"] = media;
+        post["mediaDigest"] = nullptr;
+        save_record(*db, Table::attachments, post);
     }
-    Json post = *stored;
-    post["media"] = media;
-    post["mediaDigest"] = nullptr;
-    save_record(*db, Table::attachments, post);
+    profile.events("quarn:task-progress", {{"status", "posts-updated"}});
     return post;
 }
 
