@@ -121,7 +121,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Iris",
-    avatar: "v3-106-bart",
+    avatar: "agent-avatar-26",
     permission: "read-only",
     tavrelSkills: [],
     role: t("Translates the way people speak", "Překládá, jak lidé mluví"),
@@ -132,7 +132,7 @@ export const readyMade = (): ReadyMade[] => [
   },
   {
     name: "Max",
-    avatar: "v3-75-wolverine",
+    avatar: "agent-avatar-04",
     permission: "work",
     tavrelSkills: [],
     role: t("Keeps files and folders in order", "Udržuje soubory a složky v pořádku"),

@@ -6,6 +6,7 @@ import { Empty } from "../../parts/Empty";
 import { Menu, Select } from "../../parts/Menu";
 import { Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
+import { projectOption } from "../../parts/options";
 import { formatNumber, t } from "../../texts";
 import { Bar } from "./Bar";
 import { JobTile, useShownJobs } from "./JobTile";
@@ -91,7 +92,7 @@ export function Tiles({ library, project, chooseProject, onAdd, adding, leftOut 
     <Select
       label={t("Project", "Projekt")}
       value={project}
-      options={projects.map(({ id, name }) => ({ value: id, label: name }))}
+      options={projects.map(projectOption)}
       onChange={(id) => (setMarks([]), chooseProject(id))}
     />
   );
