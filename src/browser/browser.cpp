@@ -13,7 +13,7 @@ namespace browser {
 namespace {
 
 constexpr std::size_t most_tabs = 8;
-constexpr std::chrono::seconds time_to_open{10};
+constexpr std::chrono::seconds time_to_open{10}, time_to_close{1};
 constexpr const char* world = "tavrel";         // where a page's own scripts don't see ours
 constexpr const char* binding = "tavrelHears";  // how that speaks to us
 
@@ -173,25 +173,26 @@ void Browser::take_address(const Json& page) {
 }
 
 void Browser::take_closed(std::string_view target) {
-    std::string session;
+    std::string session, next;
     {
         const std::lock_guard held{mutex_};
         if (const auto frame = frames_.find(target); frame != frames_.end()) frames_.erase(frame);
         const auto tab = std::ranges::find(tabs_, target, &Tab::target);
         if (tab == tabs_.end()) return;
         session = tab->session;
-        forget(tab);
+        const bool was_in_front = tab->label == front_;
+        const auto behind = tabs_.erase(tab);
+        if (was_in_front && !tabs_.empty()) {
+            const Tab& followed_by = behind == tabs_.end() ? tabs_.back() : *behind;
+            front_ = followed_by.label;
+            next = followed_by.target;
+        }
     }
+    if (!next.empty()) devtools()->tell("Target.activateTarget", {{"targetId", next}});
     questions_.forget(session);
+    changed_.notify_all();
     arrange();
     hears_.change();
-}
-
-// The next one takes the place of the one in front.
-void Browser::forget(std::vector<Tab>::iterator tab) {
-    const bool was_in_front = tab->label == front_;
-    const auto next = tabs_.erase(tab);
-    if (was_in_front && !tabs_.empty()) front_ = next == tabs_.end() ? tabs_.back().label : next->label;
 }
 
 void Browser::come_to_front(std::string_view session) {
@@ -344,20 +345,13 @@ void Browser::select_tab(std::string_view label) {
 }
 
 void Browser::close_tab(std::string_view label) {
-    Tab closed, next;
-    {
-        const std::lock_guard held{mutex_};
-        const auto tab = std::ranges::find(tabs_, label, &Tab::label);
-        if (tab == tabs_.end()) throw Failure{tab_gone};
-        if (tabs_.size() == 1) throw Failure{"This is the last tab; close the browser instead"};
-        closed = *tab;
-        forget(tab);
-        next = *std::ranges::find(tabs_, front_, &Tab::label);
-    }
-    questions_.forget(closed.session);
-    devtools()->tell("Target.activateTarget", {{"targetId", next.target}});
-    devtools()->tell("Target.closeTarget", {{"targetId", closed.target}});
-    arrange();
+    std::unique_lock held{mutex_};
+    const auto tab = [&] { return std::ranges::find(tabs_, label, &Tab::label); };
+    if (tab() == tabs_.end()) throw Failure{tab_gone};
+    if (tabs_.size() == 1) throw Failure{"This is the last tab; close the browser instead"};
+    devtools()->tell("Target.closeTarget", {{"targetId", tab()->target}});
+    // Its page may ask first whether what was written there is to be lost.
+    changed_.wait_for(held, time_to_close, [&] { return tab() == tabs_.end(); });
 }
 
 std::string Browser::address() const {

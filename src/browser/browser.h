@@ -82,7 +82,6 @@ class Browser {
     void arrange();
     void watch(const Tab& tab, bool is_shown) const;
     void look_after_picture();
-    void forget(std::vector<Tab>::iterator tab);
     Place place() const;
     std::vector<Tab> tabs() const;
     Tab front() const;                // fails when there is none

@@ -29,14 +29,20 @@ void Browsers::hide_all_but(std::string_view agent) {
         if (id != agent) pane->show(false);
 }
 
+std::shared_ptr<Pane> Browsers::find(std::string_view agent) const {
+    const std::lock_guard held{mutex_};
+    const auto pane = panes_.find(agent);
+    return pane == panes_.end() ? nullptr : pane->second;
+}
+
+void Browsers::close(std::string_view agent) {
+    if (const auto pane = find(agent)) pane->close();
+}
+
 std::string Browsers::picture(std::string_view path) const {
     path.remove_prefix(picture_address.size());
-    std::shared_ptr<Browser> browser;
-    {
-        const std::lock_guard held{mutex_};
-        const auto pane = panes_.find(path.substr(0, path.find('/')));
-        if (pane != panes_.end()) browser = pane->second->find();
-    }
+    const auto pane = find(path.substr(0, path.find('/')));
+    const auto browser = pane ? pane->find() : nullptr;
     return browser ? browser->picture() : std::string{};
 }
 

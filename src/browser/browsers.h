@@ -16,12 +16,14 @@ class Browsers {
 
     std::shared_ptr<Pane> of(const std::string& agent);  // fails with "Choose an agent for the browser"
     void hide_all_but(std::string_view agent);
+    void close(std::string_view agent);
 
     std::string picture(std::string_view path) const;  // the newest, whatever the number; empty without one
 
     void set_scale(double scale) { scale_ = scale; }  // of the person's screen
 
   private:
+    std::shared_ptr<Pane> find(std::string_view agent) const;
     std::vector<std::pair<std::string, std::shared_ptr<Pane>>> all() const;
 
     store::Profile& profile_;

@@ -31,8 +31,13 @@ Pane::Pane(store::Profile& profile, std::string agent, const std::atomic<double>
     : profile_(profile),
       agent_(std::move(agent)),
       folder_(join_checked_browser_name(profile.folder / "browser-pane", agent_)),
-      scale_(scale),
-      gate_([this] { return open()->devtools(); }) {}
+      scale_(scale) {}
+
+int Pane::port() {
+    const std::lock_guard held{mutex_};
+    if (!gate_) gate_.emplace([this] { return open()->devtools(); });
+    return gate_->port();
+}
 
 std::shared_ptr<Browser> Pane::find() const {
     const std::lock_guard held{mutex_};

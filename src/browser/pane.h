@@ -25,7 +25,7 @@ class Pane {
 
     // For the agent's tool, whose first word starts the browser. It works there as long as the returned
     // object lives.
-    int port() const { return gate_.port(); }
+    int port();
     static std::shared_ptr<const void> use(std::shared_ptr<Pane> pane);
 
   private:
@@ -44,7 +44,7 @@ class Pane {
     std::shared_ptr<Browser> browser_;
     Place place_{usual_width, usual_height};
     int uses_ = 0;
-    const Gate gate_;  // last: it uses what stands above
+    std::optional<Gate> gate_;  // once somebody asks for its port
 };
 
 }  // namespace browser

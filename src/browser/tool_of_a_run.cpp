@@ -29,7 +29,7 @@ bool is_spared(const providers::AgentRun& agent) {
     return agent.program.method.browser == "needed" && !runs::needs_browser(agent.task());
 }
 
-Json prepare(const providers::AgentRun& agent, const Pane& pane) {
+Json prepare(const providers::AgentRun& agent, Pane& pane) {
     if (!find_browser_executable()) throw Failure{no_chromium};
     const Tool tool = ensure_browser_tool(agent.profile_folder() / "tools", agent.run.stop());
     const std::string downloads = runs::downloads_folder(*agent.run.profile().workspace.lock());

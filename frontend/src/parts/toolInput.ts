@@ -162,13 +162,27 @@ function readCall(tool: string, { title, input, changes }: ProtocolCall): ToolWi
 /** What programs of the protocol do; all other tools are called by their own names. */
 const protocolKind = /^[a-z]+$/;
 
+const browserTool = "mcp__tavrel_browser__";
+
+/** In its browser, which the person sees beside the chat. */
+function wishOnPage(tool: string): string {
+  if (/^(fill|type)/.test(tool)) return t("wants to fill in the form on the page", "chce vyplnit formulář na stránce");
+  if (/^(click|press)/.test(tool))
+    return t("wants to press a button on the page", "chce stisknout tlačítko na stránce");
+  if (/^upload/.test(tool)) return t("wants to upload a file to the page", "chce na stránku nahrát soubor");
+  if (/^evaluate/.test(tool)) return t("wants to run a script on the page", "chce na stránce spustit skript");
+  return t("wants to do something on the page", "chce na stránce něco udělat");
+}
+
 export function readToolWish(tool: string | null, given: string): ToolWish {
   const input = parse(given);
   const name = tool ?? "";
   const shown = input && (protocolKind.test(name) ? readCall(name, input) : lookAt(name, input));
   return (
     shown ?? {
-      wish: t("wants to use a tool", "chce použít nástroj"),
+      wish: name.startsWith(browserTool)
+        ? wishOnPage(name.slice(browserTool.length))
+        : t("wants to use a tool", "chce použít nástroj"),
       target: nameOf(name),
       ...(input ? { input } : { code: { text: given, language: "" } }),
     }

@@ -117,7 +117,7 @@ Json close_tab(Services& services, const Json& payload) {
 }
 
 Json close(Services& services, const Json& payload) {
-    services.browsers.of(agent_of(payload))->close();
+    services.browsers.close(agent_of(payload));
     return true;
 }
 

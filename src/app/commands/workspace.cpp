@@ -101,6 +101,7 @@ Json delete_entity(Services& services, const Json& payload) {
     const std::filesystem::path left =
         store::delete_with_references(*services.workspace->lock(), kind, id_of(payload));
     if (!left.empty()) base::remove_whole(left);  // a later start takes what stays now
+    if (kind == "agents") services.browsers.close(id_of(payload));
     return true;
 }
 

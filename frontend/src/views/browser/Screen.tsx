@@ -32,7 +32,7 @@ function usePicture(agentId: string, canvas: React.RefObject<HTMLCanvasElement |
   useEffect(() => {
     const image = new Image();
     let newest = 0;
-    let drawn = 0;
+    let drawn = -1; // what came before this listened is there to be fetched
     let busy = false;
     const draw = async () => {
       if (busy) return;
@@ -55,6 +55,7 @@ function usePicture(agentId: string, canvas: React.RefObject<HTMLCanvasElement |
       }
       busy = false;
     };
+    void draw();
     return listen("tavrel:browser-picture", (picture) => {
       if (picture.agentId !== agentId) return;
       newest = picture.number;

@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { addressOf } from "./browser";
+import { type PageEvent, createSender, textOf } from "./input";
+
+test.each([
+  [{ key: "a" }, "a"],
+  [{ key: "Ž", shiftKey: true }, "Ž"],
+  [{ key: "Enter" }, "\r"],
+  [{ key: "ArrowLeft" }, ""],
+  [{ key: "c", ctrlKey: true }, ""],
+  // AltGr and V on a Czech keyboard.
+  [{ key: "@", ctrlKey: true, altKey: true, altGr: true }, "@"],
+])("the key %o writes “%s”", ({ altGr, ...held }: { key: string; altGr?: boolean }, text) => {
+  const none = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
+  expect(textOf({ ...none, ...held, getModifierState: () => !!altGr })).toBe(text);
+});
+
+test("what the person does arrives in its order, and only the end of a pointer's way", async () => {
+  const sent: PageEvent[][] = [];
+  let arrive = () => {};
+  const send = createSender(
+    (events) => {
+      sent.push(events);
+      return new Promise<void>((resolve) => (arrive = resolve));
+    },
+    () => undefined,
+  );
+  void send({ kind: "key", key: "a" });
+  for (const x of [1, 2, 3]) void send({ kind: "move", x });
+  void send({ kind: "press", x: 3 });
+  for (const deltaY of [10, 20]) void send({ kind: "wheel", deltaX: 0, deltaY });
+  arrive();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(sent).toEqual([
+    [{ kind: "key", key: "a" }],
+    [
+      { kind: "move", x: 3 },
+      { kind: "press", x: 3 },
+      { kind: "wheel", deltaX: 0, deltaY: 30 },
+    ],
+  ]);
+});
+
+test("pages of the own computer and network are opened without a certificate", () => {
+  expect(["localhost:3000", "127.0.0.1:8080/a", "192.168.1.1", "localhost.example", "10 cakes"].map(addressOf)).toEqual(
+    ["http://localhost:3000", "http://127.0.0.1:8080/a", "http://192.168.1.1", "localhost.example", "10 cakes"],
+  );
+});
