@@ -1,12 +1,16 @@
 import { useState } from "react";
 import { changeKept, useKept } from "./interfaceState";
 
+/** Takes a text, or what makes it of the one that stands there by then. */
+export type WriteText = (text: string | ((current: string) => string)) => void;
+
 /** What the person has written at one place and not sent yet, such as a chat's id. It survives a restart. */
-export function useDraft(place: string): [text: string, write: (text: string) => void] {
+export function useDraft(place: string): [text: string, write: WriteText] {
   const draft = useKept("chatDrafts")?.[place];
-  const write = (text: string) =>
+  const write: WriteText = (next) =>
     changeKept("chatDrafts", (drafts) => {
-      const { [place]: _, ...others } = { ...drafts };
+      const { [place]: stored, ...others } = { ...drafts };
+      const text = typeof next === "string" ? next : next(typeof stored === "string" ? stored : "");
       return text ? { ...others, [place]: text } : others;
     });
   return [typeof draft === "string" ? draft : "", write];

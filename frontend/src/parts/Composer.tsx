@@ -1,5 +1,6 @@
 import { ArrowUp, Mic, Square } from "lucide-react";
 import { type ClipboardEventHandler, type MouseEvent, type ReactNode, useEffect, useRef } from "react";
+import type { WriteText } from "../bridge/drafts";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Composer.module.css";
@@ -14,7 +15,7 @@ interface Props {
   label: string;
   placeholder?: string;
   text: string;
-  onChange: (text: string) => void;
+  onChange: WriteText;
   /** Enter sends; with Shift it begins a new line. */
   onSend: () => unknown;
   sending?: boolean;

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { toBase64 } from "../bridge/base64";
+import type { WriteText } from "../bridge/drafts";
 import { openMicrophone } from "../bridge/microphone";
 import { lookForSpeechModel, speechAction } from "../bridge/speech";
 import { type Store, createStore } from "../bridge/store";
@@ -21,11 +22,9 @@ export interface Voice {
 interface Talk {
   clip: Clip;
   close?: () => void;
-  /** What stood in the field before, and what we wrote there last. */
+  /** What stood in the field before, and with what was said so far. What the person has made of that stays. */
   before: string;
   written: string;
-  /** The person corrects it already: then it stays as they want it. */
-  changed: boolean;
   drafting?: Promise<void>;
   sends: boolean;
   ended: boolean;
@@ -55,7 +54,7 @@ function explainMicrophone(failure: unknown): unknown {
 
 interface Field {
   text: string;
-  onChange: (text: string) => void;
+  onChange: WriteText;
   onSend: () => unknown;
 }
 
@@ -76,19 +75,16 @@ export function useDictation(field: Field) {
   const latest = useRef(field);
   latest.current = field;
 
-  const write = (text: string) => {
-    talk.current!.written = text;
-    latest.current.onChange(text);
-    latest.current = { ...latest.current, text };
-  };
-  const notice = (current: Talk) => (current.changed ||= latest.current.text !== current.written);
-
   const draft = async (current: Talk) => {
     const sound = current.clip.takeNext();
     const words = sound && (await transcribe(sound, true));
-    if (!words || talk.current !== current) return;
-    notice(current);
-    write(join(latest.current.text, words));
+    if (!words) return;
+    const { written } = current;
+    latest.current.onChange((text) => {
+      const next = join(text, words);
+      if (text === written) current.written = next;
+      return next;
+    });
   };
 
   const finish = async (current: Talk) => {
@@ -97,9 +93,9 @@ export function useDictation(field: Field) {
     await current.drafting;
     if (!current.sends) await draft(current);
     const text = await transcribe(clip.whole());
-    if (talk.current !== current) return;
-    if (!text && current.written === current.before) setHeardNothing(true);
-    if (text && !notice(current)) write(join(current.before, text));
+    const { before, written } = current;
+    if (text) latest.current.onChange((now) => (now === written ? join(before, text) : now));
+    else if (written === before) setHeardNothing(true);
   };
 
   const end = async (sends = false) => {
@@ -113,11 +109,10 @@ export function useDictation(field: Field) {
     setState("finishing");
     try {
       await finish(current);
-      if (current.sends && talk.current === current) setSpoken(true);
+      if (current.sends) setSpoken(true);
     } catch (failure) {
-      if (talk.current === current) setProblem(failure);
+      setProblem(failure);
     }
-    if (talk.current !== current) return;
     talk.current = undefined;
     setState("off");
     setSending(false);
@@ -146,7 +141,7 @@ export function useDictation(field: Field) {
     if (!ready || downloading) setOffers(true);
     if (!ready || talk.current) return;
     const before = latest.current.text;
-    const current: Talk = { clip: new Clip(), before, written: before, changed: false, sends: false, ended: false };
+    const current: Talk = { clip: new Clip(), before, written: before, sends: false, ended: false };
     talk.current = current;
     voice.current!.set({ levels: [], seconds: 0, hasVoice: false });
     setState("listening");
@@ -159,7 +154,7 @@ export function useDictation(field: Field) {
       if (current.ended) close();
       current.close = close;
     } catch (failure) {
-      if (talk.current !== current) return;
+      if (current.ended) return;
       talk.current = undefined;
       setState("off");
       setProblem(explainMicrophone(failure));
@@ -179,15 +174,10 @@ export function useDictation(field: Field) {
     return () => clearTimeout(timer);
   }, [heardNothing]);
 
-  // Nobody is listened to behind their back.
-  useEffect(
-    () => () => {
-      talk.current?.close?.();
-      if (talk.current) talk.current.ended = true;
-      talk.current = undefined;
-    },
-    [],
-  );
+  // Nobody is listened to behind their back; what they have said still comes into the field.
+  const leave = useRef(end);
+  leave.current = end;
+  useEffect(() => () => void leave.current(), []);
 
   return {
     state,

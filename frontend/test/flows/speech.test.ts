@@ -68,6 +68,19 @@ test("a person speaks, sees first words at a pause, and sends the better ones", 
   await page.getByText("Speak now").waitFor();
   await page.getByRole("button", { name: "Stop speaking" }).click();
   await page.getByText("I heard nothing.").waitFor();
+
+  // Whoever goes to another page finds there what they have said last.
+  await field.fill("");
+  await page.getByRole("button", { name: "Speak" }).click();
+  await page.getByText("Speak now").waitFor();
+  await speak(true);
+  await page.getByText("Speak now").waitFor({ state: "detached" });
+  await page.evaluate(() => (location.hash = "#/plan"));
+  await field.waitFor({ state: "detached" });
+  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await expect
+    .poll(() => field.inputValue(), { timeout: patience })
+    .toBe("Please write to Petr that his order is on its way.");
   expect(faults).toEqual([]);
 });
 
