@@ -106,7 +106,7 @@ const names: Record<string, () => string> = {
   takeBack: () => t("Withdraw", "Vzít zpět"),
   takeFolder: () => t("Import this", "Importovat"),
   takeOver: () => t("Apply", "Převzít"),
-  takeOver: () => t("Take over", "Převzít"),
+  takePage: () => t("Take over", "Převzít"),
   tasks: () => t("Tasks", "Úkoly"),
   test: () => t("Test", "Vyzkoušet"),
   toolServers: () => `${t("Connections", "Propojení")} › ${t("Tool servers", "Servery nástrojů")}`,
