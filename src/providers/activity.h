@@ -9,6 +9,8 @@
 // What the person sees of an agent's work, whichever program does it: a task's `activity`.
 namespace providers {
 
+inline constexpr std::size_t most_activity = 300;  // steps that are kept of a run, the first ones
+
 Json activity(std::string_view kind, std::string text);
 
 // Something that it says; nothing for an empty text.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "providers/activity.h"
 #include "store/records.h"
 #include "store/task_members.h"
 
@@ -10,7 +11,6 @@ namespace providers {
 
 namespace {
 
-constexpr std::size_t most_activity = 300;
 constexpr std::size_t most_log_lines = 200;
 constexpr std::chrono::seconds between_saves{2};
 constexpr int share_of_saves = 50;  // so small a part of the time a long record keeps others waiting

@@ -97,7 +97,7 @@ TEST_F(AnswerPosts, AreStoredOnceWhateverCutsTheAppOff) {
 
 TEST_F(AnswerPosts, GoOutUnaskedOnlyWhereNobodyElseCouldHaveWrittenThem) {
     const std::vector<Json> post = {item("auto", "free")};
-    end(task(post, {{"id", "1"}, {"activity", {{{"text", "mcp__tavrel_mail__read_mail"}}}}}));
+    end(task(post, {{"id", "1"}, {"activity", {{{"text", "read_mail"}}}}}));
     EXPECT_EQ(posts().back()["status"], "draft");
     end(task(post, {{"id", "2"}, {"teamStage", "worker"}}));
     end(task(post, {{"id", "3"}, {"reviewOf", "1"}}));

@@ -13,6 +13,7 @@
 #include "promotion/publishing/media_of_run.h"
 #include "promotion/publishing/post_media.h"
 #include "promotion/publishing/posts.h"
+#include "providers/activity.h"
 #include "store/purposes.h"
 #include "store/records.h"
 
@@ -123,14 +124,22 @@ std::optional<std::int64_t> read_time(const Asking& asking, const Json& at) {
     return std::nullopt;
 }
 
-// Only where the person has said so for this agent, and never after it has read mail, which anybody may have
-// written.
-bool goes_out_unasked(const Asking& asking, const Json& channel) {
-    const Json& steps = base::array(asking.task, "activity");
-    return base::is_text(channel, "mode", "auto") && is_one_of(asking.own_channels, channel) &&
-           !platform_of(channel).is_mail && std::ranges::none_of(steps, [](const Json& step) {
-               return base::write_json(step).find("tavrel_mail") != std::string::npos;
+// Anybody may have written what stands in a mailbox. Agent programs call its tools by different names.
+bool may_have_read_mail(const Json& task) {
+    constexpr std::string_view signs[] = {"tavrel_mail", "list_mail", "read_mail", "search_mail"};
+    const Json& steps = base::array(task, "activity");
+    return steps.size() >= providers::most_activity || std::ranges::any_of(steps, [&](const Json& step) {
+               const std::string written = base::write_json(step);
+               return std::ranges::any_of(
+                   signs, [&](std::string_view sign) { return written.find(sign) != std::string::npos; });
            });
+}
+
+// Only where the person has said so for this agent.
+bool goes_out_unasked(const Asking& asking, const Json& channel) {
+    return base::is_text(channel, "mode", "auto") && is_one_of(asking.own_channels, channel) &&
+           !platform_of(channel).is_mail && !may_have_read_mail(asking.task) &&
+           std::ranges::none_of(asking.team, [](const Record& task) { return may_have_read_mail(*task); });
 }
 
 // Null when something is missing that the channel needs.
