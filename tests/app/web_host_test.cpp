@@ -3,6 +3,7 @@
 #include <tavrel_version.h>
 
 #include "app/headless.h"
+#include "base/ids.h"
 #include "base/text.h"
 #include "net/http.h"
 #include "net/url.h"
@@ -80,6 +81,23 @@ TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
     const Json stored = act("bootstrap", {})["agents"][0];
     EXPECT_EQ(stored["name"], "Eve");
     EXPECT_EQ(stored["avatar"], agent["avatar"]);
+
+    // So are videos, once a command has shown them.
+    act("save", {{"kind", "projects"}, {"value", {{"id", "shop"}, {"name", "Shop"}}}});
+    const auto media = [&](const char* action, const Json& payload) {
+        const Json given{{"command", "promotion_media_action"},
+                         {"args", {{"action", action}, {"payload", payload}}}};
+        return (*base::read_json(browser.call(given).body))["result"];
+    };
+    const std::string clip =
+        media("importBytes",
+              {{"projectId", "shop"}, {"name", "clip.mp4"}, {"base64", base::base64("0123456789")}})["id"];
+    const std::string file = media("list", {{"projectId", "shop"}})[0]["path"];
+    const std::string place = "/bridge/shown/" + net::percent_encode(file);
+    EXPECT_EQ(browser.get(place).status, 404);
+    EXPECT_EQ(media("show", {{"id", clip}}), file);
+    EXPECT_EQ(browser.get(place, {{"Range", "bytes=7-"}}).body, "789");
+    EXPECT_EQ(Browser{address.origin()}.get(place).status, 403);
 
     std::promise<std::string> first;
     const net::Request events{.url = address.origin() + "/bridge/events",

@@ -1,7 +1,7 @@
 import { Clapperboard, Crop, Image, LayoutGrid, type LucideIcon, Trash2, X } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton } from "../../parts/Button";
-import { counted, t } from "../../texts";
+import { counted, formatNumber, t } from "../../texts";
 import { type Kind, mostSources } from "./draft";
 import type { Copy, Library } from "./media";
 import { openEditor } from "./places";
@@ -38,6 +38,9 @@ export function Bar({ marked, library, onClear }: Props) {
         <span>
           {counted(marked.length, ["{0} marked", "{0} marked"], ["{0} označená", "{0} označené", "{0} označených"])}
         </span>
+        {marked.length > mostSources && (
+          <small>{t("Up to {0} at a time", "Nejvýš {0} najednou", formatNumber(mostSources))}</small>
+        )}
         {waysOf(marked).map(({ kind, icon, label }, index) => (
           <Button
             key={kind}
