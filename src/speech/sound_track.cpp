@@ -72,9 +72,9 @@ class Decoder {
         base::make_private_folder(home);
         platform::write_names(room_.path() / "etc");
         const platform::ConfinedProgram confined = platform::confine(
-            {.arguments = {engine.string(), "-nostdin", "-hide_banner", "-nostats", "-protocol_whitelist",
-                           "file,pipe", "-i", "file:" + recording.string(), "-map", "0:a:0", "-c:a",
-                           "pcm_f32le", "-f", "wav", "-"},
+            {.arguments = {engine.string(), "-nostdin", "-hide_banner", "-nostats", "-max_alloc", "268435456",
+                           "-protocol_whitelist", "file,pipe", "-i", "file:" + recording.string(), "-map",
+                           "0:a:0", "-c:a", "pcm_f32le", "-f", "wav", "-"},
              .environment = platform::Environment{{"PATH", "/usr/bin:/bin"}, {"HOME", home.string()}}},
             {.runner = programs::check_isolation(profile),
              .folder = room_.path() / "work",
