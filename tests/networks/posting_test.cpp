@@ -394,6 +394,12 @@ TEST_F(Tokens, AreRenewedOnceForAllWhoAsk) {
     }
     EXPECT_THAT(asked(), ElementsAre("POST /token", "POST /2/oauth2/token", "POST /v2/oauth/token/"));
     EXPECT_EQ(setting("promotion-account:drive")["tokens"]["refresh_token"], "new-refresh");
+
+    // Who has signed in to X needs no signature any more.
+    service.on("/2/users/me", Json{{"data", {{"username", "shop"}}}});
+    const auto x = std::ranges::find(networks::all(), "x", &publishing::Network::platform);
+    EXPECT_EQ(x->check(shop.profile, setting("publish-channel:x"), {}), "@shop");
+    EXPECT_EQ(request_for("/2/users/me").header("authorization"), "Bearer new-token");
 }
 
 class Results : public Outside {};
