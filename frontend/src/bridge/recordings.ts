@@ -1,6 +1,6 @@
-import { currentLanguage } from "../texts";
 import { call } from "./call";
 import { listen } from "./events";
+import { spokenLanguage } from "./speech";
 import { createStore, useStore } from "./store";
 
 /** A recording that becomes a text. */
@@ -45,7 +45,7 @@ export async function writeDown(path: string): Promise<string | undefined> {
     change(path, (known) => ({ ...known, seconds, length, began: known.began ?? Date.now() }));
   });
   try {
-    const { path: text } = await action<{ path: string }>("transcribe", { path, language: currentLanguage() });
+    const { path: text } = await action<{ path: string }>("transcribe", { path, language: spokenLanguage() });
     change(path, () => undefined);
     return text;
   } catch (problem) {

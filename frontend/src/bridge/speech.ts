@@ -1,3 +1,4 @@
+import { currentLanguage, isLanguage } from "../texts";
 import { call } from "./call";
 import { listen } from "./events";
 import { createStore, useStore } from "./store";
@@ -27,6 +28,15 @@ declare module "./events" {
 
 export const speechAction = <Name extends keyof Actions>(action: Name, payload: Actions[Name]["payload"]) =>
   call("speech_action", { action, payload }) as Promise<Actions[Name]["result"]>;
+
+/**
+ * What the person speaks. Many have a system in their own language and Tavrel in another one, or the other way round: then it
+ * is found out from what they say.
+ */
+export function spokenLanguage(): string {
+  const system = navigator.languages.map((tag) => tag.split("-")[0]!.toLowerCase()).find(isLanguage);
+  return system === undefined || system === currentLanguage() ? currentLanguage() : "auto";
+}
 
 const model = createStore<SpeechModel | undefined>(undefined);
 let following = false;

@@ -2,9 +2,9 @@ import { useEffect, useRef, useState } from "react";
 import { toBase64 } from "../bridge/base64";
 import type { WriteText } from "../bridge/drafts";
 import { openMicrophone } from "../bridge/microphone";
-import { lookForSpeechModel, speechAction } from "../bridge/speech";
+import { lookForSpeechModel, speechAction, spokenLanguage } from "../bridge/speech";
 import { type Store, createStore } from "../bridge/store";
-import { currentLanguage, t } from "../texts";
+import { t } from "../texts";
 import { Clip } from "./clip";
 
 /** The back end takes five minutes at once. */
@@ -34,7 +34,7 @@ const join = (before: string, spoken: string) =>
   before && spoken ? `${before}${/\s$/.test(before) ? "" : " "}${spoken}` : before || spoken;
 
 const transcribe = async (sound: Blob, draft = false) =>
-  (await speechAction("transcribe", { audio: await toBase64(sound), language: currentLanguage(), draft })).text;
+  (await speechAction("transcribe", { audio: await toBase64(sound), language: spokenLanguage(), draft })).text;
 
 /** Why nobody listens, as the browser names it. */
 function explainMicrophone(failure: unknown): unknown {
