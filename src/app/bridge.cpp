@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "browser/browsers.h"
+#include "promotion/publishing/post_pictures.h"
 #include "promotion/small_pictures.h"
 #include "providers/generated_images.h"
 #include "store/damage.h"
@@ -69,17 +70,24 @@ Answer answer(Session& session, const Command& command, const std::string& argum
     }
 }
 
-// The photos and videos of the library; what follows is the id of one.
-using Draw = std::string (*)(const store::Profile& profile, const std::string& copy);
-constexpr std::pair<std::string_view, Draw> copies[] = {
+// The photos and videos of the library and of posts; what follows the address names one.
+struct Media {
+    std::string_view address;
+    std::string (*draw)(const store::Profile& profile, const std::string& name);
+    bool changes = false;
+};
+constexpr Media all_media[] = {
     {"/bridge/media/small/", promotion::small_picture},
     {"/bridge/media/large/", promotion::large_picture},
+    {"/bridge/media/post/", publishing::picture_of_post, true},
 };
 
-assets::Response show_copy(Session& session, std::string_view id, Draw draw) {
+assets::Response show_media(Session& session, const Media& media, std::string_view path) {
+    const std::string name{path.substr(media.address.size())};
     try {
         if (Services* const services = session.services())
-            return {.type = "image/jpeg", .body = draw(services->profile, std::string{id})};
+            return {
+                .type = "image/jpeg", .body = media.draw(services->profile, name), .changes = media.changes};
     } catch (const std::exception&) {
         // The page shows a sign in its place.
     }
@@ -120,8 +128,8 @@ std::optional<assets::Response> Bridge::file(std::string_view path) const {
         return assets::Response{
             .type = "image/png", .body = services ? services->browsers.picture(path) : "", .changes = true};
     }
-    for (const auto& [address, draw] : copies) {
-        if (path.starts_with(address)) return show_copy(session_, path.substr(address.size()), draw);
+    for (const Media& media : all_media) {
+        if (path.starts_with(media.address)) return show_media(session_, media, path);
     }
     if (path.starts_with(vision::picture_address))
         return show_board_picture(session_, path.substr(vision::picture_address.size()));

@@ -1,5 +1,8 @@
 #include "promotion/publishing/publisher.h"
 
+#include "base/failure.h"
+#include "pictures/edit.h"
+#include "promotion/publishing/post_pictures.h"
 #include "promotion/publishing/posts.h"
 #include "promotion/publishing/reply.h"
 #include "publishing/shop.h"
@@ -142,6 +145,17 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
     EXPECT_EQ(refusal({{"id", "post-gone"}, {"status", "approved"}}), "Post not found");
     EXPECT_EQ(failure_of([&] { check_media_of_post(*test.lock(), "post-photo", file("b.png")); }),
               "This file does not belong to the post");
+}
+
+TEST_F(Publishing, ShowsThePicturesThatWillGoOut) {
+    const std::string photo = file("photo.jpg");
+    pictures::write_gradient_backdrop(photo, {1200, 900}, {200, 120, 40}, {20, 60, 50});
+    post("photo", {{"media", {file("damaged.png"), photo}}});
+    const std::string shown = picture_of_post(test.profile, "post-photo/1");
+    EXPECT_TRUE(shown.starts_with("\xFF\xD8"));
+    EXPECT_LT(shown.size(), base::read_file(photo, 16 << 20).size());
+    for (const char* const place : {"post-photo/0", "post-photo/2", "post-gone/0", "post-photo"})
+        EXPECT_THROW(picture_of_post(test.profile, place), Failure) << place;
 }
 
 TEST_F(Publishing, IsSeenAtAGlanceOnThePhone) {

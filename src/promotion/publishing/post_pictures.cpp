@@ -1,0 +1,52 @@
+#include "promotion/publishing/post_pictures.h"
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "media/video/look.h"
+#include "pictures/convert.h"
+#include "promotion/publishing/post_media.h"
+#include "promotion/small_pictures.h"
+#include "store/records.h"
+
+namespace publishing {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Record;
+using store::Table;
+
+constexpr int longest_side = 960;
+
+fs::path file_at(const store::Profile& profile, std::string_view place) {
+    const std::size_t end = place.rfind('/');
+    const Record post = load_record(*profile.workspace.lock(), Table::attachments, place.substr(0, end));
+    if (!post || !base::is_text(*post, "kind", "post")) throw Failure{"Post not found"};
+    const std::vector<std::string> media = base::texts(*post, "media");
+    for (std::size_t number = 0; number < media.size(); ++number)
+        if (place.substr(end + 1) == std::to_string(number)) return media[number];
+    throw Failure{"This file does not belong to the post"};
+}
+
+// The library's copies are called by their ids, and their small pictures are kept.
+bool is_copy_of_library(const store::Profile& profile, const fs::path& file) {
+    const Record copy = load_record(*profile.workspace.lock(), Table::attachments, file.stem().string());
+    return promotion::is_copy(copy) && base::is_text(*copy, "path", file.string());
+}
+
+}  // namespace
+
+std::string picture_of_post(const store::Profile& profile, const std::string& place) {
+    const fs::path file = file_at(profile, place);
+    if (is_copy_of_library(profile, file)) return promotion::small_picture(profile, file.stem());
+    if (std::string_view{media_type(file)}.starts_with("video/")) {
+        const media::MediaWork work{.profile = profile.folder,
+                                    .folder = profile.folder / "promotion-media" / "jobs"};
+        return media::look_at_video(work, file, longest_side).picture;
+    }
+    auto picture = pictures::convert_to_jpeg(file, longest_side);
+    if (!picture) throw Failure{"Picture cannot be decoded"};
+    return std::move(*picture);
+}
+
+}  // namespace publishing
