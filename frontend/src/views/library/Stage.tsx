@@ -4,7 +4,7 @@ import { useAnswer } from "../../bridge/useAnswer";
 import { Problem } from "../../parts/Page";
 import { t } from "../../texts";
 import { type Draft, type Kind, secondsOf } from "./draft";
-import { type Copy, type Shape, addressOf, largePicture, shapes, smallPicture } from "./media";
+import { type Copy, type Shape, addressOf, letGo, largePicture, shapes, smallPicture } from "./media";
 import { Scene, Title, inView } from "./Scene";
 import css from "./editor.module.css";
 
@@ -27,6 +27,8 @@ export function Frame({
 /** Until it plays or jumps, a player shows no more than the small picture. */
 const showMoment = (video: HTMLVideoElement, seconds = 0) => (video.currentTime = Math.max(0.01, seconds));
 
+const releasing = (video: HTMLVideoElement) => () => letGo(video);
+
 interface PlayerProps {
   copy: Copy;
   draft: Draft;
@@ -42,6 +44,7 @@ interface PlayerProps {
 function Player({ copy, draft, playing, from, to, onStop, onEnd, onSize }: PlayerProps) {
   const player = useRef<HTMLVideoElement>(null);
   const { value: address, problem } = useAnswer(() => addressOf(copy), [copy.id]);
+  useEffect(() => releasing(player.current!), []);
   useEffect(() => {
     const video = player.current;
     if (!video || !address) return;
@@ -53,8 +56,10 @@ function Player({ copy, draft, playing, from, to, onStop, onEnd, onSize }: Playe
   const moments = useRef({ from, to });
   useEffect(() => {
     const video = player.current;
-    const moved = from !== moments.current.from ? from : to !== moments.current.to ? to : undefined;
+    const before = moments.current;
     moments.current = { from, to };
+    // Its end is known only when its length is.
+    const moved = from !== before.from ? from : before.to !== undefined && to !== before.to ? to : undefined;
     if (video && moved !== undefined) video.currentTime = moved;
   }, [from, to]);
   if (problem) return <Problem problem={problem} />;
@@ -209,6 +214,7 @@ export function Result({ copy, shape }: { copy: Copy; shape: Shape }) {
       {problem !== undefined && <Problem problem={problem} />}
       {copy.type === "video" ? (
         <video
+          ref={releasing}
           src={address}
           poster={smallPicture(copy.id)}
           preload="auto"

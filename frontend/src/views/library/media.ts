@@ -113,6 +113,12 @@ export const largePicture = (id: string) => `/bridge/media/large/${id}`;
 
 export const isWorking = ({ status }: Job) => status === "working";
 
+/** A player holds its connection until it is told to let go, and the window has only a few of them. */
+export function letGo(video: HTMLVideoElement) {
+  video.removeAttribute("src");
+  video.load();
+}
+
 /** The lengths that the page had to find out by itself. */
 const lengths = new Map<string, Promise<number>>();
 
@@ -123,9 +129,13 @@ function measure(copy: Copy): Promise<number> {
     (address) =>
       new Promise<number>((resolve) => {
         const video = document.createElement("video");
+        const answer = () => {
+          video.onloadedmetadata = video.onerror = null;
+          resolve(Number.isFinite(video.duration) ? video.duration : 0);
+          letGo(video);
+        };
         video.preload = "metadata";
-        video.onloadedmetadata = () => resolve(Number.isFinite(video.duration) ? video.duration : 0);
-        video.onerror = () => resolve(0);
+        video.onloadedmetadata = video.onerror = answer;
         video.src = address;
       }),
   );
