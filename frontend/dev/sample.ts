@@ -1,4 +1,5 @@
 import { automaticRuns, automation } from "./automation.ts";
+import { boards } from "./boards.ts";
 import { calendars } from "./connections.ts";
 import { contacts } from "./contacts.ts";
 import { mailbox } from "./mail.ts";
@@ -349,6 +350,7 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
   todos,
   plans,
   media: media(),
+  boards: boards(),
   jobs: jobs(),
   messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],
 });

@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Plugin, ViteDevServer } from "vite";
 import { version } from "../package.json";
 import { automationCommands } from "./automation.ts";
+import { boardCommands } from "./boards.ts";
 import { calendarActions, connectionCommands } from "./connections.ts";
 import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 import { contactCommands } from "./contacts.ts";
@@ -133,6 +134,7 @@ const commands: Record<string, Answer> = {
   ...chatCommands,
   ...connectionCommands,
   ...automationCommands,
+  ...boardCommands,
   ...contactCommands,
   ...figureCommands,
   ...mailCommands,
@@ -170,6 +172,7 @@ export function standIn(records: Record<string, any[]> = {}, special: Record<str
       response.on("close", () => listeners.delete(response));
     });
     middlewares.use("/bridge/media", drawPhoto);
+    middlewares.use("/bridge/board", drawPhoto);
     middlewares.use("/bridge/shown", sendClip);
     middlewares.use("/bridge/call", async (request, response) => {
       const { command, args } = JSON.parse(await readBody(request));

@@ -125,6 +125,19 @@ std::string store_board_picture(const fs::path& profile, std::string_view bytes)
     return name;
 }
 
+std::string store_picture_file(const fs::path& profile, const fs::path& file) {
+    std::error_code unreadable;
+    const auto size = fs::file_size(file, unreadable);
+    if (unreadable) throw Failure{"This picture cannot be opened"};
+    if (size > largest_picture) {
+        const auto smaller = pictures::convert_to_jpeg(file, for_agents);
+        if (!smaller) throw Failure{"Each image must be 10 MB or smaller"};
+        return store_board_picture(profile, *smaller);
+    }
+    return store_board_picture(profile, base::or_say("This picture cannot be opened",
+                                                     [&] { return base::read_file(file, largest_picture); }));
+}
+
 std::string picture_thumbnail_name(std::string_view picture) {
     return copy_name(picture, "t.jpg");
 }

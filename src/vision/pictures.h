@@ -19,6 +19,8 @@ inline constexpr std::string_view picture_address = "/bridge/board/";
 
 // Gives its name. Fails with the sentence that says why it cannot be kept.
 std::string store_board_picture(const std::filesystem::path& profile, std::string_view bytes);
+// A file of the person's. Photos are often larger than boards take them: those come in as a smaller JPEG.
+std::string store_picture_file(const std::filesystem::path& profile, const std::filesystem::path& file);
 
 // Two smaller copies lie beside each: one for agents, and one that the page shows on the board.
 std::string picture_thumbnail_name(std::string_view picture);

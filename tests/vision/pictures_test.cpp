@@ -54,6 +54,13 @@ TEST(BoardPictures, AreCheckedBeforeTheyAreKept) {
     EXPECT_EQ(files_in(profile.path), 0);
 }
 
+TEST(BoardPictures, ComeInSmallerWhenAFileIsTooLarge) {
+    const TestFolder profile;
+    const fs::path file = profile.path / "from-the-camera.jpg";
+    base::write_file(file, photo({400, 300}, all({200, 30, 30})) + std::string(largest_picture, ' '));
+    EXPECT_TRUE(read_board_picture(profile.path, store_picture_file(profile.path, file)));
+}
+
 TEST(BoardPictures, StandOnTheirCards) {
     TestWorkspace test;
     const fs::path& profile = test.folder.path;

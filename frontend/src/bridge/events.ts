@@ -6,11 +6,19 @@ export interface Events {
   "quarn:task-progress": TaskProgress;
   /** Schedules and workflows have started by themselves, or could not. */
   "quarn:schedules-fired": { id?: string; taskId?: string; error?: string; workflows?: true }[];
-  "tavrel:drag-enter": { paths: string[] };
-  "tavrel:drag-leave": { paths: string[] };
-  "tavrel:drag-drop": { paths: string[] };
+  "tavrel:drag-enter": Dragged;
+  "tavrel:drag-over": Dragged;
+  "tavrel:drag-leave": Dragged;
+  "tavrel:drag-drop": Dragged;
   /** Raised by the page itself when events may have been missed. */
   "bridge:reconnected": null;
+}
+
+/** Files, and where on the page they are. */
+export interface Dragged {
+  paths: string[];
+  x: number;
+  y: number;
 }
 
 export interface TaskProgress {

@@ -1,4 +1,4 @@
-import { ListTodo, Pin, PinOff, Search } from "lucide-react";
+import { Images, ListTodo, Pin, PinOff, Search } from "lucide-react";
 import { isShown } from "../bridge/runs";
 import { useWorkspace } from "../bridge/workspace";
 import { Symbol } from "../design/Symbol";
@@ -51,6 +51,7 @@ export function TopBar() {
         />
       </nav>
       <Running />
+      <IconButton icon={Images} label={t("Vision board", "Nástěnka")} onPress={() => go("projects", "boards")} />
       <IconButton icon={ListTodo} label={t("Tasks", "Úkoly")} shortcut="Mod+J" onPress={() => go("plan", "tasks")} />
       <button type="button" className={css.find} onClick={() => paletteOpen.set(true)}>
         <Search aria-hidden />

@@ -114,6 +114,7 @@ const map: Page[] = [
     starred: true,
     parts: {
       projects: { view: later(() => import("../views/projects")) },
+      boards: { name: () => t("Boards", "Nástěnky"), view: later(() => import("../views/boards")) },
     },
   },
   {

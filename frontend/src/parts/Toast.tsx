@@ -12,21 +12,35 @@ interface Toast {
   id: number;
   text: string;
   tone: "done" | "problem";
-  action?: { label: string; run: () => unknown };
+  action?: {
+    label: string;
+    run: () => unknown;
+    /** Happens once the notice is gone and nobody has taken this way back. */
+    otherwise?: () => unknown;
+  };
 }
 
 const toasts = createStore<Toast[]>([]);
 let next = 0;
 
-const close = (id: number) => toasts.set((all) => all.filter((toast) => toast.id !== id));
+function change(next: Toast[]) {
+  const gone = toasts.get().filter((toast) => !next.includes(toast));
+  toasts.set(next);
+  for (const { action } of gone) action?.otherwise?.();
+}
+
+const close = (id: number) => change(toasts.get().filter((toast) => toast.id !== id));
+
+function takeBack({ id, action }: Toast) {
+  toasts.set((all) => all.filter((toast) => toast.id !== id));
+  return action?.run();
+}
 
 function show(toast: Omit<Toast, "id">) {
   speak([toast.text, toast.action?.label].filter(Boolean).join(". "));
   // The same words twice say nothing new, unless each has a way back of its own.
-  toasts.set((all) => [
-    ...all.filter(({ text, action }) => action || text !== toast.text).slice(-4),
-    { ...toast, id: ++next },
-  ]);
+  const others = toasts.get().filter(({ text, action }) => action || text !== toast.text);
+  change([...others.slice(-4), { ...toast, id: ++next }]);
 }
 
 /** Says for a moment that something is done, with the way back if there is one. */
@@ -35,7 +49,8 @@ export const notify = (text: string, action?: Toast["action"]) => show({ text, t
 /** Shows a failure in the person's words. It stays until it is closed. */
 export const report = (problem: unknown) => show({ text: explain(problem), tone: "problem" });
 
-function Item({ id, text, tone, action }: Toast) {
+function Item(toast: Toast) {
+  const { id, text, tone, action } = toast;
   useEffect(() => {
     if (tone === "problem") return;
     const timer = setTimeout(() => close(id), action ? 9000 : 4500);
@@ -49,7 +64,7 @@ function Item({ id, text, tone, action }: Toast) {
         <Ways text={text} />
       </p>
       {action && (
-        <Button size="small" onPress={() => (close(id), action.run())}>
+        <Button size="small" onPress={() => takeBack(toast)}>
           {action.label}
         </Button>
       )}

@@ -24,6 +24,7 @@ test("every page can be read and used by everybody, in light and dark", async ()
     "#/projects/shop",
     "#/projects/shop/files",
     "#/projects/all",
+    "#/projects/boards/vision-board:garden",
     "#/promotion/library/video/media-baking/media-dough",
   ]);
   for (const place of await ways("nav")) {

@@ -101,11 +101,18 @@ void lay_out(Connection& db, const Json& payload) {
 
 // Pictures
 
-Json add_image(Services& services, const Json& payload) {
-    const std::filesystem::path& profile = services.profile.folder;
+// From the clipboard or a page come its bytes; files are named, because photos are large.
+std::string store_picture(const std::filesystem::path& profile, const Json& payload) {
+    if (const auto file = base::optional_text(payload, "path"))
+        return vision::store_picture_file(profile, *file);
     const auto bytes = base::read_base64(base::text(payload, "data"));
     if (!bytes) throw Failure{"The picture could not be read"};
-    const std::string picture = vision::store_board_picture(profile, *bytes);
+    return vision::store_board_picture(profile, *bytes);
+}
+
+Json add_image(Services& services, const Json& payload) {
+    const std::filesystem::path& profile = services.profile.folder;
+    const std::string picture = store_picture(profile, payload);
     Json fields;
     for (const char* const member : {"note", "title", "source", "area"})
         fields[member] = base::member(payload, member);

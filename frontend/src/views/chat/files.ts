@@ -1,8 +1,9 @@
 import { type ClipboardEvent, useMemo, useRef, useState } from "react";
 import { toBase64 } from "../../bridge/base64";
-import { call, inWindow } from "../../bridge/call";
+import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { changeKept } from "../../bridge/interfaceState";
+import { pastedPictures } from "../../bridge/pastedPictures";
 import { useAnswer } from "../../bridge/useAnswer";
 import { report } from "../../parts/Toast";
 
@@ -47,11 +48,11 @@ export interface Files {
 }
 
 /** As phones take them, and as no agent can look at them. */
-const phonePhoto = /\.(heic|heif|avif)$/i;
+export const phonePhoto = /\.(heic|heif|avif)$/i;
 const longestSide = 2000;
 
 /** The photo as a JPEG, where this system can read it. */
-async function toJpeg(path: string): Promise<string | null> {
+export async function toJpeg(path: string): Promise<string | null> {
   const data = await call("image_to_convert", { path });
   if (!data) return call("image_preview", { path });
   const photo = new Image();
@@ -108,7 +109,7 @@ export function useFiles(place: string): Files {
       const pictures = pastedPictures(event.clipboardData);
       if (!pictures) return;
       event.preventDefault();
-      pictures.then(add, report);
+      pictures.then(storePictures).then(add, report);
     },
   };
 }
@@ -130,23 +131,5 @@ const storePictures = (pictures: Blob[]) =>
       call("save_pasted_image", { mediaType: picture.type, data: await toBase64(picture) }),
     ),
   );
-
-/** WebKitGTK puts no picture among the files of a paste, but lets the page look at the clipboard itself. */
-async function picturesOfClipboard(): Promise<Blob[]> {
-  const items = await navigator.clipboard.read();
-  const pictures = items.map((item) => {
-    const type = item.types.find((type) => type.startsWith("image/"));
-    return type ? item.getType(type) : undefined;
-  });
-  return (await Promise.all(pictures)).filter((picture) => picture !== undefined);
-}
-
-/** Stores the pictures of a paste and gives their paths; nothing when it is text. */
-function pastedPictures(data: DataTransfer): Promise<string[]> | undefined {
-  const pictures = [...data.files].filter(({ type }) => type.startsWith("image/"));
-  if (pictures.length > 0) return storePictures(pictures);
-  if (!inWindow() || data.getData("text/plain")) return undefined;
-  return picturesOfClipboard().then(storePictures);
-}
 
 export const isPicture = (path: string) => /\.(png|jpe?g|gif|webp|svg|bmp|avif|hei[cf])$/i.test(path);

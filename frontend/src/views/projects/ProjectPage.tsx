@@ -4,6 +4,7 @@ import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Page, Section } from "../../parts/Page";
 import { t } from "../../texts";
+import { BoardsOfProject } from "../boards/OfProject";
 import { Belongings } from "./Belongings";
 import { Changes } from "./Changes";
 import { Chats } from "./Chats";
@@ -29,6 +30,7 @@ export function ProjectPage({ project: { id, name, folder } }: { project: Projec
       <Section title={t("Chats", "Chaty")}>
         <Chats project={id} />
       </Section>
+      <BoardsOfProject project={id} />
       <ProjectCard project={id} />
       <Changes project={id} />
       {folder && <Repository folder={folder} />}

@@ -32,14 +32,18 @@ class Drops {
     }
 
     // The next three answer whether the drag is ours; the view takes care of the others.
-    gboolean move(GdkDragContext* drag, guint time) {
+    gboolean move(GdkDragContext* drag, gint x, gint y, guint time) {
         if (!brings_files(drag)) return FALSE;
+        const bool is_elsewhere = x != x_ || y != y_;
+        x_ = x;
+        y_ = y;
         if (drag != drag_) {
             drag_ = drag;
             paths_ = nullptr;
             gtk_drag_get_data(view_, drag, file_list, time);
         }
         if (paths_.is_array() && paths_.empty()) return FALSE;
+        if (paths_.is_array() && is_elsewhere) tell("tavrel:drag-over");
         gdk_drag_status(drag, GDK_ACTION_COPY, time);
         return TRUE;
     }
@@ -51,9 +55,11 @@ class Drops {
         if (!paths_.empty()) tell("tavrel:drag-enter");
     }
 
-    gboolean drop(GdkDragContext* drag, guint time) {
+    gboolean drop(GdkDragContext* drag, gint x, gint y, guint time) {
         if (drag != drag_ || paths_.empty()) return FALSE;
         stop_leaving();
+        x_ = x;
+        y_ = y;
         tell("tavrel:drag-drop");
         gtk_drag_finish(drag, TRUE, FALSE, time);
         drag_ = nullptr;
@@ -78,7 +84,7 @@ class Drops {
 
   private:
     void tell(const char* event) {
-        const Json detail{{"event", event}, {"payload", {{"paths", paths_}}}};
+        const Json detail{{"event", event}, {"payload", {{"paths", paths_}, {"x", x_}, {"y", y_}}}};
         emit_(detail.dump(-1, ' ', false, Json::error_handler_t::replace));
     }
 
@@ -90,6 +96,8 @@ class Drops {
     std::function<void(std::string)> emit_;
     GdkDragContext* drag_ = nullptr;
     Json paths_;  // null until the other program has named them
+    gint x_ = 0;  // where they are, as the page counts
+    gint y_ = 0;
     guint leaving_ = 0;
 };
 
@@ -99,7 +107,7 @@ void follow_dropped_files(WebKitWebView* view, std::function<void(std::string de
     const auto drops = std::make_shared<Drops>(GTK_WIDGET(view), std::move(emit));
     on<gboolean(GdkDragContext*, gint, gint, guint)>(
         view, "drag-motion",
-        [drops](GdkDragContext* drag, gint, gint, guint time) { return drops->move(drag, time); });
+        [drops](GdkDragContext* drag, gint x, gint y, guint time) { return drops->move(drag, x, y, time); });
     on<void(GdkDragContext*, gint, gint, GtkSelectionData*, guint, guint)>(
         view, "drag-data-received",
         [drops](GdkDragContext* drag, gint, gint, GtkSelectionData* data, guint, guint) {
@@ -107,7 +115,7 @@ void follow_dropped_files(WebKitWebView* view, std::function<void(std::string de
         });
     on<gboolean(GdkDragContext*, gint, gint, guint)>(
         view, "drag-drop",
-        [drops](GdkDragContext* drag, gint, gint, guint time) { return drops->drop(drag, time); });
+        [drops](GdkDragContext* drag, gint x, gint y, guint time) { return drops->drop(drag, x, y, time); });
     on<void(GdkDragContext*, guint)>(view, "drag-leave",
                                      [drops](GdkDragContext* drag, guint) { drops->leave(drag); });
 }

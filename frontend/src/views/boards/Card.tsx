@@ -1,0 +1,140 @@
+import { ArrowUpRight, Play } from "lucide-react";
+import { memo, useState } from "react";
+import { openLink } from "../../bridge/links";
+import { Progress } from "../../parts/Progress";
+import { formatDate, t } from "../../texts";
+import { type Card, hostOf, smallPicture } from "./boards";
+import css from "./boards.module.css";
+
+/** "15 May" */
+function inWords(day: string): string {
+  const date = new Date(`${day}T12:00`);
+  const isThisYear = date.getFullYear() === new Date().getFullYear();
+  return formatDate(date, { day: "numeric", month: "long", year: isThisYear ? undefined : "numeric" });
+}
+
+const sentence = (text: string) => (/[.!?…]$/.test(text) ? text : `${text}.`);
+
+function Picture({ card }: { card: Card }) {
+  const [isSeen, setSeen] = useState(true);
+  const { image, width = 4, height = 3, title, note } = card;
+  if (!image || !isSeen) return null;
+  return (
+    <img
+      src={smallPicture(image)}
+      alt={title ? "" : note || t("Picture", "Obrázek")}
+      style={{ aspectRatio: `${width} / ${height}` }}
+      loading="lazy"
+      decoding="async"
+      draggable={false}
+      onError={() => setSeen(false)}
+    />
+  );
+}
+
+/** The page that a card leads to, opened at once. */
+export const Way = ({ url, ...rest }: { url: string; tabIndex?: number }) => (
+  <button type="button" {...rest} className={css.way} title={url} onClick={() => openLink(url)}>
+    {hostOf(url)}
+    <ArrowUpRight aria-hidden />
+  </button>
+);
+
+export const Stripes = ({ colours }: { colours: readonly string[] }) => (
+  <span className={css.stripes}>
+    {colours.map((colour, index) => (
+      <i key={index} style={{ background: colour }} />
+    ))}
+  </span>
+);
+
+function Goal({ due, next, progress = 0, title = "" }: Card) {
+  const facts = [
+    due ? t("By {0}", "Do {0}", inWords(due)) : "",
+    next ? t("Next step: {0}", "Další krok: {0}", next) : "",
+  ].filter(Boolean);
+  return (
+    <>
+      <strong>{title}</strong>
+      <Progress label={title} value={progress / 100} />
+      {facts.length > 0 && <small>{facts.map(sentence).join(" ")}</small>}
+    </>
+  );
+}
+
+/** What a card shows; a press on it opens it in full. */
+function Content({ card }: { card: Card }) {
+  const { kind, title, note, source } = card;
+  switch (kind) {
+    case "image":
+      return (
+        <>
+          <Picture card={card} />
+          {title && <small>{title}</small>}
+        </>
+      );
+    case "link":
+    case "video":
+      return (
+        <>
+          {card.image && (
+            <span className={css.preview}>
+              <Picture card={card} />
+              {kind === "video" && <Play aria-hidden />}
+            </span>
+          )}
+          <strong>{title || card.url}</strong>
+        </>
+      );
+    case "quote":
+      return (
+        <>
+          <q>{title || note}</q>
+          {source && <small>{source}</small>}
+        </>
+      );
+    case "word":
+      return <b>{title || note}</b>;
+    case "colors":
+      return (
+        <>
+          <Stripes colours={card.colors ?? []} />
+          {title ? <small>{title}</small> : <span className="only-spoken">{t("Colours", "Barvy")}</span>}
+        </>
+      );
+    case "goal":
+      return <Goal {...card} />;
+    default:
+      return (
+        <>
+          {title && <strong>{title}</strong>}
+          {note && <p>{note}</p>}
+        </>
+      );
+  }
+}
+
+interface Props {
+  card: Card;
+  /** The one that the Tab key reaches; arrow keys lead to the others. */
+  reachable: boolean;
+  onOpen: (id: string) => void;
+}
+
+export const CardOnBoard = memo(function CardOnBoard({ card, reachable, onOpen }: Props) {
+  const hasWay = (card.kind === "link" || card.kind === "video") && card.url;
+  return (
+    <li data-id={card.id} data-kind={card.kind} className={css.card}>
+      <button
+        type="button"
+        data-card
+        tabIndex={reachable ? 0 : -1}
+        aria-keyshortcuts="Alt+ArrowLeft Alt+ArrowRight Alt+ArrowUp Alt+ArrowDown"
+        onClick={() => onOpen(card.id)}
+      >
+        <Content card={card} />
+      </button>
+      {hasWay && <Way url={card.url!} tabIndex={reachable ? 0 : -1} />}
+    </li>
+  );
+});

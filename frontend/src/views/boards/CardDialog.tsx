@@ -1,0 +1,160 @@
+import { ChevronLeft, ChevronRight, FolderInput, Trash2 } from "lucide-react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
+import { createStore, useStore } from "../../bridge/store";
+import { Button, IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { Menu } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { useAttempt } from "../../parts/useAttempt";
+import { t } from "../../texts";
+import { type Board, type Card, type Kind, act, largePicture, openBoard, useBoards } from "./boards";
+import { Fields } from "./Fields";
+import { kindNames } from "./kinds";
+import { removeCard } from "./removing";
+import css from "./boards.module.css";
+
+/** What was written and not saved, by the cards' ids: it is still there when the card is opened again. */
+const drafts = createStore<Record<string, Partial<Card>>>({});
+
+function useDraftOf(id: string) {
+  const changes = useStore(drafts, (all) => all[id]);
+  return {
+    changes: changes ?? {},
+    change: (more: Partial<Card>) => drafts.set((all) => ({ ...all, [id]: { ...all[id], ...more } })),
+    forget: () => drafts.set(({ [id]: _, ...others }) => others),
+  };
+}
+
+function MoveTo({ board, card, isSmall }: { board: Board; card: string; isSmall: boolean }) {
+  const others = useBoards().value?.filter(({ id }) => id !== board.id) ?? [];
+  if (others.length === 0) return null;
+  const move = async (to: string) => {
+    await act("moveCard", { boardId: board.id, to, id: card });
+    openBoard(board.id);
+  };
+  const label = t("Move to another board", "Přesunout na jinou nástěnku");
+  return (
+    <Menu items={others.map(({ id, name }) => ({ label: name, onChoose: () => move(id) }))}>
+      {isSmall ? (
+        <IconButton icon={FolderInput} label={label} />
+      ) : (
+        <Button tone="quiet" icon={FolderInput}>
+          {label}
+        </Button>
+      )}
+    </Menu>
+  );
+}
+
+interface Props {
+  board: Board;
+  /** Those that are shown, in their order. */
+  cards: readonly Card[];
+  id: string;
+}
+
+/** A card in full. The arrow keys go to the next. */
+export function CardDialog({ board, cards, id }: Props) {
+  const at = cards.findIndex((card) => card.id === id);
+  const card = cards[at];
+  const { changes, change, forget } = useDraftOf(id);
+  const { busy, problem, attempt } = useAttempt();
+  const close = () => openBoard(board.id);
+  const content = useRef<HTMLDivElement>(null);
+  useEffect(() => content.current?.focus(), [id]);
+  // An agent's note may lead to a card that is gone.
+  useEffect(() => {
+    if (!card) close();
+  }, [card]);
+  if (!card) return null;
+
+  const save = () =>
+    attempt(async () => {
+      await act("saveCard", { boardId: board.id, card: { id, ...changes } });
+      forget();
+      close();
+    });
+  const go = (step: number) => openBoard(board.id, cards[(at + step + cards.length) % cards.length]!.id);
+  const steer = (event: KeyboardEvent) => {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (!step || event.altKey || (event.target as HTMLElement).closest("input, textarea, [role=menu]")) return;
+    event.preventDefault();
+    go(step);
+  };
+  return (
+    <div onKeyDown={steer}>
+      <Dialog
+        wide={Boolean(card.image)}
+        title={kindNames[card.kind]()}
+        onClose={close}
+        onSubmit={save}
+        footer={
+          <>
+            <span className={css.steps}>
+              <IconButton icon={ChevronLeft} label={t("Previous card", "Předchozí karta")} onPress={() => go(-1)} />
+              <IconButton icon={ChevronRight} label={t("Next card", "Další karta")} onPress={() => go(1)} />
+            </span>
+            <Button tone="quiet" icon={Trash2} onPress={() => (close(), removeCard(board.id, id))}>
+              {t("Remove", "Odebrat")}
+            </Button>
+            <MoveTo board={board} card={id} isSmall={!card.image} />
+            <Button tone="main" type="submit" busy={busy}>
+              {t("Save", "Uložit")}
+            </Button>
+          </>
+        }
+      >
+        <div
+          ref={content}
+          className={css.opened}
+          data-picture={Boolean(card.image) || undefined}
+          tabIndex={-1}
+          data-first
+        >
+          {card.image && (
+            <figure>
+              <img
+                key={card.image}
+                src={largePicture(card.image)}
+                alt={card.title || card.note || t("Picture", "Obrázek")}
+                style={{ aspectRatio: `${card.width ?? 4} / ${card.height ?? 3}` }}
+              />
+            </figure>
+          )}
+          <div>
+            {problem !== undefined && <Problem problem={problem} />}
+            <Fields card={{ ...card, ...changes }} onChange={change} />
+          </div>
+        </div>
+      </Dialog>
+    </div>
+  );
+}
+
+/** Something that the person writes: it stands on the board once it is saved. */
+export function NewCard({ board, kind, onClose }: { board: string; kind: Kind; onClose: () => void }) {
+  const id = `${board}/${kind}`;
+  const { changes, change, forget } = useDraftOf(id);
+  const { busy, problem, attempt } = useAttempt();
+  const add = () =>
+    attempt(async () => {
+      await act("saveCard", { boardId: board, card: { ...changes, kind } });
+      forget();
+      onClose();
+    });
+  return (
+    <Dialog
+      title={kindNames[kind]()}
+      onClose={onClose}
+      onSubmit={add}
+      footer={
+        <Button tone="main" type="submit" busy={busy}>
+          {t("Add", "Přidat")}
+        </Button>
+      }
+    >
+      {problem !== undefined && <Problem problem={problem} />}
+      <Fields card={{ ...changes, id, kind }} onChange={change} />
+    </Dialog>
+  );
+}

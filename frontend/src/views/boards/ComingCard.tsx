@@ -1,0 +1,26 @@
+import { Symbol } from "../../design/Symbol";
+import { Button } from "../../parts/Button";
+import { t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { type Coming, forget, tryAgain } from "./adding";
+
+/** Stands in the place of a card until that is there, and says why it does not come. */
+export function ComingCard({ coming }: { coming: Coming }) {
+  if (coming.problem === undefined)
+    return (
+      <span role="status" aria-label={t("Adding…", "Přidává se…")}>
+        <Symbol size={28} working />
+      </span>
+    );
+  return (
+    <>
+      <p role="alert">{explain(coming.problem)}</p>
+      <Button size="small" onPress={() => tryAgain(coming)}>
+        {t("Try again", "Zkusit znovu")}
+      </Button>
+      <Button size="small" tone="quiet" onPress={() => forget(coming.id)}>
+        {t("Remove", "Odebrat")}
+      </Button>
+    </>
+  );
+}

@@ -1,0 +1,138 @@
+import { Plus, X } from "lucide-react";
+import { openLink } from "../../bridge/links";
+import { IconButton } from "../../parts/Button";
+import { TextArea, TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { formatNumber, t } from "../../texts";
+import { nextDays, typedDay, withDay } from "../plan/days";
+import type { Card } from "./boards";
+import { Way } from "./Card";
+import { Colours } from "./Colours";
+import css from "./boards.module.css";
+
+interface Props {
+  card: Card;
+  onChange: (changes: Partial<Card>) => void;
+}
+
+const mostColours = 8;
+
+function Swatches({ card: { colors = [] }, onChange }: Props) {
+  const set = (index: number, colour: string) => onChange({ colors: colors.with(index, colour) });
+  return (
+    <div className={css.swatches}>
+      {colors.map((colour, index) => (
+        <span key={index}>
+          <input
+            type="color"
+            aria-label={t("Colour {0}", "Barva {0}", index + 1)}
+            value={colour}
+            onChange={({ target }) => set(index, target.value)}
+          />
+          <IconButton
+            size="small"
+            icon={X}
+            label={t("Remove {0}", "Odebrat {0}", colour)}
+            onPress={() => onChange({ colors: colors.toSpliced(index, 1) })}
+          />
+        </span>
+      ))}
+      {colors.length < mostColours && (
+        <IconButton
+          icon={Plus}
+          label={t("Add a colour", "Přidat barvu")}
+          onPress={() => onChange({ colors: [...colors, colors.at(-1) ?? "#8aa85c"] })}
+        />
+      )}
+    </div>
+  );
+}
+
+function Goal({ card: { due = "", next = "", progress = 0 }, onChange }: Props) {
+  return (
+    <>
+      <TextField
+        label={t("Next step", "Další krok")}
+        maxLength={300}
+        value={next}
+        onChange={(next) => onChange({ next })}
+      />
+      <Select
+        showLabel
+        label={t("Due", "Termín")}
+        value={due}
+        options={withDay(nextDays(t("No day", "Bez termínu")), due)}
+        typed={typedDay}
+        onChange={(due) => onChange({ due })}
+      />
+      <label className={css.progress}>
+        {t("Progress", "Pokrok")}
+        <input
+          type="range"
+          min={0}
+          max={100}
+          step={5}
+          value={progress}
+          onChange={({ target }) => onChange({ progress: Number(target.value) })}
+        />
+        <span>{formatNumber(progress / 100, { style: "percent" })}</span>
+      </label>
+    </>
+  );
+}
+
+/** Whose photo it is, as its licence wants it. */
+function Credit({ author, license, link }: NonNullable<Card["credit"]>) {
+  if (!author && !license) return null;
+  const words = [author, license.startsWith("BY") ? `CC ${license}` : license].filter(Boolean).join(", ");
+  const text = t("Photo: {0}", "Foto: {0}", words);
+  return (
+    <small>
+      {link ? (
+        <a href={link} onClick={(event) => (event.preventDefault(), openLink(link))}>
+          {text}
+        </a>
+      ) : (
+        text
+      )}
+    </small>
+  );
+}
+
+/** All that a person can change about a card, and where it comes from. */
+export function Fields({ card, onChange }: Props) {
+  const { kind, title = "", note = "", source = "" } = card;
+  const isShort = kind === "word" || kind === "quote" || kind === "colors";
+  const label = {
+    quote: t("Quote", "Citát"),
+    word: t("Word", "Slovo"),
+    goal: t("What do you want to reach?", "Čeho chcete dosáhnout?"),
+  }[kind as string];
+  const Title = kind === "quote" ? TextArea : TextField;
+  return (
+    <div className={css.fields}>
+      {kind === "colors" && <Swatches card={card} onChange={onChange} />}
+      <Title
+        label={label ?? t("Title", "Titulek")}
+        maxLength={200}
+        value={title}
+        onChange={(title: string) => onChange({ title })}
+      />
+      {kind === "quote" && (
+        <TextField
+          label={t("Who said it?", "Kdo to řekl?")}
+          maxLength={120}
+          value={source}
+          onChange={(source) => onChange({ source })}
+        />
+      )}
+      {!isShort && (
+        <TextArea label={t("Note", "Poznámka")} maxLength={2000} value={note} onChange={(note) => onChange({ note })} />
+      )}
+      {kind === "goal" && <Goal card={card} onChange={onChange} />}
+      {card.palette && <Colours colours={card.palette} />}
+      {card.url && <Way url={card.url} />}
+      {card.credit && <Credit {...card.credit} />}
+    </div>
+  );
+}

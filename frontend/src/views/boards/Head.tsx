@@ -1,0 +1,79 @@
+import { Ellipsis, LayoutDashboard, Palette, Trash2 } from "lucide-react";
+import { useState } from "react";
+import { useWorkspace } from "../../bridge/workspace";
+import { useNarrowWindow } from "../../frame/modes";
+import { IconButton } from "../../parts/Button";
+import { Menu } from "../../parts/Menu";
+import { Remove } from "../../parts/Remove";
+import { t } from "../../texts";
+import { Add } from "./Add";
+import { AskAgent } from "./AskAgent";
+import { type Board, act, openAll } from "./boards";
+import { Colours } from "./Colours";
+import { StyleDialog } from "./StyleDialog";
+import { cardsIn } from "./Tiles";
+import css from "./boards.module.css";
+
+interface Props {
+  board: Board;
+  /** How many cards are shown. */
+  count: number;
+  /** Then the first actions stand below. */
+  isEmpty: boolean;
+}
+
+/** What a board is called, and what can be done with it. It stays while the cards scroll. */
+export function Head({ board, count, isEmpty }: Props) {
+  const [dialog, setDialog] = useState<"style" | "remove">();
+  const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === board.projectIds[0])?.name);
+  const isFree = board.view === "collage";
+  const isNarrow = useNarrowWindow();
+  const close = () => setDialog(undefined);
+  const remove = async () => {
+    await act("deleteBoard", { id: board.id, confirmed: true });
+    openAll();
+  };
+  return (
+    <header className={css.head}>
+      <div>
+        <h1 title={board.name}>{board.name}</h1>
+        <p>{[cardsIn(count), project].filter(Boolean).join(" · ")}</p>
+      </div>
+      {!isNarrow && <Colours colours={board.palette} />}
+      {!isEmpty && (
+        <IconButton
+          icon={LayoutDashboard}
+          label={t("Place cards freely", "Rozmístit karty volně")}
+          chosen={isFree}
+          onPress={() => act("saveBoard", { id: board.id, view: isFree ? "grid" : "collage" })}
+        />
+      )}
+      <Menu
+        placement="bottom-end"
+        items={[
+          { label: t("Name and style", "Název a styl"), icon: Palette, onChoose: () => setDialog("style") },
+          null,
+          {
+            label: t("Remove the board", "Odebrat nástěnku"),
+            icon: Trash2,
+            danger: true,
+            onChoose: () => setDialog("remove"),
+          },
+        ]}
+      >
+        <IconButton icon={Ellipsis} label={t("More", "Další")} />
+      </Menu>
+      {!isEmpty && <AskAgent board={board} />}
+      {!isEmpty && <Add board={board.id} />}
+      {dialog === "style" && <StyleDialog board={board} onClose={close} />}
+      {dialog === "remove" && (
+        <Remove
+          name={board.name}
+          lead={t("Its cards and pictures go with it.", "Zmizí i s kartami a obrázky.")}
+          onRemove={remove}
+          onClose={close}
+        />
+      )}
+    </header>
+  );
+}

@@ -1,0 +1,18 @@
+import { Section } from "../../parts/Page";
+import { t } from "../../texts";
+import { useBoards } from "./boards";
+import { NewBoard } from "./NewBoard";
+import { Tiles } from "./Tiles";
+import { useThrowing } from "./useThrowing";
+
+/** A project's own boards. */
+export function BoardsOfProject({ project }: { project: string }) {
+  const { value } = useBoards();
+  useThrowing();
+  const own = value?.filter(({ projectIds }) => projectIds.includes(project)) ?? [];
+  return (
+    <Section title={t("Boards", "Nástěnky")} actions={<NewBoard project={project} size="small" />}>
+      {own.length > 0 && <Tiles boards={own} />}
+    </Section>
+  );
+}

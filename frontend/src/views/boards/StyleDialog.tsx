@@ -1,0 +1,100 @@
+import { X } from "lucide-react";
+import { useState } from "react";
+import { useWorkspace } from "../../bridge/workspace";
+import { Avatar } from "../../parts/Avatar";
+import { Button, IconButton } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { TextArea, TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { agentOption, projectOption } from "../../parts/options";
+import { useAttempt } from "../../parts/useAttempt";
+import { t } from "../../texts";
+import { type Board, act } from "./boards";
+import css from "./boards.module.css";
+
+interface AgentsProps {
+  chosen: string[];
+  onChange: (ids: string[]) => void;
+}
+
+function Agents({ chosen, onChange }: AgentsProps) {
+  const agents = useWorkspace(({ agents }) => agents);
+  const others = agents.filter(({ id }) => !chosen.includes(id));
+  return (
+    <div className={css.agents}>
+      <span>{t("Agents who always know it", "Agenti, kteří ji vždy znají")}</span>
+      {agents
+        .filter(({ id }) => chosen.includes(id))
+        .map(({ id, name, avatar }) => (
+          <span key={id}>
+            <Avatar face={avatar} size={22} />
+            {name}
+            <IconButton
+              size="small"
+              icon={X}
+              label={t("Remove {0}", "Odebrat {0}", name)}
+              onPress={() => onChange(chosen.filter((one) => one !== id))}
+            />
+          </span>
+        ))}
+      {others.length > 0 && (
+        <Select
+          label={t("Add an agent", "Přidat agenta")}
+          value=""
+          options={[{ value: "", label: t("Add an agent", "Přidat agenta") }, ...others.map(agentOption)]}
+          onChange={(id) => id && onChange([...chosen, id])}
+        />
+      )}
+    </div>
+  );
+}
+
+/** What a board is called and should feel like, and who knows it. */
+export function StyleDialog({ board, onClose }: { board: Board; onClose: () => void }) {
+  const { id, name, style, projectIds, agentIds, daily = false } = board;
+  const [draft, setDraft] = useState({ name, style, projectIds, agentIds, daily });
+  const projects = useWorkspace(({ projects }) => projects);
+  const { busy, problem, attempt } = useAttempt();
+  const change = (more: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...more }));
+  const save = () => attempt(() => act("saveBoard", { id, ...draft }).then(onClose));
+  return (
+    <Dialog
+      title={t("Name and style", "Název a styl")}
+      onClose={onClose}
+      onSubmit={save}
+      footer={
+        <Button tone="main" type="submit" busy={busy}>
+          {t("Save", "Uložit")}
+        </Button>
+      }
+    >
+      {problem !== undefined && <Problem problem={problem} />}
+      <TextField label={t("Name", "Název")} maxLength={80} value={draft.name} onChange={(name) => change({ name })} />
+      <TextArea
+        label={t("What it should feel like", "Jak má působit")}
+        hint={t("Agents follow these words when they work on it.", "Agenti se těmi slovy řídí, když na ní pracují.")}
+        placeholder={t("Calm, warm wood, nothing shiny", "Klid, teplé dřevo, nic lesklého")}
+        maxLength={1200}
+        value={draft.style}
+        onChange={(style) => change({ style })}
+      />
+      {projects.length > 0 && (
+        <Select
+          showLabel
+          label={t("Project", "Projekt")}
+          value={draft.projectIds[0] ?? ""}
+          options={[{ value: "", label: t("No project", "Žádný projekt") }, ...projects.map(projectOption)]}
+          onChange={(project) => change({ projectIds: project ? [project] : [] })}
+        />
+      )}
+      <Agents chosen={draft.agentIds} onChange={(agentIds) => change({ agentIds })} />
+      <Toggle
+        label={t("One card a day in the Reception", "Jedna karta denně v Recepci")}
+        checked={draft.daily}
+        onChange={(daily) => change({ daily })}
+      />
+    </Dialog>
+  );
+}

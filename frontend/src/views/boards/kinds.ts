@@ -1,0 +1,13 @@
+import { t } from "../../texts";
+import type { Kind } from "./boards";
+
+export const kindNames: Record<Kind, () => string> = {
+  image: () => t("Picture", "Obrázek"),
+  video: () => t("Video", "Video"),
+  link: () => t("Link", "Odkaz"),
+  note: () => t("Note", "Poznámka"),
+  goal: () => t("Goal", "Cíl"),
+  quote: () => t("Quote", "Citát"),
+  word: () => t("Word", "Slovo"),
+  colors: () => t("Colours", "Barvy"),
+};

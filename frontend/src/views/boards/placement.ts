@@ -1,0 +1,80 @@
+import type { Place } from "./boards";
+
+/** Where a card lies, in pixels from the top left of all cards. */
+export interface Spot {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export const gap = 14;
+const usualWidth = 250;
+/** A board with free placement is that many times as high as it is wide. */
+const height = 10;
+
+function columnsIn(width: number) {
+  const count = Math.max(1, Math.round(width / usualWidth));
+  return { count, width: (width - gap * (count - 1)) / count };
+}
+
+export const widthOf = (place: Place | undefined, width: number) =>
+  place ? (place.w / 100) * width : columnsIn(width).width;
+
+/**
+ * Cards with a place lie there. The others stand in columns below them, each below the shortest one, so that their order
+ * reads from the top left.
+ */
+export function arrange(cards: readonly { height: number; place?: Place }[], width: number): Spot[] {
+  const placed = cards.map(
+    ({ height: own, place }): Spot | undefined =>
+      place && {
+        left: (place.x / 100) * width,
+        top: (place.y / 100) * height * width,
+        width: widthOf(place, width),
+        height: own,
+      },
+  );
+  const lowest = Math.max(0, ...placed.map((spot) => (spot ? spot.top + spot.height + gap : 0)));
+  const columns = columnsIn(width);
+  const bottoms = new Array<number>(columns.count).fill(lowest);
+  return cards.map((card, index) => {
+    if (placed[index]) return placed[index];
+    const top = Math.min(...bottoms);
+    const column = bottoms.indexOf(top);
+    bottoms[column] = top + card.height + gap;
+    return { left: column * (columns.width + gap), top, width: columns.width, height: card.height };
+  });
+}
+
+/** What `arrange` makes that spot of. None that far down: no place is below the end of the board. */
+export function placeAt({ left, top, width: own }: Spot, width: number, rot = 0): Place | undefined {
+  const y = (top / (height * width)) * 100;
+  const w = (own / width) * 100;
+  return y > 100 ? undefined : { x: Math.min(Math.max(0, (left / width) * 100), 100 - w), y: Math.max(0, y), w, rot };
+}
+
+const middle = ({ left, top, width, height }: Spot) => ({ x: left + width / 2, y: top + height / 2 });
+
+/** The nearest card in the direction of an arrow key; -1 when there is none. */
+export function nextTo(spots: readonly Spot[], from: number, key: string): number {
+  const at = middle(spots[from]!);
+  let nearest = -1;
+  let least = Infinity;
+  spots.forEach((spot, index) => {
+    const to = middle(spot);
+    const [dx, dy] = [to.x - at.x, to.y - at.y];
+    const isUpright = key === "ArrowUp" || key === "ArrowDown";
+    const isBack = key === "ArrowUp" || key === "ArrowLeft";
+    const along = (isUpright ? dy : dx) * (isBack ? -1 : 1);
+    const across = isUpright ? dx : dy;
+    const distance = along + 2 * Math.abs(across);
+    if (index === from || along <= 1 || distance >= least) return;
+    nearest = index;
+    least = distance;
+  });
+  return nearest;
+}
+
+export const isOn = ({ left, top, width, height }: Spot, x: number, y: number) =>
+  x >= left && x <= left + width && y >= top && y <= top + height;

@@ -1,0 +1,41 @@
+import { createStore } from "../../bridge/store";
+import { notify, report } from "../../parts/Toast";
+import { t } from "../../texts";
+import { act } from "./boards";
+
+interface Removed {
+  board: string;
+  card: string;
+  /** It is really gone; until then it only isn't shown. */
+  isDone?: true;
+}
+
+export const removed = createStore<readonly Removed[]>([]);
+
+const putBack = (card: string) => removed.set((all) => all.filter((one) => one.card !== card));
+
+async function carryOut({ board, card }: Removed) {
+  removed.set((all) => all.map((one) => (one.card === card ? { ...one, isDone: true } : one)));
+  try {
+    await act("deleteCard", { boardId: board, id: card });
+  } catch (problem) {
+    putBack(card);
+    report(problem);
+  }
+}
+
+/** The card is gone at once, and its picture is deleted only when nobody can take it back any more. */
+export function removeCard(board: string, card: string) {
+  const one = { board, card };
+  removed.set((all) => [...all, one]);
+  notify(t("Removed", "Odebráno"), {
+    label: t("Undo", "Vrátit zpět"),
+    run: () => putBack(card),
+    otherwise: () => carryOut(one),
+  });
+}
+
+// Closing the window is the end of every notice.
+window.addEventListener("beforeunload", () => {
+  for (const one of removed.get()) if (!one.isDone) void carryOut(one);
+});

@@ -1,0 +1,74 @@
+import { useEffect, useRef } from "react";
+import { type Dragged, listen } from "../../bridge/events";
+import { takerAt } from "../../bridge/useFileDrop";
+import { report } from "../../parts/Toast";
+import { type Fallen, type Thrown, readPasted, readThrown, throwOn } from "./adding";
+
+/** Marks an element as a board, in small or in full, that takes what is dropped on it. */
+export const asBoard = (id: string) => ({ "data-takes-drops": id });
+
+/**
+ * Files, pictures, links and texts, dropped on any board in view or pasted into the one that is open. Of that one,
+ * `placeOf` says among which cards something has fallen.
+ */
+export function useThrowing(open?: { id: string; placeOf: (x: number, y: number) => Fallen }) {
+  const latest = useRef(open);
+  latest.current = open;
+  useEffect(() => {
+    let marked: HTMLElement | null | undefined;
+    const mark = (element?: HTMLElement | null) => {
+      if (element === marked) return;
+      marked?.removeAttribute("data-over");
+      element?.setAttribute("data-over", "");
+      marked = element;
+    };
+    const isBusy = () => document.querySelector("dialog[open], [inert]") !== null;
+    const over = (x: number, y: number) => {
+      mark(isBusy() ? undefined : takerAt(x, y));
+      return marked;
+    };
+    const drop = (x: number, y: number, things: () => Thrown[]) => {
+      const board = over(x, y)?.dataset.takesDrops;
+      mark();
+      if (board) void throwOn(board, things(), board === latest.current?.id ? latest.current.placeOf(x, y) : {});
+      return board !== undefined;
+    };
+
+    const ends = [
+      ...(["tavrel:drag-enter", "tavrel:drag-over"] as const).map((name) =>
+        listen(name, ({ x, y }: Dragged) => void over(x, y)),
+      ),
+      listen("tavrel:drag-leave", () => mark()),
+      listen("tavrel:drag-drop", ({ paths, x, y }) => {
+        drop(x, y, () => paths.map((path) => ({ kind: "file", path })));
+      }),
+    ];
+
+    // All else comes as the page's own events.
+    const follow = (event: DragEvent) => over(event.clientX, event.clientY) && event.preventDefault();
+    const leave = (event: DragEvent) => !event.relatedTarget && mark();
+    const take = (event: DragEvent) => {
+      const { clientX, clientY, dataTransfer } = event;
+      if (dataTransfer && drop(clientX, clientY, () => readThrown(dataTransfer))) event.preventDefault();
+    };
+    const paste = (event: ClipboardEvent) => {
+      const isWriting = (event.target as HTMLElement).closest?.("input, textarea");
+      if (!latest.current || !event.clipboardData || isWriting || isBusy()) return;
+      const { id } = latest.current;
+      event.preventDefault();
+      readPasted(event.clipboardData).then((things) => throwOn(id, things), report);
+    };
+    document.addEventListener("dragover", follow);
+    document.addEventListener("dragleave", leave);
+    document.addEventListener("drop", take);
+    document.addEventListener("paste", paste);
+    return () => {
+      mark();
+      ends.forEach((end) => end());
+      document.removeEventListener("dragover", follow);
+      document.removeEventListener("dragleave", leave);
+      document.removeEventListener("drop", take);
+      document.removeEventListener("paste", paste);
+    };
+  }, []);
+}

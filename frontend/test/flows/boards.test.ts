@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { boards } from "../../dev/boards";
+import { sample } from "../../dev/sample";
+import { faults, open, page, patience } from "./pages";
+
+const show = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/projects/boards${place}`);
+const card = (name: string | RegExp) => page.getByRole("list", { name: "Cards" }).getByRole("button", { name });
+
+/** What a browser hands over when something is dropped on the middle of an element. */
+const drop = (selector: string, data: Record<string, string>) =>
+  page.evaluate(
+    ([selector, data]) => {
+      const { left, top, width, height } = document.querySelector(selector)!.getBoundingClientRect();
+      const dataTransfer = new DataTransfer();
+      for (const [type, text] of Object.entries(data)) dataTransfer.setData(type, text);
+      const place = { clientX: left + width / 2, clientY: top + height / 2 };
+      document
+        .elementFromPoint(place.clientX, place.clientY)!
+        .dispatchEvent(new DragEvent("drop", { bubbles: true, cancelable: true, dataTransfer, ...place }));
+    },
+    [selector, data] as const,
+  );
+
+test("pictures, links and texts are thrown on a board, and what can't come says why", async () => {
+  await open(sample(5));
+  await show("");
+  await page.getByRole("button", { name: "New board" }).press("Enter");
+  await page.getByRole("textbox", { name: "What is it about?" }).fill("Kitchen");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Drop something here" }).waitFor();
+  await drop("section[aria-label=Kitchen]", {
+    "text/html": '<img src="https://lakes.example/lake.jpg" alt="A lake">',
+    "text/plain": "https://lakes.example/lake.jpg",
+  });
+  await card("A lake").waitFor();
+  await drop("section[aria-label=Kitchen]", {
+    "text/uri-list": "https://joinery.example/oak",
+    "text/html": '<a href="https://joinery.example/oak">An oak table</a>',
+    "text/plain": "https://joinery.example/oak",
+  });
+  await card("A page of joinery.example").waitFor();
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "Nothing shiny");
+    document.body.dispatchEvent(new ClipboardEvent("paste", { bubbles: true, cancelable: true, clipboardData }));
+  });
+  await card("Nothing shiny").waitFor();
+
+  const detail = { event: "tavrel:drag-drop", payload: { paths: ["/home/me/letter.txt"], x: 400, y: 400 } };
+  await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
+  await page.getByText("This isn't a picture that Tavrel can show.").waitFor();
+  await page.getByRole("button", { name: "Remove", exact: true }).press("Enter");
+  await page.getByText("3 cards").waitFor();
+
+  await show("");
+  await page.getByRole("link", { name: /^Garden/ }).waitFor();
+  await drop("a[href$=garden]", { "text/plain": "Plums" });
+  await page.getByText("19 cards · Tea shop").waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("cards are moved by the keyboard, and one that was removed is deleted only when nobody wants it back", async () => {
+  const records = { ...sample(5), boards: boards() };
+  const garden = records.boards[0];
+  const titles = () => garden.cards.map(({ title }: { title?: string }) => title);
+  await open(records);
+  await show("/vision-board:garden");
+  const word = card("Unhurried");
+  await word.press("Alt+ArrowLeft");
+  await expect.poll(() => titles().indexOf("Unhurried"), { timeout: patience }).toBe(1);
+  expect(await word.evaluate((button) => button === document.activeElement)).toBe(true);
+  await page.getByRole("button", { name: "Place cards freely" }).press("Enter");
+  await page.getByRole("button", { name: "Place cards freely", pressed: true }).waitFor();
+  await word.press("Alt+ArrowDown");
+  await expect
+    .poll(() => garden.cards.every(({ y }: { y?: number }) => y !== undefined), { timeout: patience })
+    .toBe(true);
+
+  const remove = async () => {
+    await word.press("Enter");
+    await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
+    await word.waitFor({ state: "detached" });
+  };
+  await remove();
+  await page.getByRole("button", { name: "Undo" }).press("Enter");
+  await remove();
+  expect(titles()).toContain("Unhurried");
+  await page.getByRole("status").getByRole("button", { name: "Close" }).press("Enter");
+  await expect.poll(titles, { timeout: patience }).not.toContain("Unhurried");
+  expect(faults).toEqual([]);
+});
