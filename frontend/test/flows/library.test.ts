@@ -50,6 +50,15 @@ test("the first files make a place for themselves, and one that can't be taken k
   await drop("/home/me/rye.heic", "/home/me/rolls.jpg", "/home/me/oven.mp4");
   await page.getByText(/rye\.heic: .*Most Compatible/).waitFor();
   await page.getByRole("button", { name: "Video, oven.mp4" }).waitFor();
+  await page.getByRole("button", { name: "Video, oven.mp4" }).press("Enter");
+  await page.getByText("9 of 9 seconds").waitFor();
+  const handle = (await page.getByRole("slider", { name: "Ends at" }).boundingBox())!;
+  await page.mouse.move(handle.x + 5, handle.y + 20);
+  await page.mouse.down();
+  await page.mouse.move(handle.x - 95, handle.y + 20);
+  await page.mouse.up();
+  await page.getByText(/^[567] of 9 seconds/).waitFor();
+  await page.getByRole("button", { name: "All photos and videos" }).press("Enter");
   await page.getByRole("button", { name: "Photo, rolls.jpg" }).waitFor();
   expect(records.projects!.map(({ name }) => name)).toEqual(["Horák Bakery"]);
 

@@ -35,6 +35,7 @@ export function Strip({ id, length, start, end, onChange }: Props) {
       drag.current = { x: event.clientX, start, end };
     },
     onPointerMove: (event: PointerEvent<HTMLElement>) => {
+      event.stopPropagation(); // a handle lies on what moves both
       const from = drag.current;
       if (!from) return;
       const seconds = ((event.clientX - from.x) / strip.current!.clientWidth) * length;
