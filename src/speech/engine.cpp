@@ -56,20 +56,21 @@ std::unique_ptr<Recogniser> Engine::load_whisper(const fs::path& model) {
 }
 
 std::string Engine::transcribe_dictation(Sound sound, std::string_view language, bool draft) {
-    return write_down(sound, {.language = supported_speech_language(language), .draft = draft});
+    return write_down(speaking_, sound, {.language = supported_speech_language(language), .draft = draft});
 }
 
 std::string Engine::transcribe_patiently(Sound sound, std::string_view language,
                                          const std::function<void(double done)>& progress) {
-    return write_down(sound, {.language = supported_speech_language(language), .progress = progress});
+    return write_down(long_work_, sound,
+                      {.language = supported_speech_language(language), .progress = progress});
 }
 
-std::string Engine::write_down(Sound sound, Wish wish) {
+std::string Engine::write_down(base::FairMutex& line, Sound sound, Wish wish) {
     if (!may_hold_speech(sound)) return {};
     const std::vector<float> spoken = shorten_pauses(sound);
     wish.draft = wish.draft && spoken.size() < longest_draft;
     std::string text;
-    for (const Segment& segment : listen(spoken, std::move(wish)))
+    for (const Segment& segment : listen(line, spoken, wish))
         text += segment.text;
     return clean_dictation_text(text);
 }
@@ -78,10 +79,8 @@ std::vector<Segment> Engine::transcribe_captions(Sound sound, std::string_view l
                                                  const std::stop_token& stop) {
     require_speech_model();
     if (!may_hold_speech(sound)) return {};
-    std::vector<Segment> words = listen(sound, {.language = supported_speech_language(language),
-                                                .words = true,
-                                                .progress = [](double) {},
-                                                .stop = stop});
+    std::vector<Segment> words = listen(
+        long_work_, sound, {.language = supported_speech_language(language), .words = true, .stop = stop});
     for (Segment& word : words)
         word.text = fix_misheard_product_name(word.text);
     return words;
@@ -92,24 +91,18 @@ void Engine::require_speech_model() const {
         throw Failure{"Automatic captions need the speech model: turn on dictation in Settings first"};
 }
 
-std::vector<Segment> Engine::listen(Sound sound, Wish wish) {
-    std::unique_lock held{mutex_};
+std::shared_ptr<Recogniser> Engine::load() {
+    const std::lock_guard held{mutex_};
     if (!recogniser_) recogniser_ = load_(model_);
     if (!recogniser_)
         throw Failure{"Could not load the speech model. Download it again in the dictation help."};
     last_use_ = Clock::now();
-    if (wish.progress) {
-        wish.progress = [this, &held, progress = std::move(wish.progress)](double done) {
-            if (mutex_.is_wanted()) {
-                held.unlock();
-                held.lock();
-            }
-            last_use_ = Clock::now();
-            progress(done);
-        };
-    }
-    const std::shared_ptr<Recogniser> recogniser = recogniser_;  // another one may take its place meanwhile
-    Heard heard = recogniser->listen(sound, wish);
+    return recogniser_;
+}
+
+std::vector<Segment> Engine::listen(base::FairMutex& line, Sound sound, const Wish& wish) {
+    const std::lock_guard turn{line};
+    Heard heard = load()->listen(sound, wish);
     if (heard.outcome == Heard::unavailable) throw Failure{unavailable};
     if (heard.outcome == Heard::failed) throw Failure{"Speech recognition failed"};
     for (Segment& segment : heard.segments)
@@ -141,8 +134,9 @@ void Engine::replace_model(const fs::path& downloaded) {
 }
 
 void Engine::rest(Clock::time_point now) {
-    const std::unique_lock held{mutex_, std::try_to_lock};
-    if (!held || !recogniser_ || now - last_use_ <= longest_rest) return;
+    const std::lock_guard held{mutex_};
+    const bool is_in_use = recogniser_.use_count() > 1;
+    if (is_in_use || !recogniser_ || now - last_use_ <= longest_rest) return;
     recogniser_.reset();
     is_warm_ = false;
 }

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -14,9 +16,9 @@
 
 namespace speech {
 
-// Makes text of sound, for everybody in the program: there is one loaded model, and one works with it at a
-// time. Sound of any length is taken; what is silent gives nothing. Fails with the sentence that says what to
-// do.
+// Makes text of sound, for everybody in the program, with one loaded model. One after the other is served;
+// only long work goes on beside whoever speaks: it has the lowest priority, and they would wait for minutes.
+// What is silent gives nothing. Fails with the sentence that says what to do.
 class Engine {
   public:
     explicit Engine(std::filesystem::path model, LoadRecogniser load = load_whisper);
@@ -28,8 +30,7 @@ class Engine {
     // much sooner and has more mistakes.
     std::string transcribe_dictation(Sound sound, std::string_view language, bool draft = false);
 
-    // The same for a long recording: others come first at each half minute of it. `progress` gets the share
-    // that is done.
+    // The same for a long recording. `progress` gets the share that is done.
     std::string transcribe_patiently(Sound sound, std::string_view language,
                                      const std::function<void(double done)>& progress);
 
@@ -50,12 +51,15 @@ class Engine {
 
   private:
     static std::unique_ptr<Recogniser> load_whisper(const std::filesystem::path& model);
-    std::vector<Segment> listen(Sound sound, Wish wish);
-    std::string write_down(Sound sound, Wish wish);
+    std::shared_ptr<Recogniser> load();
+    std::vector<Segment> listen(base::FairMutex& line, Sound sound, const Wish& wish);
+    std::string write_down(base::FairMutex& line, Sound sound, Wish wish);
 
     const std::filesystem::path model_;
     const LoadRecogniser load_;
-    base::FairMutex mutex_;  // of the next two
+    base::FairMutex speaking_;
+    base::FairMutex long_work_;
+    std::mutex mutex_;  // of the next two
     std::shared_ptr<Recogniser> recogniser_;
     std::chrono::steady_clock::time_point last_use_;
     std::atomic<bool> is_warm_ = false;

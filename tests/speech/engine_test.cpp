@@ -73,33 +73,30 @@ TEST(Engine, says_what_went_wrong_and_works_again_afterwards) {
 }
 
 // Whoever speaks does not wait for the end of an hour's meeting.
-TEST(Engine, lets_a_recording_wait_for_who_speaks) {
+TEST(Engine, hears_who_speaks_beside_a_recording) {
     ScriptedEngine script;
     std::latch has_begun{1};
-    std::atomic<bool> has_spoken = false;
-    std::vector<double> told;
+    std::latch has_spoken{1};
     script.hears = [&](Sound sound, const Wish& wish) {
-        if (!wish.progress) {
-            has_spoken = true;
-            return Heard{Heard::heard, {{" quick", 0, 1}}};
-        }
+        if (!wish.progress) return Heard{Heard::heard, {{" quick", 0, 1}}};
         EXPECT_EQ(sound.size(), speaking(60).size());
+        wish.progress(0.5);
         has_begun.count_down();
-        for (double done = 0; !has_spoken; done += 0.001) {
-            wish.progress(done);
-            std::this_thread::sleep_for(1ms);
-        }
+        has_spoken.wait();
         return Heard{Heard::heard, {{" long", 0, 60}}};
     };
     std::jthread recording{[&] {
-        const auto text = script.engine.transcribe_patiently(speaking(60), "en",
-                                                             [&](double done) { told.push_back(done); });
-        EXPECT_EQ(text, "long");
+        double told = 0;
+        EXPECT_EQ(script.engine.transcribe_patiently(speaking(60), "en", [&](double done) { told = done; }),
+                  "long");
+        EXPECT_EQ(told, 0.5);
     }};
     has_begun.wait();
     EXPECT_EQ(script.engine.transcribe_dictation(tone(1), "en"), "quick");
-    recording.join();
-    EXPECT_THAT(told, testing::Not(IsEmpty()));
+    script.engine.rest(std::chrono::steady_clock::now() + 1h);  // somebody still uses it
+    EXPECT_EQ(script.engine.transcribe_dictation(tone(1), "en"), "quick");
+    EXPECT_EQ(script.loaded, 1);
+    has_spoken.count_down();
 }
 
 TEST(Engine, is_loaded_before_the_first_word_and_given_back_after_ten_minutes) {
