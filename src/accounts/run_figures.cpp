@@ -113,7 +113,8 @@ std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& 
                    .created = time(task.value("createdAt")),
                    .finished = time(task.value("finishedAt")),
                    .usage_source = kept(usage, "source"),
-                   .tokens = all_tokens(usage)};
+                   .tokens = all_tokens(usage),
+                   .pictures = marks_of_pictures(task)};
     const auto share = [&](const Json& counted) {
         return read_share(task.text("accountId"), task.text("model"), task.value("subscriptionSnapshot"),
                           counted);

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "accounts/run_pictures.h"
 #include "store/purposes.h"
 #include "store/row_list.h"
 #include "store/workspace.h"
@@ -41,10 +42,11 @@ struct RunFigures {
     std::string_view agent;
     std::optional<std::int64_t> created;  // seconds since 1970
     std::optional<std::int64_t> finished;
-    std::string_view usage_source;  // what told the tokens, such as "codex official CLI"
-    std::uint64_t tokens = 0;       // all that the run took, as far as it is known
-    RunShare share;                 // of the account that ended it
-    std::vector<RunShare> earlier;  // of those that it went on from
+    std::string_view usage_source;      // what told the tokens, such as "codex official CLI"
+    std::uint64_t tokens = 0;           // all that the run took, as far as it is known
+    RunShare share;                     // of the account that ended it
+    std::vector<RunShare> earlier;      // of those that it went on from
+    std::vector<PictureMark> pictures;  // in order
 };
 
 // All runs, oldest first. The first call reads them, which takes no lock that a writer waits for; later ones

@@ -56,6 +56,8 @@ void start_background_work(Services& services) {
     background.every(1min, [&workspace = services.profile.workspace](const std::stop_token& stop) {
         store::give_back_room(workspace, stop);
     });
+    background.once(
+        [&phone = services.phone](const std::stop_token& stop) { phone.start_phone_access_at_launch(stop); });
     background.once(publishing::answers_left(services.profile));
     background.every(30s,
                      [&publisher = services.publisher, is_start = true](const std::stop_token& stop) mutable {

@@ -9,6 +9,7 @@
 #include "browser/browsers.h"
 #include "import/jobs.h"
 #include "net/hosts.h"
+#include "phone/access.h"
 #include "promotion/connected/sign_in.h"
 #include "promotion/media_host.h"
 #include "promotion/publishing/publisher.h"
@@ -55,6 +56,7 @@ struct Services {
     support::Preview report;
     support::Feedback feedback{profile.folder, net::maker()};
     support::Updates updates = support::updates_of_this_program();
+    phone::Access phone;
     base::Background background;  // last: it works with what stands above
 };
 

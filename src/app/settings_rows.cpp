@@ -12,6 +12,7 @@
 #include "mail/calendar/settings_rows.h"
 #include "mail/connections/settings_rows.h"
 #include "memory/settings_rows.h"
+#include "phone/settings_rows.h"
 #include "planning/settings_rows.h"
 #include "promotion/connected/settings_rows.h"
 #include "promotion/publishing/settings_rows.h"
@@ -27,43 +28,20 @@ namespace app {
 
 namespace {
 
-// Of the app itself, and of rooms that are not built yet: a workspace of another version may have them.
-constexpr store::SettingsRow own[] = {
-    {.id = "startup-times", .kept = store::nothing},
-
-    // phone
-    {.id = "mobile-access", .restored = store::switch_off},
-    {.id = "mobile-devices", .refusal = store::by_the_app, .shown = store::nothing},
-    {.id = "mobile-relay", .refusal = store::by_the_app, .shown = store::nothing},
-};
+constexpr store::SettingsRow own[] = {{.id = "startup-times", .kept = store::nothing}};
 
 }  // namespace
 
 void set_settings_rows() {
     store::set_settings_rows({
-        accounts::settings_rows,
-        folders::settings_rows,
-        memory::settings_rows,
-        planning::settings_rows,
-        calendar::settings_rows,
-        outside::settings_rows,
-        local_programs::settings_rows,
-        providers::settings_rows,
-        runs::settings_rows,
-        chat::settings_rows,
-        agents::settings_rows,
-        teams::settings_rows,
-        skills::settings_rows,
-        automation::settings_rows,
-        ideas::settings_rows,
-        feeds::settings_rows,
-        connections::settings_rows,
-        promotion::settings_rows,
-        publishing::settings_rows,
-        connected::settings_rows,
-        browser::settings_rows,
-        vision::settings_rows,
-        own,
+        accounts::settings_rows,       folders::settings_rows,     memory::settings_rows,
+        planning::settings_rows,       calendar::settings_rows,    outside::settings_rows,
+        local_programs::settings_rows, providers::settings_rows,   runs::settings_rows,
+        chat::settings_rows,           agents::settings_rows,      teams::settings_rows,
+        skills::settings_rows,         automation::settings_rows,  ideas::settings_rows,
+        feeds::settings_rows,          connections::settings_rows, promotion::settings_rows,
+        publishing::settings_rows,     connected::settings_rows,   browser::settings_rows,
+        vision::settings_rows,         phone::settings_rows,       own,
     });
 }
 

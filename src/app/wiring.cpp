@@ -1,5 +1,6 @@
 // The one file that knows everybody: what two subsystems need of each other is handed over here.
 #include "accounts/services.h"
+#include "app/assets/assets.h"
 #include "app/background_work.h"
 #include "app/life_of_a_run.h"
 #include "app/services.h"
@@ -67,7 +68,8 @@ Services::Services(Session& session)
                                                       const std::stop_token& stop) {
                 return promotion::prepare_media_job(profile, job, stop, heard);
             }},
-      publisher{profile, networks::all()} {
+      publisher{profile, networks::all()},
+      phone{{profile, queue, speech.engine}, {assets::keys, assets::find}} {
     set_life_of_a_run();
     browser::set_browsers(&browsers);
     accounts.ways = {

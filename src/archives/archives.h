@@ -45,6 +45,8 @@ struct Functions {
 
     // Nothing when it is damaged, or longer than `most`.
     std::optional<std::string> (*unpack_zlib)(std::string_view packed, std::size_t most);
+
+    std::string (*pack_gzip)(std::string_view bytes);  // quickly, for an answer that somebody waits for
 };
 inline constexpr const char* functions_symbol = "tavrel_archives";
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <atomic>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http.hpp>
 #include <boost/beast/websocket/rfc6455.hpp>
@@ -89,11 +90,91 @@ bool is_malformed(const error_code& error) {
            error != http::error::partial_message;
 }
 
+// What decides who goes when somebody else wants a place.
+struct Standing {
+    std::atomic<std::chrono::steady_clock::time_point> quiet_since = std::chrono::steady_clock::now();
+    std::atomic<bool> is_trusted = false;
+
+    void note_request() {
+        quiet_since = std::chrono::steady_clock::now();
+        is_trusted = false;
+    }
+};
+
+using Head = http::request_parser<http::empty_body>;
+
+class Rest final : public Arriving {
+  public:
+    Rest(Socket& socket, boost::beast::flat_buffer& buffer, Head&& head, Standing& standing)
+        : socket_(socket), buffer_(buffer), parser_(std::move(head)), standing_(standing) {}
+    ~Rest() = default;
+
+    std::string_view read() override {
+        agree_to_go_on();
+        piece_.resize(64 * 1024);
+        std::size_t count = 0;
+        while (count == 0 && !parser_.is_done()) {
+            auto& body = parser_.get().body();
+            body.data = piece_.data();
+            body.size = piece_.size();
+            error_code error;
+            http::read(socket_, buffer_, parser_, error);
+            if (error && error != http::error::need_buffer) throw Failure{"The request broke off"};
+            count = piece_.size() - body.size;
+        }
+        return std::string_view{piece_}.substr(0, count);
+    }
+
+    std::optional<std::string> read_all(std::size_t most, std::chrono::milliseconds time) override {
+        if (parser_.content_length().value_or(0) > most) return std::nullopt;
+        socket_.limit(time);
+        std::string body;
+        try {
+            for (std::string_view piece = read(); !piece.empty() && body.size() <= most; piece = read())
+                body += piece;
+        } catch (const Failure&) {
+            return std::nullopt;
+        }
+        socket_.limit(std::nullopt);
+        if (body.size() > most) return std::nullopt;
+        return body;
+    }
+
+    void trust() override { standing_.is_trusted = true; }
+
+    // Whether the next request can follow.
+    bool is_done() const { return parser_.is_done(); }
+
+  private:
+    // Some clients wait for a word before they send a long body.
+    void agree_to_go_on() {
+        if (std::exchange(has_begun_, true) || parser_.is_done()) return;
+        const auto expected = parser_.get()[http::field::expect];
+        if (base::ascii_lower({expected.data(), expected.size()}) != "100-continue") return;
+        http::response<http::empty_body> go_on{http::status::continue_, 11};
+        error_code error;
+        http::write(socket_, go_on, error);
+    }
+
+    Socket& socket_;
+    boost::beast::flat_buffer& buffer_;
+    http::request_parser<http::buffer_body> parser_;
+    Standing& standing_;
+    std::string piece_;
+    bool has_begun_ = false;
+};
+
 // The requests of one client, one after the other.
 class Conversation {
   public:
-    Conversation(Socket& socket, const std::vector<Route>& routes, std::string peer, std::stop_token stop)
-        : socket_(socket), routes_(routes), peer_(std::move(peer)), stop_(std::move(stop)) {}
+    Conversation(Socket& socket, const std::vector<Route>& routes, std::chrono::milliseconds head_time,
+                 Standing& standing, std::string peer, std::stop_token stop)
+        : socket_(socket),
+          routes_(routes),
+          head_time_(head_time),
+          standing_(standing),
+          peer_(std::move(peer)),
+          stop_(std::move(stop)) {}
 
     void run() {
         while (!stop_.stop_requested() && serve_one()) {
@@ -104,29 +185,51 @@ class Conversation {
     using Parser = http::request_parser<http::string_body>;
 
     bool serve_one() {
-        Parser parser;
-        parser.body_limit(boost::none);  // until the route is known
+        if (buffer_.size() == 0 && !socket_.wait_for_bytes()) return false;
+        Head head;
+        head.body_limit(boost::none);  // until the route is known
         error_code error;
-        http::read_header(socket_, buffer_, parser, error);
+        socket_.limit(head_time_);
+        http::read_header(socket_, buffer_, head, error);
+        socket_.limit(std::nullopt);
         if (is_malformed(error)) return refuse(400);
         if (error) return false;
+        standing_.note_request();
 
-        Incoming request = read_head(parser.get());
+        Incoming request = read_head(head.get());
         const Route* const route = find_route(request);
         if (!route) return false;
+        if (route->reads_itself) return serve_early(std::move(head), *route, request);
+        Parser parser{std::move(head)};
         if (!read_body(parser, *route, request)) return false;
         const bool goes_on = parser.get().keep_alive();
 
         const Answer answer = run_route(*route, request);
         if (answer.talk) return talk(parser.release(), answer, route->most_body);
-        if (answer.stream) return stream(answer, request.method == "HEAD") && goes_on;
-        return reply(answer, request.method == "HEAD", goes_on) && goes_on;
+        return give(answer, request, goes_on) && goes_on;
     }
 
-    Incoming read_head(const http::request<http::string_body>& head) const {
+    // What the route leaves unread would be taken for the next request.
+    bool serve_early(Head&& head, const Route& route, Incoming& request) {
+        const bool is_kept = head.get().keep_alive();
+        Rest rest{socket_, buffer_, std::move(head), standing_};
+        request.rest = &rest;
+        const Answer answer = run_route(route, request);
+        socket_.limit(std::nullopt);
+        const bool goes_on = is_kept && rest.is_done();
+        return give(answer, request, goes_on) && goes_on;
+    }
+
+    bool give(const Answer& answer, const Incoming& request, bool goes_on) {
+        const bool head_only = request.method == "HEAD";
+        return answer.stream ? stream(answer, head_only) : reply(answer, head_only, goes_on);
+    }
+
+    Incoming read_head(const http::request<http::empty_body>& head) const {
         Incoming request;
         request.method = std::string{head.method_string()};
         const std::string_view target{head.target().data(), head.target().size()};
+        request.target = target;
         const auto mark = target.find('?');
         request.path = percent_decode(target.substr(0, mark));
         if (mark != std::string_view::npos) request.query = target.substr(mark + 1);
@@ -211,6 +314,8 @@ class Conversation {
 
     Socket& socket_;
     const std::vector<Route>& routes_;
+    const std::chrono::milliseconds head_time_;
+    Standing& standing_;
     const std::string peer_;
     const std::stop_token stop_;
     boost::beast::flat_buffer buffer_;
@@ -245,7 +350,9 @@ base::Descriptor listen_at(const std::string& address, int port) {
 struct Server::State {
     struct Connection {
         base::Descriptor descriptor;
+        Standing standing;
         std::jthread thread;
+        bool is_dismissed = false;
         bool ended = false;
     };
 
@@ -278,19 +385,38 @@ struct Server::State {
         std::unique_lock held{mutex};
         changed.wait(held, [&] {
             connections.remove_if([](const Connection& connection) { return connection.ended; });
-            return connections.size() < options.connections || stop.stop_requested();
+            if (connections.size() < options.connections || stop.stop_requested()) return true;
+            if (options.makes_room) dismiss_quietest();
+            return false;
         });
         if (stop.stop_requested()) return;
         Connection& connection = connections.emplace_back();
         connection.descriptor = std::move(client);
-        connection.thread =
-            std::jthread{[this, &connection, peer = std::move(peer)] { serve(connection, peer); }};
+        try {
+            connection.thread =
+                std::jthread{[this, &connection, peer = std::move(peer)] { serve(connection, peer); }};
+        } catch (const std::system_error&) {
+            connections.pop_back();  // no more threads: the client is turned away
+        }
+    }
+
+    void dismiss_quietest() {
+        Connection* quietest = nullptr;
+        for (Connection& connection : connections) {
+            if (connection.standing.is_trusted || connection.is_dismissed) continue;
+            if (!quietest || connection.standing.quiet_since.load() < quietest->standing.quiet_since.load())
+                quietest = &connection;
+        }
+        if (!quietest) return;
+        quietest->is_dismissed = true;
+        ::shutdown(quietest->descriptor.get(), SHUT_RDWR);
     }
 
     void serve(Connection& connection, const std::string& peer) {
         if (!options.this_user_only || is_from_this_user(connection.descriptor.get())) {
             Socket socket{connection.descriptor.get(), options.patience};
-            Conversation{socket, routes, peer, stop.get_token()}.run();
+            Conversation{socket, routes, options.head_time, connection.standing, peer, stop.get_token()}
+                .run();
             socket.end();
         } else {
             ::shutdown(connection.descriptor.get(), SHUT_RDWR);

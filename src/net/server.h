@@ -13,14 +13,30 @@
 
 namespace net {
 
+// The rest of a request whose head has come, for routes that first look at that.
+class Arriving {
+  public:
+    // The next piece of the body, until the next call; empty at its end. Fails when it breaks off.
+    virtual std::string_view read() = 0;
+    // All of the body; nothing when it is longer, breaks off or takes more time.
+    virtual std::optional<std::string> read_all(std::size_t most, std::chrono::milliseconds time) = 0;
+    // Whoever sent this is known, and keeps its place when others want one.
+    virtual void trust() = 0;
+
+  protected:
+    ~Arriving() = default;
+};
+
 struct Incoming {
     std::string method;
-    std::string path;   // decoded, without the query
-    std::string query;  // as it came
+    std::string target;  // as it came
+    std::string path;    // decoded, without the query
+    std::string query;   // as it came
     Headers headers;
     std::string body;
-    std::string peer;      // the IP address it came from
-    std::stop_token stop;  // the server ends
+    Arriving* rest = nullptr;  // instead of the body, where the route wants it so
+    std::string peer;          // the IP address it came from
+    std::stop_token stop;      // the server ends
 
     std::string_view header(std::string_view name) const { return net::header(headers, name); }
     std::optional<std::string> parameter(std::string_view name) const;  // of the query, decoded
@@ -64,6 +80,7 @@ struct Route {
     std::function<Answer(const Incoming&)>
         run;  // on the thread of its connection; what it throws answers 500
     std::size_t most_body = 1 << 20;
+    bool reads_itself = false;  // `run` begins with the head alone, see Incoming::rest
 };
 
 // Serves the first route that fits until it is destroyed, each connection on a thread of its own.
@@ -71,9 +88,13 @@ class Server {
   public:
     struct Options {
         std::string address = "127.0.0.1";
-        int port = 0;                                // 0: one that is free
-        std::chrono::milliseconds patience{30'000};  // for a client that is in the middle of something
+        int port = 0;                                 // 0: one that is free
+        std::chrono::milliseconds patience{30'000};   // for a client that is in the middle of something
+        std::chrono::milliseconds head_time{10'000};  // for the whole head of a request, once it began
         std::size_t connections = 200;
+        // Whoever comes when all places are taken gets that of the client which was quiet the longest and is
+        // not trusted; else they wait.
+        bool makes_room = false;
         bool this_user_only = false;  // whoever else connects is cut off before a word is read
     };
     explicit Server(std::vector<Route> routes) : Server(std::move(routes), Options{}) {}

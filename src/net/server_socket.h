@@ -1,6 +1,7 @@
 #pragma once
 
 // Includes Boost: for the server's own files only.
+#include <algorithm>
 #include <boost/asio/buffer.hpp>
 #include <boost/asio/error.hpp>
 #include <boost/asio/write.hpp>
@@ -9,6 +10,7 @@
 #include <boost/beast/http/string_body.hpp>
 #include <chrono>
 #include <functional>
+#include <optional>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
@@ -26,6 +28,17 @@ class Socket {
     Socket(int descriptor, std::chrono::milliseconds patience)
         : descriptor_(descriptor), patience_(patience) {}
     int descriptor() const { return descriptor_; }
+
+    // All that follows has so much time together; nothing: only silence counts.
+    void limit(std::optional<std::chrono::milliseconds> time) {
+        end_.reset();
+        if (time) end_ = std::chrono::steady_clock::now() + *time;
+    }
+
+    bool wait_for_bytes() {
+        boost::system::error_code error;
+        return wait(POLLIN, error);
+    }
 
     template <class Buffers>
     std::size_t read_some(const Buffers& buffers, boost::system::error_code& error) {
@@ -67,9 +80,10 @@ class Socket {
     void end() {
         ::shutdown(descriptor_, SHUT_WR);
         patience_ = std::chrono::milliseconds{500};
-        char bytes[4096];
+        limit(std::chrono::seconds{5});
+        char bytes[16 * 1024];
         boost::system::error_code error;
-        for (int i = 0; i < 256 && !error; ++i)
+        while (!error)
             read_some(asio::buffer(bytes), error);
         ::shutdown(descriptor_, SHUT_RDWR);
     }
@@ -85,10 +99,16 @@ class Socket {
     bool wait(short event, boost::system::error_code& error) {
         error = {};
         pollfd wanted{descriptor_, event, 0};
-        const int ready = ::poll(&wanted, 1, static_cast<int>(patience_.count()));
+        const int ready = ::poll(&wanted, 1, static_cast<int>(time_left().count()));
         if (ready == 0) error = asio::error::timed_out;
         if (ready < 0) error = {errno, boost::system::system_category()};
         return ready > 0;
+    }
+    std::chrono::milliseconds time_left() const {
+        using std::chrono::milliseconds;
+        if (!end_) return patience_;
+        const auto left = std::chrono::duration_cast<milliseconds>(*end_ - std::chrono::steady_clock::now());
+        return std::clamp(left, milliseconds{0}, patience_);
     }
     static std::size_t checked(ssize_t count, boost::system::error_code& error) {
         if (count >= 0) return static_cast<std::size_t>(count);
@@ -98,6 +118,7 @@ class Socket {
 
     int descriptor_;
     std::chrono::milliseconds patience_;
+    std::optional<std::chrono::steady_clock::time_point> end_;
 };
 
 // Accepts the request and runs the talk to its end.

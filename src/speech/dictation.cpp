@@ -63,13 +63,14 @@ std::vector<float> read_clip(std::string_view form, std::string_view body) {
 }
 
 std::string write_down(Engine& engine, const net::Incoming& request) {
-    if (request.body.size() > largest_phone_clip) throw Failure{"Nahrávka je moc dlouhá."};
+    if (request.body.size() > largest_phone_clip) throw Failure{clip_is_too_long};
     const std::vector<float> sound = read_clip(request.header("X-Tavrel-Audio"), request.body);
     std::error_code error;
     if (!std::filesystem::is_regular_file(std::filesystem::symlink_status(engine.model(), error)))
         throw Failure{"Model pro diktování není stažený. Stáhněte ho na počítači v nápovědě k diktování."};
     const std::string_view language = request.header("X-Tavrel-Lang");
-    return engine.transcribe_dictation(sound, base::is_language(language) ? language : "cs");
+    return engine.transcribe_dictation(sound, base::is_language(language) ? language : "cs", false,
+                                       request.stop);
 }
 
 }  // namespace

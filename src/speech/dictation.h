@@ -13,9 +13,9 @@ class Engine;
 // The samples of a clip as the page sends it: base64 of at most five minutes.
 std::vector<float> decode_dictation_audio(std::string_view audio);
 
-// What somebody said into their phone. The route lets through bodies of `largest_phone_clip` and one byte
-// more; the sentences of this answer are shown as they are.
+// What somebody said into their phone. The sentences of this answer are shown as they are.
 inline constexpr std::size_t largest_phone_clip = 20 << 20;
+inline constexpr const char* clip_is_too_long = "Nahrávka je moc dlouhá.";
 net::Answer handle_phone_dictation(Engine& engine, const net::Incoming& request);
 
 }  // namespace speech

@@ -55,8 +55,10 @@ std::unique_ptr<Recogniser> Engine::load_whisper(const fs::path& model) {
     return std::unique_ptr<Recogniser>{open(model.c_str())};
 }
 
-std::string Engine::transcribe_dictation(Sound sound, std::string_view language, bool draft) {
-    return write_down(speaking_, sound, {.language = supported_speech_language(language), .draft = draft});
+std::string Engine::transcribe_dictation(Sound sound, std::string_view language, bool draft,
+                                         const std::stop_token& stop) {
+    return write_down(speaking_, sound,
+                      {.language = supported_speech_language(language), .draft = draft, .stop = stop});
 }
 
 std::string Engine::transcribe_patiently(Sound sound, std::string_view language,

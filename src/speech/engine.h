@@ -28,7 +28,8 @@ class Engine {
 
     // What somebody dictates in "cs", "en" …; any other text as the language: it is found out. A draft comes
     // much sooner and has more mistakes.
-    std::string transcribe_dictation(Sound sound, std::string_view language, bool draft = false);
+    std::string transcribe_dictation(Sound sound, std::string_view language, bool draft = false,
+                                     const std::stop_token& stop = {});
 
     // The same for a long recording. `progress` gets the share that is done.
     std::string transcribe_patiently(Sound sound, std::string_view language,

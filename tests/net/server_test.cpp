@@ -2,10 +2,13 @@
 
 #include <boost/asio/connect.hpp>
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read_until.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/websocket.hpp>
 #include <fcntl.h>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+#include <list>
+#include <poll.h>
 
 #include "base/files.h"
 #include "net/served_file.h"
@@ -191,4 +194,93 @@ TEST(Server, HearsNobodyElseWhereOnlyThisUserMayCall) {
     } catch (const boost::system::system_error& failure) {
         EXPECT_NE(failure.code(), websocket::error::upgrade_declined);  // that would be an answer
     }
+}
+
+namespace {
+
+// Says exactly what it is told to, and hears the answer to its end.
+struct RawClient {
+    explicit RawClient(const Server& server) : socket(context) {
+        socket.connect(
+            {boost::asio::ip::make_address("127.0.0.1"), static_cast<std::uint16_t>(server.port())});
+    }
+    void say(std::string_view text) { boost::asio::write(socket, boost::asio::buffer(text)); }
+    std::string hear(std::string_view end) {
+        std::string heard;
+        boost::system::error_code error;
+        boost::asio::read_until(socket, boost::asio::dynamic_buffer(heard), end, error);
+        return heard;
+    }
+    boost::asio::io_context context;
+    tcp::socket socket;
+};
+
+// Lets only those in who say "me", and counts what they bring.
+Route careful_route() {
+    return {.path = "/*",
+            .run =
+                [](const Incoming& request) {
+                    if (request.header("Authorization") != "me") return answer("text/plain", "who?", 401);
+                    request.rest->trust();
+                    std::size_t size = 0;
+                    for (auto piece = request.rest->read(); !piece.empty(); piece = request.rest->read())
+                        size += piece.size();
+                    return answer("text/plain", request.target + " " + std::to_string(size) + ".");
+                },
+            .reads_itself = true};
+}
+
+}  // namespace
+
+TEST(Server, DecidesBeforeTheBodyComes) {
+    const Server server{{careful_route()}};
+    RawClient stranger{server};
+    stranger.say("POST /a HTTP/1.1\r\nHost: x\r\nContent-Length: 100000000\r\n\r\n");
+    EXPECT_THAT(stranger.hear("who?"), testing::EndsWith("who?"));
+    EXPECT_EQ(stranger.hear("never"), "");  // and that was all
+
+    RawClient friendly{server};
+    friendly.say(
+        "POST /a%2Fb?c HTTP/1.1\r\nHost: x\r\nAuthorization: me\r\nExpect: 100-continue\r\n"
+        "Transfer-Encoding: chunked\r\n\r\n");
+    EXPECT_THAT(friendly.hear("\r\n\r\n"), testing::HasSubstr("100 Continue"));
+    friendly.say(
+        "5\r\nhello\r\n3\r\nyou\r\n0\r\n\r\nGET /next HTTP/1.1\r\nHost: x\r\nAuthorization: me\r\n\r\n");
+    const std::string heard = friendly.hear("/next 0.");
+    EXPECT_THAT(heard, testing::HasSubstr("/a%2Fb?c 8."));
+    EXPECT_THAT(heard, testing::EndsWith("/next 0."));
+
+    const Request upload{.url = address(server) + "/file",
+                         .method = "POST",
+                         .headers = {{"Authorization", "me"}},
+                         .body = std::string(30'000'000, 'x')};
+    EXPECT_EQ(send(upload).body, "/file 30000000.");
+}
+
+TEST(Server, MakesRoomForWhoeverComes) {
+    const Server server{{careful_route()}, {.connections = 20, .makes_room = true}};
+    RawClient known{server};
+    constexpr std::string_view question = "GET /a HTTP/1.1\r\nHost: x\r\nAuthorization: me\r\n\r\n";
+    known.say(question);
+    known.hear("/a 0.");
+    std::list<RawClient> hostile;
+    for (int i = 0; i < 60; ++i)
+        hostile.emplace_back(server).say("POST /a HTTP/1.1\r\nContent-Le");
+    EXPECT_EQ(send({.url = address(server) + "/b",
+                    .headers = {{"Authorization", "me"}},
+                    .time = std::chrono::seconds{9}})
+                  .body,
+              "/b 0.");
+    known.say(question);
+    EXPECT_THAT(known.hear("/a 0."), testing::EndsWith("/a 0."));
+}
+
+TEST(Server, GivesNobodyForEverForAHead) {
+    const Server server{{careful_route()}, {.head_time = std::chrono::milliseconds{200}}};
+    RawClient slow{server};
+    pollfd ending{slow.socket.native_handle(), POLLIN, 0};
+    int said = 0;
+    for (; said < 500 && ::poll(&ending, 1, 20) == 0; ++said)
+        slow.say("x");
+    EXPECT_LT(said, 500);
 }

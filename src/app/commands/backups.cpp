@@ -62,14 +62,20 @@ Json mend_backup(Services& services, const Json& payload) {
 
 Json restore_backup(Session& session, const Json& payload) {
     Services& services = open_services(session);
-    const auto db = services.workspace->lock();
-    // Runs begin under the same lock.
-    const auto alone = services.active.begin_alone("restore");
-    if (!alone) throw Failure{"Finish or cancel active tasks and imports before restoring"};
-    if (!base::flag(payload, "confirmed")) throw Failure{"Confirm replacement after previewing the backup"};
-    const std::string file = file_in(payload);
-    return health::restore_backup(*db, session.state(), services.previews, file,
-                                  needed_text(payload, "token", "Preview the backup first"));
+    Json restored;
+    {
+        const auto db = services.workspace->lock();
+        // Runs begin under the same lock.
+        const auto alone = services.active.begin_alone("restore");
+        if (!alone) throw Failure{"Finish or cancel active tasks and imports before restoring"};
+        if (!base::flag(payload, "confirmed"))
+            throw Failure{"Confirm replacement after previewing the backup"};
+        const std::string file = file_in(payload);
+        restored = health::restore_backup(*db, session.state(), services.previews, file,
+                                          needed_text(payload, "token", "Preview the backup first"));
+    }
+    services.phone.stop_phone_access_server();  // the copy says so
+    return restored;
 }
 
 }  // namespace app

@@ -56,6 +56,24 @@ std::optional<std::string> unpack_zlib(std::string_view packed, std::size_t most
     return unpacked;
 }
 
+std::string pack_gzip(std::string_view bytes) {
+    constexpr int level = 4;
+    constexpr int gzip = 15 + 16;
+    z_stream stream{};
+    if (::deflateInit2(&stream, level, Z_DEFLATED, gzip, 8, Z_DEFAULT_STRATEGY) != Z_OK)
+        throw Failure{"Packing failed"};
+    std::string packed(::deflateBound(&stream, bytes.size()), '\0');
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
+    stream.avail_in = static_cast<uInt>(bytes.size());
+    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+    stream.avail_out = static_cast<uInt>(packed.size());
+    const int outcome = ::deflate(&stream, Z_FINISH);
+    packed.resize(stream.total_out);
+    ::deflateEnd(&stream);
+    if (outcome != Z_STREAM_END) throw Failure{"Packing failed"};
+    return packed;
+}
+
 }  // namespace
 
 }  // namespace archives
@@ -67,4 +85,5 @@ extern "C" const archives::Functions tavrel_archives{
     .unpack = archives::unpack,
     .pack = archives::pack,
     .unpack_zlib = archives::unpack_zlib,
+    .pack_gzip = archives::pack_gzip,
 };

@@ -1,0 +1,17 @@
+// The person's phones: who may come in, and how.
+#include "app/commands/areas.h"
+#include "app/services.h"
+
+namespace app {
+
+std::vector<Command> phone_commands() {
+    const auto status = [](Services& services, const Json&) { return services.phone.status(); };
+    const auto enable = [](Services& services, const Json& wish) { return services.phone.enable(wish); };
+    const auto revoke = [](Services& services, const Json& wish) { return services.phone.revoke(wish); };
+    const auto pair = [](Services& services, const Json& wish) { return services.phone.pair_code(wish); };
+    return {{"mobile_action", action_and_payload,
+             Actions{"Unknown phone action",
+                     {{"status", +status}, {"enable", +enable}, {"revoke", +revoke}, {"pairCode", +pair}}}}};
+}
+
+}  // namespace app

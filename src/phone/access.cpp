@@ -1,0 +1,208 @@
+#include "phone/access.h"
+
+#include <fmt/format.h>
+
+#include "base/background.h"
+#include "base/localize.h"
+#include "phone/addresses.h"
+#include "phone/code.h"
+#include "phone/devices.h"
+#include "store/records.h"
+
+namespace phone {
+
+namespace {
+
+using store::Connection;
+using store::Table;
+
+constexpr int usual_port = 7731;
+
+// The settings row "mobile-access".
+struct Switch {
+    bool is_on = false;
+    int port = usual_port;
+};
+
+Json load(Connection& db, const char* id) {
+    const store::Record row = store::load_record(db, Table::settings, id);
+    return row ? *row : Json();
+}
+
+Switch read_switch(const Json& row) {
+    const std::int64_t port = base::integer(row, "port", -1);
+    return {.is_on = base::flag(row, "enabled"),
+            .port = 0 <= port && port < 65536 ? static_cast<int>(port) : usual_port};
+}
+
+void save_switch(Connection& db, const Switch& chosen) {
+    const auto home = home_network();
+    store::save_record(db, Table::settings,
+                       {{"id", "mobile-access"},
+                        {"enabled", chosen.is_on},
+                        {"port", chosen.port},
+                        {"homeNetwork", home ? Json(*home) : Json()}});
+}
+
+Json or_null(const std::optional<std::string>& text) {
+    return text ? Json(*text) : Json();
+}
+
+void note_tailscale_way(Connection& db, bool is_open) {
+    store::save_record(db, Table::settings, {{"id", "mobile-tailscale"}, {"open", is_open}});
+}
+
+}  // namespace
+
+Access::Access(Computer computer, const FrontEnd& front_end)
+    : workspace_(computer.profile.workspace),
+      pages_(front_end),
+      router_(std::move(computer), pages_, pairing_) {}
+
+Access::~Access() {
+    stop_.request_stop();
+    stop_phone_access_server();
+}
+
+void Access::start_phone_access_at_launch(const std::stop_token& stop) {
+    Switch chosen;
+    bool is_way_left = false;
+    {
+        const auto db = workspace_.lock();
+        const Json row = load(*db, "mobile-access");
+        chosen = read_switch(row);
+        is_way_left = base::flag(load(*db, "mobile-tailscale"), "open");
+        if (chosen.is_on && base::member(row, "homeNetwork").is_null()) save_switch(*db, chosen);
+    }
+    try {
+        if (!chosen.is_on) throw Failure{"Switched off"};
+        start_phone_access_server(chosen.port, stop);
+    } catch (const Failure&) {
+        // Whoever has the port now must not be handed what phones send.
+        if (is_way_left) {
+            TailscaleWay::end_left_one();
+            note_tailscale_way(*workspace_.lock(), false);
+        }
+    }
+}
+
+// Binds the new port before the old one is given up, so that a failure changes nothing.
+void Access::start_phone_access_server(int port, const std::stop_token& stop) {
+    constexpr int most_tries = 60;
+    constexpr std::chrono::milliseconds pause{250};
+    {
+        std::unique_lock held{mutex_};
+        if (server_ && port_ == port) return;
+        std::unique_ptr<net::Server> server;
+        for (int tries = 1; !server; ++tries) {
+            try {
+                server = std::make_unique<net::Server>(
+                    std::vector<net::Route>{
+                        {.path = "/*",
+                         .run = [this](const net::Incoming& request) { return router_.answer(request); },
+                         .reads_itself = true}},
+                    net::Server::Options{.address = "0.0.0.0", .port = port, .makes_room = true});
+            } catch (const Failure&) {
+                if (tries == most_tries || stop.stop_requested() || !base::wait(pause, stop_.get_token()))
+                    throw Failure{fmt::format("Port {} is in use; choose another", port)};
+            }
+        }
+        std::swap(server_, server);
+        port_ = port;
+        if (server) end_beside(std::move(server));
+    }
+    // Phones that were paired that way come back by it.
+    if (!load(*workspace_.lock(), "mobile-tailscale").is_null()) open_tailscale_way(port);
+}
+
+// What it is in the middle of may take its time; nobody new is let in.
+void Access::end_beside(std::unique_ptr<net::Server> server) {
+    ending_ = std::jthread{[server = std::move(server)]() mutable { server.reset(); }};
+}
+
+void Access::stop_phone_access_server() {
+    {
+        const std::lock_guard held{mutex_};
+        if (server_) end_beside(std::move(server_));
+    }
+    close_tailscale_way();
+}
+
+// What is noted is ended at the next start, should the computer lose its power meanwhile.
+std::optional<std::string> Access::open_tailscale_way(int port) {
+    note_tailscale_way(*workspace_.lock(), true);
+    auto address = tailscale_.publish_tailscale_https(port);
+    if (!address) note_tailscale_way(*workspace_.lock(), false);
+    if (is_running()) return address;
+    close_tailscale_way();  // somebody switched it off meanwhile
+    return std::nullopt;
+}
+
+void Access::close_tailscale_way() {
+    if (tailscale_.end()) note_tailscale_way(*workspace_.lock(), false);
+}
+
+bool Access::is_running() {
+    const std::lock_guard held{mutex_};
+    return server_ != nullptr;
+}
+
+Json Access::status() {
+    const auto db = workspace_.lock();
+    const Switch chosen = read_switch(load(*db, "mobile-access"));
+    return {{"enabled", chosen.is_on},
+            {"port", chosen.port},
+            {"address", or_null(lan_phone_url(chosen.port))},
+            {"tailscale", or_null(tailscale_phone_url(chosen.port))},
+            {"devices", list_paired_device_views(*db)}};
+}
+
+Json Access::enable(const Json& wish) {
+    Switch chosen = read_switch(load(*workspace_.lock(), "mobile-access"));
+    chosen.is_on = base::flag(wish, "on");
+    const std::int64_t port = base::integer(wish, "port");
+    if (1024 <= port && port <= 65535) chosen.port = static_cast<int>(port);
+    if (chosen.is_on) {
+        start_phone_access_server(chosen.port);
+    } else {
+        stop_phone_access_server();
+        pairing_.end();
+    }
+    save_switch(*workspace_.lock(), chosen);
+    return {
+        {"address", or_null(lan_phone_url(chosen.port))}, {"enabled", chosen.is_on}, {"port", chosen.port}};
+}
+
+Json Access::revoke(const Json& wish) {
+    const auto db = workspace_.lock();
+    remove_device(*db, base::text(wish, "id"));
+    return list_paired_device_views(*db);
+}
+
+Json Access::pair_code(const Json& wish) {
+    const Switch chosen = read_switch(load(*workspace_.lock(), "mobile-access"));
+    if (!chosen.is_on) throw Failure{"Switch phone access on first"};
+    const std::string code = pairing_.begin();
+    const std::string_view language = base::text(wish, "lang");
+    const std::string more = base::is_language(language) ? fmt::format("&lang={}", language) : "";
+    if (base::is_text(wish, "via", "tailscale")) return pair_by_tailscale(chosen.port, code, more);
+    throw Failure{
+        "Pairing over the plain home network is no longer offered; use Tavrel's encrypted connection or "
+        "Tailscale"};
+}
+
+Json Access::pair_by_tailscale(int port, const std::string& code, const std::string& more) {
+    const auto direct = tailscale_phone_url(port);
+    if (!direct) throw Failure{"Tailscale is not running on this computer"};
+    const auto encrypted = open_tailscale_way(port);
+    const std::string address = encrypted.value_or(*direct);
+    const std::string link = fmt::format("{}/#pair={}{}", address, code, more);
+    return {{"address", address},
+            {"code", code},
+            {"expiresIn", Pairing::lifetime},
+            {"link", link},
+            {"qr", render_pairing_qr(link)},
+            {"secure", encrypted.has_value()}};
+}
+
+}  // namespace phone

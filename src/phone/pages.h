@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "net/server.h"
+
+namespace phone {
+
+// The files that are built into the program.
+struct FrontEnd {
+    std::vector<std::string_view> (*keys)();
+    std::optional<std::string> (*find)(std::string_view key);
+};
+
+// What a phone gets before it is paired: the page, and the pictures and fonts that this shows. The page and
+// what belongs to it alone lie in the folder /phone of the front end, with page.html as the page itself.
+class Pages {
+  public:
+    explicit Pages(const FrontEnd& files) : files_(files) {}
+
+    // Nothing for paths that name none of them.
+    std::optional<net::Answer> find(std::string_view path) const;
+
+    // Lets run what stands in the page, and nothing else.
+    const std::string& policy() const { return known().policy; }
+
+    // For whoever comes over the home network.
+    static net::Answer refusal();
+
+  private:
+    struct Known {
+        std::map<std::string, std::string, std::less<>> assets;  // plain name -> key
+        std::string policy;
+    };
+    const Known& known() const;  // made for the first phone that comes
+    std::optional<std::string> key_of(std::string_view path) const;
+
+    const FrontEnd files_;
+    mutable std::once_flag is_known_;
+    mutable Known known_;
+};
+
+}  // namespace phone

@@ -1,0 +1,53 @@
+#include "phone/pairing.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "phone/devices.h"
+
+namespace phone {
+
+namespace {
+
+constexpr int most_failures = 30;
+constexpr int most_of_one_client = 5;
+constexpr const char* wrong_code = "Kód je špatně nebo vypršel. Na počítači zobraz nový.";
+
+std::string as_shown(std::string_view code) {
+    std::string text{base::trim(code)};
+    std::ranges::transform(text, text.begin(), [](char c) { return 'a' <= c && c <= 'z' ? c - 32 : c; });
+    return text;
+}
+
+}  // namespace
+
+std::string Pairing::begin() {
+    // Without letters and digits that are taken for each other.
+    std::string code = random_text("ABCDEFGHJKLMNPQRSTUVWXYZ23456789", 8);
+    const std::lock_guard held{mutex_};
+    pending_ = Pending{.code = code, .expires = base::now_seconds() + lifetime};
+    return code;
+}
+
+void Pairing::end() {
+    const std::lock_guard held{mutex_};
+    pending_.reset();
+}
+
+std::string Pairing::pair(store::Connection& db, const Json& request, const std::string& client) {
+    const std::lock_guard held{mutex_};
+    if (!pending_ || base::now_seconds() >= pending_->expires || pending_->failures >= most_failures ||
+        pending_->failures_of[client] >= most_of_one_client)
+        throw Failure{wrong_code};
+    if (as_shown(base::text(request, "code")) != pending_->code) {
+        ++pending_->failures;
+        ++pending_->failures_of[client];
+        throw Failure{wrong_code};
+    }
+    pending_.reset();  // whatever follows
+    return add_device(db, base::text(request, "name", "Telefon"));
+}
+
+}  // namespace phone

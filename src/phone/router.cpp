@@ -1,0 +1,138 @@
+#include "phone/router.h"
+
+#include "archives/archives.h"
+#include "base/text.h"
+#include "phone/addresses.h"
+#include "phone/devices.h"
+
+namespace phone {
+
+namespace {
+
+constexpr std::size_t longest_body = 64 * 1024;
+constexpr std::chrono::seconds time_for_body{30};
+constexpr std::size_t worth_packing = 1400;  // less fits into one packet as it is
+
+constexpr std::string_view only_encrypted =
+    "Phone access now runs only through Tavrel's encrypted connection. On the computer open Settings › Phone "
+    "and scan the new QR code. / Telefon se teď připojuje jen přes šifrované spojení Tavrel. Na počítači "
+    "otevřete Nastavení › Telefon a naskenujte nový QR kód.";
+
+std::string_view path_of(const net::Incoming& request) {
+    const std::string_view target = request.target;
+    return target.substr(0, target.find('?'));
+}
+
+Json read_body(const std::optional<std::string>& body) {
+    return body ? base::read_json(*body).value_or(nullptr) : nullptr;
+}
+
+bool is_text(std::string_view type) {
+    return type.starts_with("text/") || type.starts_with("application/json") || type.starts_with("image/svg");
+}
+
+// The phone may be where there is hardly any network.
+void pack(net::Answer& answer, const net::Incoming& request) {
+    if (answer.body.size() < worth_packing || !is_text(net::header(answer.headers, "Content-Type")) ||
+        request.header("Accept-Encoding").find("gzip") == std::string_view::npos)
+        return;
+    answer.body = archives::module().pack_gzip(answer.body);
+    answer.headers.emplace_back("Content-Encoding", "gzip");
+}
+
+}  // namespace
+
+net::Answer Router::answer(const net::Incoming& request) {
+    net::Answer answer;
+    try {
+        answer = find_answer(request);
+    } catch (const std::exception& failure) {
+        answer = refusal(failure.what());
+    }
+    pack(answer, request);
+    answer.headers.emplace_back("X-Content-Type-Options", "nosniff");
+    answer.headers.emplace_back("Referrer-Policy", "no-referrer");
+    if (net::header(answer.headers, "Content-Type").starts_with("text/html"))
+        answer.headers.emplace_back("Content-Security-Policy", pages_.policy());
+    return answer;
+}
+
+net::Answer Router::find_answer(const net::Incoming& request) {
+    const std::string_view path = path_of(request);
+    const bool is_get = request.method == "GET";
+    if (!may_call(request.peer)) {
+        if (is_get && !request.target.starts_with("/api")) return Pages::refusal();
+        return refusal(only_encrypted, 403);
+    }
+    if (request.method == "POST" && path == "/api/pair") return pair(request);
+    if (is_get) {
+        if (auto file = pages_.find(path)) return std::move(*file);
+    }
+    if (!is_paired(request)) return refusal("Telefon není spárovaný nebo byl zablokován.", 401);
+    request.rest->trust();
+    for (const Route& route : routes())
+        if (route.method == request.method && route.path == path) return run(route, request);
+    return refusal("Nenalezeno.");
+}
+
+net::Answer Router::pair(const net::Incoming& request) {
+    const Json body = read_body(request.rest->read_all(longest_body, time_for_body));
+    try {
+        const auto db = computer_.profile.workspace.lock();
+        return json({{"token", pairing_.pair(*db, body, request.peer)}});
+    } catch (const Failure& failure) {
+        return refusal(failure.what(), 403);
+    }
+}
+
+bool Router::is_paired(const net::Incoming& request) {
+    constexpr std::string_view kind = "Bearer ";
+    const std::string_view authorization = request.header("Authorization");
+    if (!authorization.starts_with(kind)) return false;
+    try {
+        const auto db = computer_.profile.workspace.lock();
+        const auto device = find_device_by_token(*db, authorization.substr(kind.size()));
+        if (device) touch_device_last_seen(*db, *device);
+        return device.has_value();
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+net::Answer Router::run(const Route& route, const net::Incoming& incoming) {
+    Request request{.incoming = incoming, .body = nullptr};
+    if (const auto* own = std::get_if<2>(&route.run)) return (*own)(computer_, request);
+    const auto body = incoming.rest->read_all(longest_body, time_for_body);
+    if (!body) return refusal("Požadavek je příliš velký.", 413);
+    request.body = read_body(body);
+    if (const auto* with_computer = std::get_if<1>(&route.run))
+        return json((*with_computer)(computer_, request));
+    Json value;
+    {
+        const auto db = computer_.profile.workspace.lock();
+        value = std::get<0>(route.run)(*db, request);
+    }
+    return json(value);
+}
+
+std::string Request::parameter(std::string_view name) const {
+    return base::valid_utf8(incoming.parameter(name).value_or(""));
+}
+
+net::Answer json(std::string text) {
+    net::Answer answer = net::answer("application/json", std::move(text));
+    answer.headers.emplace_back("Cache-Control", "no-store");
+    return answer;
+}
+
+net::Answer json(const Json& value, int status) {
+    net::Answer answer = json(base::write_json(value));
+    answer.status = status;
+    return answer;
+}
+
+net::Answer refusal(std::string_view sentence, int status) {
+    return json(Json{{"error", sentence}}, status);
+}
+
+}  // namespace phone

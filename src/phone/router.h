@@ -1,0 +1,28 @@
+#pragma once
+
+#include "phone/pages.h"
+#include "phone/pairing.h"
+#include "phone/request.h"
+
+namespace phone {
+
+// Who may ask, and who answers. Whoever is not paired gets the page and may pair; nothing else.
+class Router {
+  public:
+    Router(Computer computer, const Pages& pages, Pairing& pairing)
+        : computer_(std::move(computer)), pages_(pages), pairing_(pairing) {}
+
+    net::Answer answer(const net::Incoming& request);
+
+  private:
+    net::Answer find_answer(const net::Incoming& request);
+    net::Answer pair(const net::Incoming& request);
+    bool is_paired(const net::Incoming& request);
+    net::Answer run(const Route& route, const net::Incoming& request);
+
+    Computer computer_;
+    const Pages& pages_;
+    Pairing& pairing_;
+};
+
+}  // namespace phone

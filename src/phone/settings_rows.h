@@ -1,0 +1,15 @@
+#pragma once
+
+#include "store/settings_rows.h"
+
+namespace phone {
+
+inline constexpr store::SettingsRow settings_rows[] = {
+    {.id = "mobile-access", .restored = store::switch_off},
+    {.id = "mobile-devices", .refusal = store::by_the_app, .shown = store::nothing},
+    {.id = "mobile-relay", .refusal = store::by_the_app, .shown = store::nothing},
+    // Whether phones come by Tailscale's encrypted way, and whether that is open now.
+    {.id = "mobile-tailscale", .refusal = store::by_the_app, .shown = store::nothing},
+};
+
+}  // namespace phone

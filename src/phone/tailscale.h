@@ -1,0 +1,30 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "platform/child.h"
+
+namespace phone {
+
+// The way through the person's Tailscale that encrypts, which browsers demand for the microphone. Tailscale
+// would keep it when Tavrel is gone, and lead phones to whoever takes the port next: so it ends with this
+// object, and with the app, however that ends.
+class TailscaleWay {
+  public:
+    ~TailscaleWay() { end(); }
+
+    // "https://name.ts.net:8443"; nothing where Tailscale is missing, offers no certificates or refuses.
+    std::optional<std::string> publish_tailscale_https(int port);
+    bool end();  // whether there was one
+
+    // What a computer that lost its power has left behind.
+    static void end_left_one();
+
+  private:
+    std::mutex mutex_;
+    std::optional<platform::Child> ending_;  // waits for our end and then closes the way
+};
+
+}  // namespace phone

@@ -1,0 +1,97 @@
+#include "phone/uploads.h"
+
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "net/url.h"
+#include "phone/request.h"
+
+namespace phone {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t largest_upload = 100 << 20;
+constexpr std::size_t longest_name = 120;        // characters
+constexpr std::size_t longest_name_bytes = 240;  // a file's name has 255 at most
+constexpr const char* not_saved = "Soubor se nepodařilo uložit.";
+
+std::string clean_name(std::string_view sent) {
+    const std::string decoded =
+        base::valid_utf8(net::percent_decode(base::replace_all(std::string{sent}, "+", " ")));
+    std::string_view rest = decoded;
+    if (const auto slash = rest.find_last_of("/\\"); slash != std::string_view::npos)
+        rest.remove_prefix(slash + 1);
+    std::string kept;
+    while (!rest.empty()) {
+        const char32_t c = base::next_character(rest);
+        const bool is_odd = c < 0x20 || (0x7F <= c && c <= 0x9F) ||
+                            (c < 0x80 && std::strchr("<>:\"|?*", static_cast<char>(c)));
+        if (!is_odd) base::append_character(kept, c);
+    }
+    std::string_view name = base::first_bytes(base::first_characters(kept, longest_name), longest_name_bytes);
+    constexpr std::string_view dots_and_spaces = " .";
+    name.remove_prefix(std::min(name.find_first_not_of(dots_and_spaces), name.size()));
+    return std::string{name.substr(0, name.find_last_not_of(dots_and_spaces) + 1)};
+}
+
+class TooLarge : public std::exception {};
+
+void receive(net::Arriving& body, int file) {
+    std::size_t size = 0;
+    for (;;) {
+        const std::string_view piece =
+            base::or_say("Soubor se nepodařilo přečíst.", [&] { return body.read(); });
+        if (piece.empty()) return;
+        size += piece.size();
+        if (size > largest_upload) throw TooLarge{};
+        base::or_say(not_saved, [&] { base::write_all(file, piece); });
+    }
+}
+
+// The whole file or nothing: whoever looks into the folder never finds half of it.
+fs::path store(const fs::path& profile, const std::string& name, net::Arriving& body) {
+    const fs::path folder = upload_folder(profile) / base::new_uuid();
+    const fs::path half = folder / (".tmp" + base::hex(base::random_bytes(3)));
+    try {
+        const base::Descriptor file = base::or_say(not_saved, [&] {
+            base::make_private_folder(folder);
+            base::Descriptor made{::open(half.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
+            if (!made) throw Failure{std::strerror(errno)};
+            return made;
+        });
+        receive(body, file.get());
+        if (::link(half.c_str(), (folder / name).c_str()) != 0) throw Failure{not_saved};
+        fs::remove(half);
+    } catch (const std::exception&) {
+        std::error_code ignored;
+        fs::remove_all(folder, ignored);
+        throw;
+    }
+    return folder / name;
+}
+
+}  // namespace
+
+fs::path upload_folder(const fs::path& profile) {
+    return profile / "attachments" / "mobile";
+}
+
+net::Answer handle_phone_upload(const fs::path& profile, const net::Incoming& request) {
+    const std::string name = clean_name(request.header("X-File-Name"));
+    if (name.empty()) return refusal("Soubor nemá název.");
+    try {
+        const fs::path path = store(profile, name, *request.rest);
+        return json(Json{{"name", name}, {"path", path.string()}});
+    } catch (const TooLarge&) {
+        return refusal("Soubor je větší než 100 MB.", 413);
+    }
+}
+
+}  // namespace phone

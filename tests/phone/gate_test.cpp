@@ -1,0 +1,114 @@
+#include "base/text.h"
+#include "base/time.h"
+#include "phone/addresses.h"
+#include "phone/paired_phone.h"
+
+using namespace phone;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr const char* not_paired = "Telefon není spárovaný nebo byl zablokován.";
+constexpr const char* wrong_code = "Kód je špatně nebo vypršel. Na počítači zobraz nový.";
+
+TEST_F(Phones, GetThePageAndNothingElseUntilTheyArePaired) {
+    const struct {
+        const char* method;
+        const char* target;
+        int status;
+        const char* text;
+    } cases[] = {
+        {"GET", "/", 200, "start()"},
+        {"GET", "/?lang=cs", 200, "start()"},
+        {"GET", "/avatars/01-tiko-static.svg", 200, "01-tiko-static--FOG-TsM.svg"},
+        {"GET", "/font/plus-jakarta-sans-latin-400-normal.woff2", 200, "Dhut76fR"},
+        {"GET", "/font/01-tiko-static.svg", 404, ""},
+        {"GET", "/avatars/nobody.webp", 404, ""},
+        {"GET", "/project-icons/book.svg", 200, "book.svg"},
+        {"GET", "/project-icons/book", 404, ""},
+        {"GET", "/project-icons/%2E%2E/secret.svg", 404, ""},
+        {"GET", "/project-icons/nobody.svg", 404, ""},
+        {"POST", "/", 401, not_paired},
+        {"GET", "/api/state", 401, not_paired},
+        {"GET", "/api/image?path=/etc/passwd", 401, not_paired},
+        {"POST", "/api/upload", 401, not_paired},
+        {"GET", "/anything", 401, not_paired},
+    };
+    for (const std::string& tried : {std::string{}, std::string(31, 'x'), std::string(48, 'x')}) {
+        token = tried;
+        for (const auto& [method, target, status, text] : cases) {
+            const Answer answer = ask(method, target);
+            EXPECT_EQ(answer.status, status) << method << target;
+            EXPECT_THAT(answer.text, HasSubstr(text)) << method << target;
+        }
+    }
+    const net::Response page = get("/").whole;
+    EXPECT_THAT(page.header("Content-Security-Policy"), HasSubstr("script-src 'sha256-"));
+    EXPECT_EQ(page.header("Cache-Control"), "no-store");
+}
+
+TEST_F(Phones, ComeInByTheCodeOnTheComputer) {
+    const auto try_code = [&](const std::string& code) {
+        return post("/api/pair", {{"code", code}, {"name", std::string(80, 'x')}});
+    };
+    EXPECT_EQ(try_code("").error(), wrong_code);
+    const std::string code = pairing.begin();
+    EXPECT_EQ(ask("POST", "/api/pair", "no JSON").error(), wrong_code);
+    const Answer answer = try_code("  " + base::ascii_lower(code) + " ");
+    ASSERT_EQ(answer.status, 200);
+    EXPECT_EQ(try_code(code).status, 403);
+
+    token = answer.json()["token"];
+    EXPECT_EQ(get("/api/none").error(), "Nenalezeno.");
+    const Json devices = list_paired_device_views(*test.lock());
+    ASSERT_EQ(devices.size(), 1);
+    EXPECT_EQ(devices[0]["name"], std::string(60, 'x'));
+    EXPECT_FALSE(devices[0].contains("hash"));
+
+    remove_device(*test.lock(), devices[0]["id"].get<std::string>());
+    EXPECT_EQ(get("/api/none").status, 401);
+}
+
+TEST_F(Phones, CannotGuessTheCode) {
+    base::TestClock clock{1000};
+    const auto db = test.lock();
+    const auto pair = [&](const std::string& code, const std::string& client) {
+        return !refusal_of([&] { pairing.pair(*db, {{"code", code}}, client); }).starts_with("K");
+    };
+    std::string code = pairing.begin();
+    for (int i = 0; i < 5; ++i)
+        EXPECT_FALSE(pair("guess", "a"));
+    EXPECT_FALSE(pair(code, "a"));
+    EXPECT_TRUE(pair(code, "b"));
+
+    code = pairing.begin();
+    for (int i = 0; i < 30; ++i)
+        EXPECT_FALSE(pair("guess", std::to_string(i)));
+    EXPECT_FALSE(pair(code, "b"));
+
+    code = pairing.begin();
+    clock.advance(600);
+    EXPECT_FALSE(pair(code, "a"));
+}
+
+TEST_F(Phones, AreNotedWhenTheyWereHereLast) {
+    base::TestClock clock{1000};
+    pair();
+    const auto last_seen = [&] { return list_paired_device_views(*test.lock())[0]["lastSeen"]; };
+    for (const auto& [seconds, seen] : {std::pair{300, 1000}, std::pair{1, 1301}}) {
+        clock.advance(seconds);
+        get("/api/none");
+        EXPECT_EQ(last_seen(), seen);
+    }
+}
+
+TEST(Callers, ComeFromThisComputerOrThePersonsTailscale) {
+    for (const char* const peer : {"127.0.0.1", "127.9.9.9", "100.64.0.1", "100.127.255.255", "::1",
+                                   "::ffff:127.0.0.1", "::ffff:100.80.1.2"})
+        EXPECT_TRUE(may_call(peer)) << peer;
+    for (const char* const peer :
+         {"", "192.168.1.40", "100.128.0.1", "100.63.255.255", "::ffff:10.0.0.1", "fe80::1", "2001:db8::1"})
+        EXPECT_FALSE(may_call(peer)) << peer;
+}
+
+}  // namespace

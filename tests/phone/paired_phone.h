@@ -1,0 +1,65 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "net/http.h"
+#include "phone/devices.h"
+#include "phone/router.h"
+#include "runs/test_profile.h"
+#include "speech/scripted.h"
+#include "store/records.h"
+
+// A computer with its person's workspace, and the phones that call it over HTTP.
+class Phones : public testing::Test {
+  protected:
+    struct Answer {
+        int status = 0;
+        std::string text;
+        net::Response whole;
+
+        Json json() const { return base::read_json(text).value_or(nullptr); }
+        std::string error() const { return std::string{base::text(json(), "error")}; }
+    };
+
+    Answer ask(const std::string& method, const std::string& target, std::string body = {},
+               net::Headers headers = {}) {
+        if (!token.empty()) headers.emplace_back("Authorization", "Bearer " + token);
+        net::Response response = net::send({.url = address() + target,
+                                            .method = method,
+                                            .headers = std::move(headers),
+                                            .body = std::move(body),
+                                            .most_bytes = 64 << 20});
+        return {response.status, response.body, std::move(response)};
+    }
+    Answer get(const std::string& target) { return ask("GET", target); }
+    Answer post(const std::string& target, const Json& body) {
+        return ask("POST", target, base::write_json(body));
+    }
+
+    // This phone is let in.
+    void pair() { token = phone::add_device(*test.lock(), "iPhone · Safari · Tailscale"); }
+    void save(store::Table table, const Json& record) { store::save_record(*test.lock(), table, record); }
+
+    std::string address() const { return "http://127.0.0.1:" + std::to_string(server.port()); }
+
+    TestProfile test;
+    runs::Queue queue{test.profile, [](const Json&, const store::ActiveWork::Entry&) {}};
+    ScriptedEngine speech;
+    static std::vector<std::string_view> files() {
+        return {"/assets/01-tiko-static--FOG-TsM.svg",
+                "/assets/plus-jakarta-sans-latin-400-normal-Dhut76fR.woff2", "/phone/page.html",
+                "/project-icons/book.svg", "/secret.svg"};
+    }
+    const phone::Pages pages{{files, [](std::string_view key) -> std::optional<std::string> {
+                                  if (key == "/phone/page.html") return "<html><script>start()</script>";
+                                  const auto known = files();
+                                  if (std::ranges::count(known, key) == 0) return std::nullopt;
+                                  return "file " + std::string{key};
+                              }}};
+    phone::Pairing pairing;
+    phone::Router router{{test.profile, queue, speech.engine}, pages, pairing};
+    std::string token;
+    const net::Server server{{{.path = "/*",
+                               .run = [this](const net::Incoming& request) { return router.answer(request); },
+                               .reads_itself = true}}};
+};
