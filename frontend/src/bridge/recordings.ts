@@ -36,8 +36,8 @@ const change = (path: string, next: (known: Transcription) => Transcription | un
     return changed ? { ...others, [path]: changed } : others;
   });
 
-/** Gives the file with the text; nothing when it was stopped or failed, which `useTranscription` tells. */
-export async function writeDown(path: string): Promise<string | undefined> {
+/** `keep` gets the file with the text. How far it is, and why it failed, is told by `useTranscription`. */
+export async function writeDown(path: string, keep: (text: string) => unknown): Promise<void> {
   current.set((all) => ({ ...all, [path]: { seconds: 0 } }));
   const end = listen("tavrel:recording-heard", (heard) => {
     if (heard.path !== path) return;
@@ -46,11 +46,10 @@ export async function writeDown(path: string): Promise<string | undefined> {
   });
   try {
     const { path: text } = await action<{ path: string }>("transcribe", { path, language: spokenLanguage() });
+    await keep(text);
     change(path, () => undefined);
-    return text;
   } catch (problem) {
     change(path, ({ stopping }) => (stopping ? undefined : { seconds: 0, problem }));
-    return undefined;
   } finally {
     end();
     finished.set((count) => count + 1);

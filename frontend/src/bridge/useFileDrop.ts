@@ -2,8 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import { listen } from "./events";
 
 /** The part of a view that takes what is dropped on it for itself. */
-export const takerAt = (x = 0, y = 0) =>
-  document.elementFromPoint(x, y)?.closest<HTMLElement>("[data-takes-drops]");
+export const takerAt = (x = 0, y = 0) => document.elementFromPoint(x, y)?.closest<HTMLElement>("[data-takes-drops]");
 
 /** For a view that takes files: says whether files are held over the window, and hands over the dropped paths. */
 export function useFileDrop(onDrop: (paths: string[]) => void): boolean {

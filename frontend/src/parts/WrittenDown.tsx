@@ -26,19 +26,16 @@ export function tellProgress({ seconds, length, began, stopping, problem }: Tran
 export function WrittenDown({ path, onText }: { path: string; onText: (text: string) => unknown }) {
   const work = useTranscription(path);
   const isReady = useSpeechModel()?.ready;
-  const begin = async () => {
-    const text = await writeDown(path);
-    if (text) await onText(text);
-  };
+  const begin = () => void writeDown(path, onText);
   if (!work)
     return (
-      <Button size="small" icon={FileText} onPress={() => void begin()}>
+      <Button size="small" icon={FileText} onPress={begin}>
         {t("Turn it into text", "Převést na text")}
       </Button>
     );
   if (work.problem !== undefined) {
     if (isReady === false) return <LearnToListen />;
-    return <Problem problem={work.problem} onRetry={() => void begin()} />;
+    return <Problem problem={work.problem} onRetry={begin} />;
   }
   const label = tellProgress(work);
   return (

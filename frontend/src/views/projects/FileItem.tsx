@@ -34,12 +34,12 @@ const open = (project: string, entry: Entry) => {
 };
 
 /** The text becomes the next file; what belongs to no project opens. */
-async function turnIntoText(project: string, entry: Entry) {
-  const text = await writeDown(pathOf(entry));
-  if (!text) return;
-  if (project) await addFiles(project, entry.in.place === "own" ? entry.in.folder : "", [text]);
-  else await call("open_local", { path: text });
-}
+const turnIntoText = (project: string, entry: Entry) =>
+  writeDown(pathOf(entry), (text) =>
+    project
+      ? addFiles(project, entry.in.place === "own" ? entry.in.folder : "", [text])
+      : call("open_local", { path: text }),
+  );
 
 function More({ project, entry }: Props) {
   const path = pathOf(entry);
@@ -63,7 +63,7 @@ function More({ project, entry }: Props) {
         : {
             label: t("Turn it into text", "Převést na text"),
             icon: FileText,
-            onChoose: () => void turnIntoText(project, entry).catch(report),
+            onChoose: () => void turnIntoText(project, entry),
           }),
     {
       label: t("Show in its folder", "Ukázat ve složce"),

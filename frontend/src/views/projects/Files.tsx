@@ -36,8 +36,15 @@ export function useAdding(project: string, folder: string, onAdded: () => unknow
   };
 }
 
-/** Brings a list up to date when the person comes back from another window, such as the file manager. */
+/**
+ * Brings a list up to date when the person comes back from another window, such as the file manager, and when a recording
+ * has become a text.
+ */
 export function useReturn(reload: () => unknown) {
+  const written = useWrittenDown();
+  useEffect(() => {
+    if (written > 0) void reload();
+  }, [written]);
   useEffect(() => {
     const look = () => void reload();
     window.addEventListener("focus", look);
@@ -51,7 +58,7 @@ const shown = 6;
 export function Files({ project }: { project: string }) {
   const { value, problem, reload } = useAnswer(
     () => filesAction("list", { projectId: project, latest: shown }),
-    [project, useWrittenDown()],
+    [project],
   );
   useReturn(reload);
   const entries = useMemo(() => value && entriesOf(value, "newest"), [value]);
