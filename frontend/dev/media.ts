@@ -89,14 +89,12 @@ const actions: Record<string, (payload: any, workspace: Workspace) => unknown> =
       ),
     ),
   show: ({ id }) => id,
-  import: ({ projectId }, { records }) =>
-    (records.media ??= []).push(copy(`new-${records.media.length}`, { projectId, createdAt: now() })),
   importPaths: ({ projectId, paths: [path] }, { records }) => {
     if (!/\.(jpe?g|png|webp|mp4|mov|webm)$/i.test(path))
       throw new Error("Choose a JPG, PNG, WebP, MP4, MOV or WebM file");
-    const name = path.split("/").pop();
-    const more = { projectId, name, createdAt: now() };
-    (records.media ??= []).push(/\.(mp4|mov|webm)$/i.test(path) ? clip(name, 9, more) : copy(name, more));
+    const more = { projectId, name: path.split("/").pop(), createdAt: now() };
+    const id = crypto.randomUUID();
+    (records.media ??= []).push(/\.(mp4|mov|webm)$/i.test(path) ? clip(id, 9, more) : copy(id, more));
     return records.media.slice(-1);
   },
   remove: ({ id }, { records }) => {

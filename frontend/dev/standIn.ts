@@ -124,7 +124,8 @@ const commands: Record<string, Answer> = {
     return action === "free" ? { freed: 508_000_000, after: { kinds: {}, freeable: 0, total: 1_332_000_000 } } : report;
   },
   choose_file: () => "/home/me/Documents",
-  choose_files: () => ["/home/me/Documents/offer.pdf"],
+  choose_files: ({ purpose }) =>
+    purpose === "media" ? ["/home/me/Pictures/rolls.jpg"] : ["/home/me/Documents/offer.pdf"],
   workspace_folder_action: ({ action, payload }) =>
     action === "status"
       ? { selected: { path: "/home/me/Documents/Tavrel" }, available: true }

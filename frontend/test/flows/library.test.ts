@@ -60,11 +60,13 @@ test("the first files make a place for themselves, and one that can't be taken k
   await page.getByText(/^[567] of 9 seconds/).waitFor();
   await page.getByRole("button", { name: "All photos and videos" }).press("Enter");
   await page.getByRole("button", { name: "Photo, rolls.jpg" }).waitFor();
+  await page.getByRole("button", { name: "Add", exact: true }).press("Enter");
+  await expect.poll(() => page.getByRole("button", { name: "Photo, rolls.jpg" }).count()).toBe(2);
   expect(records.projects!.map(({ name }) => name)).toEqual(["Horák Bakery"]);
 
-  await page.getByRole("checkbox", { name: "Mark rolls.jpg" }).press(" ");
+  for (const copy of await page.getByRole("checkbox", { name: "Mark rolls.jpg" }).all()) await copy.press(" ");
   await page.getByRole("button", { name: "Remove" }).press("Enter");
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
-  await page.getByRole("button", { name: "Photo, rolls.jpg" }).waitFor({ state: "detached" });
+  await expect.poll(() => page.getByRole("button", { name: "Photo, rolls.jpg" }).count()).toBe(0);
   expect(faults).toEqual([]);
 });

@@ -22,6 +22,8 @@ const std::vector<std::string> export_endings = {"zip", "json", "jsonl"};
 FileDialog dialog_for(std::string_view purpose) {
     static const Purpose purposes[] = {
         {"image", {.filter_name = "Images", .extensions = {"png", "jpg", "jpeg", "webp", "gif"}}},
+        {"media",
+         {.filter_name = "Media", .extensions = {"jpg", "jpeg", "png", "webp", "mp4", "mov", "webm"}}},
         {"document",
          {.filter_name = "Documents",
           .extensions = {"pdf", "docx", "txt", "md", "markdown", "csv", "json", "html", "htm"}}},

@@ -1,14 +1,17 @@
 import { useEffect, useRef, useState } from "react";
+import { call } from "../../bridge/call";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
 import { report } from "../../parts/Toast";
 import { formatList, formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { addByDialog, addBytes, addFile } from "./media";
+import { addBytes, addFile } from "./media";
 
 /** The first file makes a project with the name of the business; nobody has to know what that is. */
 async function projectFor(chosen: string): Promise<string> {
-  if (chosen) return chosen;
+  // A drop before this one may have made it.
+  const known = chosen || workspace.get().projects[0]?.id;
+  if (known) return known;
   const business = workspace.get().settings.find(({ id }) => id === "business-profile")?.name;
   const name = typeof business === "string" && business.trim() ? business.trim() : t("My business", "Moje firma");
   const project = { id: crypto.randomUUID(), name };
@@ -66,9 +69,11 @@ export function useAdding(project: string, onAdded: (project: string) => void) {
       .finally(() => setAdding(undefined));
   };
 
-  const over = useFileDrop((paths) =>
-    addAll(paths.map((path) => ({ name: path.split("/").pop()!, add: (home) => addFile(home, path) }))),
-  );
+  const addPaths = (paths: string[]) => {
+    if (paths.length === 0) return;
+    addAll(paths.map((path) => ({ name: path.split("/").pop()!, add: (home) => addFile(home, path) })));
+  };
+  const over = useFileDrop(addPaths);
 
   // Pictures out of other programs are no files yet: those come as the page's own events.
   const take = useRef(addAll);
@@ -97,12 +102,6 @@ export function useAdding(project: string, onAdded: (project: string) => void) {
     };
   }, []);
 
-  const choose = async () => {
-    const home = await projectFor(project);
-    onAdded(home);
-    await addByDialog(home);
-    onAdded(home);
-    await refreshWorkspace();
-  };
+  const choose = async () => addPaths(await call("choose_files", { purpose: "media" }));
   return { adding, leftOut, over, choose };
 }

@@ -76,7 +76,6 @@ export interface Job extends Partial<Order> {
 const act = <Answer>(action: string, payload: object) =>
   call("promotion_media_action", { action, payload }) as Promise<Answer>;
 
-export const addByDialog = (projectId: string) => act<Copy[]>("import", { projectId });
 export const addFile = (projectId: string, path: string) => act<Copy[]>("importPaths", { projectId, paths: [path] });
 export const addBytes = (projectId: string, name: string, base64: string) =>
   act<Copy>("importBytes", { projectId, name, base64 });
