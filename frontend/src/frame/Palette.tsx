@@ -4,11 +4,10 @@ import { useStore } from "../bridge/store";
 import { showModal } from "../parts/Dialog";
 import { Keys } from "../parts/Keys";
 import { t } from "../texts";
+import { plain } from "../texts/plain";
 import css from "./Palette.module.css";
 import { type Action, allActions, paletteOpen, runAction } from "./actions";
 import { useFoundTexts, useLastChats, useNamed } from "./things";
-
-const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
 /** Every typed word has to begin a word of the label; earlier matches come first. */
 export function find(actions: Action[], search: string): Action[] {

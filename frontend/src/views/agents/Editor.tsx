@@ -1,5 +1,6 @@
 import { useState } from "react";
-import type { Agent, Setting } from "../../bridge/records";
+import { doesPromotion } from "../../bridge/promotion";
+import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { useRecordForm } from "../../frame/recordForm";
@@ -26,15 +27,6 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
   { value: "off", label: t("No chats", "Žádné") },
 ];
 
-const mailboxes = ["email", "gmail", "outlook"];
-
-const usesMedia = ({ promotionKit, publishChannels = [] }: Agent, settings: Setting[]) =>
-  promotionKit ??
-  publishChannels.some((id) => {
-    const platform = settings.find((row) => row.id === id)?.platform;
-    return !mailboxes.some((mailbox) => mailbox === platform);
-  });
-
 const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
 
 /** Everything about one agent, on one page that is saved as a whole. */
@@ -48,7 +40,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     created: ({ name }) => t("{0} is ready", "{0} je připraven", name),
   });
   const accounts = useWorkspace(({ accounts }) => accounts);
-  const hasMedia = useWorkspace(({ settings }) => usesMedia(draft, settings));
+  const hasMedia = useWorkspace(({ settings }) => doesPromotion(draft, settings));
   const [speaking, setSpeaking] = useState(false);
   const permission = draft.permission ?? "read-only";
   const always = draft.alwaysAllow ?? [];

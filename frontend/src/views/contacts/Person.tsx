@@ -1,6 +1,7 @@
 import { MessageCircle, MoreHorizontal, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
-import { useDraft, useUnsaved } from "../../bridge/drafts";
+import { useUnsaved } from "../../bridge/drafts";
+import { useNewMessage } from "../../frame/newMessage";
 import { go } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
@@ -12,19 +13,13 @@ import { t } from "../../texts";
 import { type Contact, asTags, removeContact, saveContact, titleOf } from "./contacts";
 import css from "./contacts.module.css";
 
-/** The beginning of a message that this page has written last: another one takes its place. */
-let begun = "";
-
 function useMessageTo(contact: Contact) {
-  const [draft, write] = useDraft("new");
+  const beginMessage = useNewMessage();
   return () => {
     const name = titleOf(contact);
     const company = contact.company.trim();
     const who = company && company !== name ? `${name} (${company})` : name;
-    const beginning = t("Write to {0}: ", "Napiš zprávu, adresát {0}: ", who);
-    write(draft && draft !== begun && draft !== beginning ? `${draft.trimEnd()}\n\n${beginning}` : beginning);
-    begun = beginning;
-    go("chat", "new");
+    beginMessage(t("Write to {0}: ", "Napiš zprávu, adresát {0}: ", who));
   };
 }
 

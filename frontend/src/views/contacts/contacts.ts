@@ -2,6 +2,7 @@ import { call } from "../../bridge/call";
 import type { Setting } from "../../bridge/records";
 import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
 import { currentLanguage } from "../../texts";
+import { plain } from "../../texts/plain";
 
 const texts = ["name", "company", "role", "email", "phone", "note", "addressAs"] as const;
 
@@ -57,8 +58,6 @@ export interface Entry {
   title: string;
   all: string;
 }
-
-const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
 /** Everybody by name. */
 export function inOrder(stored: readonly Stored[]): Entry[] {

@@ -2,6 +2,7 @@ import { guides } from "languages";
 import { address } from "../../frame/place";
 import type { Language } from "../../texts";
 import { t } from "../../texts";
+import { plain } from "../../texts/plain";
 
 export interface Topic {
   category: string;
@@ -156,8 +157,6 @@ export const readStep = (step: string): { text: string; href?: string }[] =>
     if (index % 2 === 0) return { text: piece };
     return { text: names[piece]?.() ?? piece, href: places[piece] && address(...places[piece]) };
   });
-
-const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
 export function searchGuide({ a }: Guide, search: string): [string, Topic][] {
   const words = plain(search).split(/\s+/).filter(Boolean);

@@ -1,0 +1,15 @@
+import { useDraft } from "../bridge/drafts";
+import { go } from "./place";
+
+/** The beginning that was written last: another one takes its place. */
+let begun = "";
+
+/** Begins a message in a new chat, to an agent and about a project if they are given; the person finishes it. */
+export function useNewMessage() {
+  const [draft, write] = useDraft("new");
+  return (beginning: string, agentId = "", projectId = "") => {
+    write(draft && draft !== begun && draft !== beginning ? `${draft.trimEnd()}\n\n${beginning}` : beginning);
+    begun = beginning;
+    go("chat", "new", ...(agentId ? [agentId, projectId] : []));
+  };
+}
