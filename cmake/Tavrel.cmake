@@ -59,13 +59,15 @@ endfunction()
 include(GoogleTest)
 
 # Long texts and tables live in files of their own: with tavrel_texts(runs prompts/*.txt) every prompts/quick.txt
-# becomes the constant `quick` in the header runs_texts.h, in the namespace runs::texts.
+# becomes the constant `quick` in the header runs_texts.h, in the namespace runs::texts. What no name can hold is an
+# underscore there.
 function(tavrel_texts name pattern)
     file(GLOB files CONFIGURE_DEPENDS ${pattern})
     set(header "#pragma once\n\n#include <string_view>\n\nnamespace ${name}::texts {\n\n")
     foreach(file ${files})
         set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${file})
         get_filename_component(constant ${file} NAME_WE)
+        string(REGEX REPLACE "[^A-Za-z0-9]+" "_" constant ${constant})
         file(READ ${file} content)
         string(APPEND header "inline constexpr std::string_view ${constant} = R\"TEXT(${content})TEXT\";\n")
     endforeach()

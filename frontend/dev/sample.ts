@@ -337,6 +337,7 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
       avatar: "v3-60-maya",
       role: "The shop, from the first photo to the parcel",
       permission: "full",
+      promotionKit: true,
     },
   ],
   projects: [{ id: "shop", name: "Tea shop", icon: "shop", folder: "/home/me/shop" }],

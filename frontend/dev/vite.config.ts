@@ -26,6 +26,6 @@ export default defineConfig(async () => {
       rolldownOptions: { input: ["index.html", "dev/gallery.html"] },
     },
     preview: { ...host, proxy },
-    server: { ...host, proxy, fs: { allow: [".", "../src/accounts"] } },
+    server: { ...host, proxy, fs: { allow: [".", "../src/accounts", "../src/promotion/kit"] } },
   });
 });

@@ -2,6 +2,7 @@
 import { readFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import kit from "../../src/promotion/kit/manifest.json";
 import { readTexts, textFiles, translated } from "../vite.texts";
 
 const literal = /"((?:[^"\\]|\\.)*)"/.source;
@@ -17,6 +18,7 @@ for (const { path, text } of code) {
   for (const [, english] of text.matchAll(single)) spoken.set(JSON.parse(`"${english}"`), path);
   for (const [, , many] of text.matchAll(plural)) spoken.set(JSON.parse(`"${many}"`), path);
 }
+for (const { en } of kit.topics) spoken.set(en, "views/guides/guides.ts");
 
 const rows = Object.assign({}, ...textFiles().map(readTexts)) as ReturnType<typeof readTexts>;
 const holes = (text: string) =>

@@ -12,6 +12,7 @@
 #include "business/context.h"
 #include "mail/connections/approved_data.h"
 #include "mail/tools_of_a_run.h"
+#include "promotion/kit/kit_of_a_run.h"
 #include "promotion/media_files.h"
 #include "promotion/publishing/answer_posts.h"
 #include "promotion/publishing/told.h"
@@ -49,7 +50,7 @@ constexpr runs::PreparationStep preparation[] = {
     {skills::add_packages, Confirms::member},
     {skills::add_built_ins, Confirms::member},
     {media_tools::add_media},
-    // promotion: marketing kit
+    {marketing::add_kit},
     {publishing::add_channels},
     {runs::add_project_sources},
     {runs::add_earlier_summary},
@@ -57,15 +58,16 @@ constexpr runs::PreparationStep preparation[] = {
 };
 
 // What is looked at once more before it begins: much may have changed since it was approved.
-constexpr runs::ApprovalCheck last_checks[] = {connections::check_approved_data};
+constexpr runs::ApprovalCheck last_checks[] = {marketing::check_kit, connections::check_approved_data};
 
 // The tool servers that its agent gets.
 constexpr providers::OfferToolServer tool_servers[] = {
-    providers::offer_history, media_tools::offer_media,
-    // promotion: tavrel_marketing
-    skills::offer_skills, providers::offer_work_programs, providers::offer_work_folder,
-    providers::offer_projects, mail::offer_mailbox, providers::offer_attached_files,
-    agents::offer_agent_tools, browser::offer_browser,
+    providers::offer_history,        media_tools::offer_media,
+    marketing::offer_guides,         skills::offer_skills,
+    providers::offer_work_programs,  providers::offer_work_folder,
+    providers::offer_projects,       mail::offer_mailbox,
+    providers::offer_attached_files, agents::offer_agent_tools,
+    browser::offer_browser,
     // vision: tavrel_vision
 };
 
@@ -78,6 +80,7 @@ constexpr providers::Paragraph paragraphs[] = {
     // vision: boards
     providers::tell_asked_by_agent,
     agents::tell_answered_by_agent,
+    marketing::tell_kit,
     skills::tell_built_ins,
     skills::tell_staged_packages,
     skills::tell_learned_skills,

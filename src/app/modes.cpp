@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "mail/server.h"
 #include "programs/server.h"
+#include "promotion/kit/server.h"
 #include "promotion/tools/server.h"
 #include "skills/servers.h"
 #include "tools/agents/server.h"
@@ -64,7 +65,7 @@ constexpr auto modes = std::to_array<Mode>({
          window::try_libraries();
          std::puts(platform::version);
      }},
-    {"--marketing-playbook-mcp", 0, "", without_tools<tools::marketing_playbook_server>},
+    {"--marketing-playbook-mcp", 0, "", [](const Arguments&) { marketing::serve(); }},
 });
 
 }  // namespace

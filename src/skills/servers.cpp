@@ -14,14 +14,10 @@ namespace {
 constexpr const char* server_name = "tavrel_skills";
 constexpr std::size_t most_bytes = 64 << 20;
 
-Json plain_text(std::string_view text) {
-    return {{"content", Json::array({{{"type", "text"}, {"text", text}}})}};
-}
-
 Json read_skill(const Json& arguments) {
     const BuiltIn* const skill = find_built_in(base::text(arguments, "name"));
     if (!skill || arguments.size() != 1) throw Failure{"Choose exactly one listed skill name."};
-    return plain_text(skill->text);
+    return tools::plain_text(skill->text);
 }
 
 Json load_references(const std::filesystem::path& workspace) {

@@ -152,7 +152,13 @@ Json describe(const char* name, const char* description, Json properties, const 
 }
 
 Json text_result(std::string_view text, bool is_error) {
-    return {{"content", Json::array({{{"type", "text"}, {"text", text}}})}, {"isError", is_error}};
+    Json result = plain_text(text);
+    result["isError"] = is_error;
+    return result;
+}
+
+Json plain_text(std::string_view text) {
+    return {{"content", Json::array({{{"type", "text"}, {"text", text}}})}};
 }
 
 void serve(const ServerProfile& profile, const std::vector<Tool>& tools) {

@@ -52,9 +52,9 @@ inline constexpr ServerProfile skills_server{.name = "tavrel-skills",
                                              .lists_prompts_and_resources = true,
                                              .unsupported = "Unknown method",
                                              .unknown_tool = nullptr};
-// Its version is that of the playbook it serves.
+// Its version is that of the guides, which whoever serves them puts in.
 inline constexpr ServerProfile marketing_playbook_server{.name = "tavrel-marketing-playbook",
-                                                         .version = "1.0.0",
+                                                         .version = {},
                                                          .read_limit = 8'193,
                                                          .long_line = ServerProfile::end_server,
                                                          .protocol = ServerProfile::fixed,
@@ -91,6 +91,7 @@ Json describe(const char* name, const char* description, Json properties, const 
 
 // The result of a tool call that holds one text.
 Json text_result(std::string_view text, bool is_error = false);
+Json plain_text(std::string_view text);  // the same, where clients expect not a word on failure
 
 // Answers requests on standard input until it ends. Fails with "MCP input failed", "MCP request too large" or
 // "MCP output failed".

@@ -134,7 +134,8 @@ TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
     const std::string vault = photo("bank");
     const std::string chat = chat_with("mia", {{"projectId", "shop"}, {"promotionKit", true}});
     const std::string result = uses("media_job", {{"id", "$id"}});
-    claude_does(uses("list_media", Json::object()) +
+    claude_does("use tavrel_marketing read_playbook {\"topic\": \"photo-layouts\"}\n" +
+                uses("list_media", Json::object()) +
                 uses("prepare_media", {{"sources", {first, second}},
                                        {"formats", {"feed"}},
                                        {"options", {{"collage", {{"layout", "row"}}}}}}) +
@@ -145,6 +146,7 @@ TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
     const Json task = end_of(write(chat, "mia", "A collage and a short video, please"));
     EXPECT_EQ(task["status"], "completed") << task["error"];
 
+    EXPECT_THAT(noted("answer").front().get<std::string>(), testing::StartsWith("# Collages"));
     const std::vector<Json> read = answers(6);
     EXPECT_THAT(read[0]["assets"], SizeIs(3));
     const Json& collage = read[2];

@@ -169,6 +169,7 @@ const map: Page[] = [
     inUse: ({ hasMedia }) => hasMedia === true,
     parts: {
       library: { name: () => t("Library", "Knihovna"), view: later(() => import("../views/library")) },
+      guides: { name: () => t("Guides", "Návody"), view: later(() => import("../views/guides")) },
     },
   },
   {

@@ -63,6 +63,7 @@ function Name({ text }: { text: string }) {
 
 function Link({ href, children }: { href: string; children: ReactNode }) {
   const made = useContext(MadeFiles)(decodePath(href));
+  if (href.startsWith("#/")) return <a href={href}>{children}</a>; // a place in this window
   const open = made ? async () => openFile(made) : opener(href);
   if (!open) return <>{children}</>;
   return (

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/failure.h"
+#include "promotion/kit/kit_of_a_run.h"
 #include "promotion/media_store.h"
 #include "store/agent_record.h"
 #include "store/records.h"
@@ -125,12 +126,9 @@ void give_libraries(Connection& db, const std::vector<Record>& copies, Json& tas
                  {"mediaSources", std::move(sources)}});
 }
 
-// A team's members get media where its plan says so.
 bool gets_media(const runs::Preparation& preparation) {
-    if (preparation.project().empty() || preparation.request.without_tools) return false;
-    return base::member(preparation.task, "teamRunId").is_string()
-               ? base::flag(preparation.task, "mediaAgent")
-               : store::does_promotion(preparation.db, *preparation.agent);
+    return !preparation.project().empty() && !preparation.request.without_tools &&
+           marketing::is_for(preparation);
 }
 
 }  // namespace

@@ -1,0 +1,42 @@
+// @vitest-environment happy-dom
+import { readFileSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import kit from "../../../../src/promotion/kit/manifest.json";
+import { allGuides, groups, searchGuides, textOf } from "./guides";
+import { tools } from "./words";
+
+const room = "../src/promotion";
+const known = readdirSync(room, { recursive: true, encoding: "utf8" })
+  .filter((path) => /\.(cpp|json|txt)$/.test(path) && !path.startsWith("kit/"))
+  .map((path) => readFileSync(join(room, path), "utf8"))
+  .join("\n");
+
+test("guides name only tools, values and guides that there are", () => {
+  const topics = groups().flatMap(({ topics }) => topics);
+  const unknown = allGuides().flatMap(({ id, text }) =>
+    [...text.matchAll(/`([^`]*)`/g)]
+      .map(([, name]) => name!)
+      .filter((name) => !topics.includes(name) && !known.includes(`"${name}"`))
+      .map((name) => `${id}: ${name}`),
+  );
+  expect(unknown).toEqual([]);
+  const catalogue: { name: string }[] = JSON.parse(readFileSync(`${room}/tools/texts/catalogue.json`, "utf8"));
+  expect(Object.keys(tools).sort()).toEqual(catalogue.map(({ name }) => name).sort());
+});
+
+test("every guide is found in one group, and can be read without names that only agents need", () => {
+  const shown = groups().flatMap(({ topics }) => topics);
+  expect(kit.topics.filter(({ id }) => shown.filter((topic) => topic === id).length !== 1)).toEqual([]);
+  const strange = allGuides().filter((guide) => /`|\w_\w|\*{4}/.test(textOf(guide)));
+  expect(strange.map(({ id }) => id)).toEqual([]);
+});
+
+test("a search looks in titles first, then in texts, whatever the accents", () => {
+  const guides = [
+    { id: "one", title: "Letters", text: "A café that bakes" },
+    { id: "two", title: "Cafés", text: "" },
+    { id: "three", title: "Shops", text: "" },
+  ];
+  expect(searchGuides(guides, " CAFE ").map(({ id }) => id)).toEqual(["two", "one"]);
+});

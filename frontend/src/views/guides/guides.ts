@@ -1,0 +1,138 @@
+import kit from "../../../../src/promotion/kit/manifest.json";
+import { address } from "../../frame/place";
+import { t } from "../../texts";
+import { plain } from "../../texts/plain";
+import { forPeople } from "./words";
+
+const folder = "../../../../src/promotion/kit/guides";
+const files = import.meta.glob<string>("../../../../src/promotion/kit/guides/*.md", {
+  query: "?raw",
+  import: "default",
+  eager: true,
+});
+
+export interface Guide {
+  id: string;
+  title: string;
+  /** As agents read it. */
+  text: string;
+}
+
+/** All of them, with their titles in the person's language. */
+export const allGuides = (): Guide[] =>
+  kit.topics.map(({ id, en, cs }) => ({ id, title: t(en, cs), text: files[`${folder}/${id}.md`] ?? "" }));
+
+export const guideAddress = (id: string) => address("promotion", "guides", id);
+
+export const textOf = ({ text }: Guide) =>
+  forPeople(text, (name) => {
+    const other = kit.topics.find(({ id }) => id === name);
+    return other && `[${other.en}](${guideAddress(name)})`;
+  });
+
+/** Those whose titles have all the words come first. */
+export function searchGuides(guides: Guide[], search: string): Guide[] {
+  const words = plain(search).split(/\s+/).filter(Boolean);
+  const holds = (text: string) => words.every((word) => plain(text).includes(word));
+  const [named, others] = [guides.filter(({ title }) => holds(title)), guides.filter(({ title }) => !holds(title))];
+  return [...named, ...others.filter((guide) => holds(`${guide.title} ${guide.id} ${guide.text}`))];
+}
+
+interface Group {
+  name: string;
+  topics: string[];
+}
+
+/** Everything that a shop owner would look for in the same place. */
+export const groups = (): Group[] => [
+  {
+    name: t("Plan", "Plán"),
+    topics: [
+      "posting-schedule",
+      "strategy",
+      "content-strategy",
+      "marketing-plan",
+      "positioning",
+      "customer-research",
+      "competitors",
+      "release",
+      "product-launch",
+      "ideas",
+      "inspiration",
+      "psychology",
+    ],
+  },
+  {
+    name: t("Write", "Psaní"),
+    topics: [
+      "copy",
+      "hooks-library",
+      "post-check",
+      "social-media--post-templates",
+      "copywriting",
+      "copywriting--frameworks",
+      "copywriting--natural-transitions",
+      "copy-editing",
+      "languages",
+    ],
+  },
+  {
+    name: t("Photos and videos", "Fotky a videa"),
+    topics: [
+      "product-photos",
+      "photo-layouts",
+      "image-creative",
+      "image-creative--ai-image-prompting",
+      "brand-kit",
+      "post-preview",
+      "accessibility-alt-text",
+      "library-care",
+      "video",
+      "making-of-video",
+      "repurpose-video",
+      "video-production",
+      "video-production--edit-anatomy",
+      "video-production--product-demo",
+      "video-production--ai-video-prompting",
+    ],
+  },
+  {
+    name: t("Networks", "Sítě"),
+    topics: [
+      "connect-accounts",
+      "social-media",
+      "social-media--platforms",
+      "social-media--platform-limits",
+      "instagram-stories",
+      "social-media--short-form-video",
+      "social-media--carousels",
+      "social-media--x-algorithm",
+      "community",
+      "influencers",
+    ],
+  },
+  {
+    name: t("Letters and press", "Dopisy a tisk"),
+    topics: ["newsletter", "email", "lead-magnets", "references", "referrals", "pr"],
+  },
+  {
+    name: t("Being found", "Aby vás našli"),
+    topics: ["google-business-profile", "seo", "geo", "free-tools"],
+  },
+  {
+    name: t("Ads and offers", "Reklamy a nabídky"),
+    topics: [
+      "offers",
+      "paid-ads",
+      "ad-creative",
+      "ad-creative--hooks",
+      "ad-creative--static-templates",
+      "ad-creative--short-video-specs",
+      "ad-creative--platform-specs",
+    ],
+  },
+  {
+    name: t("Results", "Výsledky"),
+    topics: ["measure-results", "analytics", "analytics-measurement", "growth-loops"],
+  },
+];

@@ -1,0 +1,184 @@
+import { ArrowLeft, PencilLine, UsersRound } from "lucide-react";
+import { Activity, useState } from "react";
+import { usePromotionAgents } from "../../bridge/promotion";
+import type { Agent } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { useNewMessage } from "../../frame/newMessage";
+import type { ViewProps } from "../../frame/pages";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { SearchField } from "../../parts/Field";
+import { Markdown } from "../../parts/Markdown";
+import { Menu } from "../../parts/Menu";
+import { Page, Section } from "../../parts/Page";
+import { agentOption } from "../../parts/options";
+import { t, useLanguage } from "../../texts";
+import helpCss from "../help/help.module.css";
+import { remembered } from "../library/places";
+import css from "./guides.module.css";
+import { type Guide, allGuides, groups, guideAddress, searchGuides, textOf } from "./guides";
+
+/** Begins a message about the project whose library the person looked into last. */
+function useAsk() {
+  const beginMessage = useNewMessage();
+  const projects = useWorkspace(({ projects }) => projects);
+  const { id = "" } = projects.find(({ id }) => id === remembered("project")) ?? projects[0] ?? {};
+  return (agent: Agent, message: string) => beginMessage(message, agent.id, id);
+}
+
+/** A press has an agent do it. Several are offered to choose from; without any, there is one to be found. */
+function Doing({ guide }: { guide: Guide }) {
+  const agents = usePromotionAgents();
+  const ask = useAsk();
+  const begin = (agent: Agent) =>
+    ask(
+      agent,
+      t(
+        "Work by the guide “{0}” ({1}) for our business. ",
+        "Pracuj podle návodu „{0}“ ({1}) pro naši firmu. ",
+        guide.title,
+        guide.id,
+      ),
+    );
+  const [only] = agents;
+  if (!only)
+    return (
+      <Button tone="main" icon={UsersRound} onPress={() => go("agents", "gallery")}>
+        {t("Find an agent for this", "Najít na to agenta")}
+      </Button>
+    );
+  if (agents.length === 1)
+    return (
+      <Button tone="main" icon={PencilLine} onPress={() => begin(only)}>
+        {t("Let {0} do this", "Ať to udělá {0}", only.name)}
+      </Button>
+    );
+  return (
+    <Menu items={agents.map((agent) => ({ ...agentOption(agent), onChoose: () => begin(agent) }))}>
+      <Button tone="main" icon={PencilLine}>
+        {t("Let an agent do this", "Ať to udělá agent")}
+      </Button>
+    </Menu>
+  );
+}
+
+function Reading({ guide }: { guide: Guide }) {
+  const language = useLanguage();
+  const [agent] = usePromotionAgents();
+  return (
+    <Page
+      title={guide.title}
+      actions={
+        <>
+          <Button icon={ArrowLeft} onPress={() => go("promotion", "guides")}>
+            {t("All guides", "Všechny návody")}
+          </Button>
+          <Doing guide={guide} />
+        </>
+      }
+    >
+      {language !== "en" && (
+        <p className={css.language}>
+          {t("This guide is in English.", "Tento návod je v angličtině.")}{" "}
+          {agent && t("{0} answers in your language.", "{0} odpovídá ve vašem jazyce.", agent.name)}
+        </p>
+      )}
+      <Markdown text={textOf(guide)} />
+    </Page>
+  );
+}
+
+const first = () => [
+  {
+    id: "posting-schedule",
+    gives: t("Which days, which photo, in half an hour a week", "Které dny a jaká fotka, za půl hodiny týdně"),
+  },
+  {
+    id: "copy",
+    gives: t("Texts that sound like you and not like advertising", "Texty, které znějí jako vy, ne jako reklama"),
+  },
+  {
+    id: "product-photos",
+    gives: t("A window, a plain wall, and three pictures", "Okno, holá zeď a tři snímky"),
+  },
+  {
+    id: "google-business-profile",
+    gives: t("Found by those who are hungry around the corner", "Najdou vás ti, kdo mají hlad za rohem"),
+  },
+];
+
+function NothingFound({ search }: { search: string }) {
+  const [agent] = usePromotionAgents();
+  const ask = useAsk();
+  return (
+    <div className={css.nothing}>
+      <p>{t("Nothing about that yet. Try another word.", "O tom tu zatím nic není. Zkuste jiné slovo.")}</p>
+      {agent && <Button onPress={() => ask(agent, search)}>{t("Ask {0}", "Zeptat se: {0}", agent.name)}</Button>}
+    </div>
+  );
+}
+
+function AllGuides() {
+  useLanguage();
+  const [search, setSearch] = useState("");
+  const guides = allGuides();
+  const found = searchGuides(guides, search);
+  const titleOf = (id: string) => guides.find((guide) => guide.id === id)?.title;
+  return (
+    <Page wide title={t("What would you like to do better?", "Co byste chtěli dělat líp?")}>
+      <div className={helpCss.search}>
+        <SearchField
+          autoFocus
+          label={t("Search the guides", "Hledat v návodech")}
+          value={search}
+          onChange={setSearch}
+          onKeyDown={(event) => event.key === "Enter" && found[0] && go("promotion", "guides", found[0].id)}
+        />
+      </div>
+      {!search.trim() && (
+        <ul role="list" className={css.first}>
+          {first().map(({ id, gives }) => (
+            <li key={id}>
+              <a href={guideAddress(id)}>
+                <strong>{titleOf(id)}</strong>
+                <span>{gives}</span>
+              </a>
+            </li>
+          ))}
+        </ul>
+      )}
+      {found.length === 0 && <NothingFound search={search.trim()} />}
+      <div className={helpCss.categories}>
+        {groups().map(({ name, topics }) => {
+          const shown = topics.filter((topic) => found.some(({ id }) => id === topic));
+          if (shown.length === 0) return null;
+          return (
+            <Section key={name} title={name}>
+              <ul role="list">
+                {shown.map((id) => (
+                  <li key={id}>
+                    <a href={guideAddress(id)}>{titleOf(id)}</a>
+                  </li>
+                ))}
+              </ul>
+            </Section>
+          );
+        })}
+      </div>
+    </Page>
+  );
+}
+
+/** The list stays as it was left, hidden, while one guide is read. */
+export default function Guides({ rest: [topic = ""] }: ViewProps) {
+  useLanguage();
+  const guide = allGuides().find(({ id }) => id === topic);
+  return (
+    <>
+      <Activity mode={guide ? "hidden" : "visible"}>
+        <AllGuides />
+      </Activity>
+      {guide && <Reading key={guide.id} guide={guide} />}
+    </>
+  );
+}

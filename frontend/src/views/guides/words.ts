@@ -1,0 +1,44 @@
+/** What agents' tools give, in the guides' language: people read that in place of the tools' names. */
+export const tools: Record<string, string> = {
+  list_cloud_media: "cloud folder",
+  import_cloud_media: "copy from the cloud",
+  list_media: "photo library",
+  view_media: "a look at the picture",
+  prepare_media: "photo and video workshop",
+  make_cover: "cover picture",
+  make_backdrop: "plain backdrop",
+  set_brand: "saved brand",
+  get_brand: "saved brand",
+  check_post: "post check",
+  get_insights: "figures",
+  audit_library: "library check",
+  rename_media: "clear names",
+  clean_product_photo: "clean background",
+  preview_post: "preview",
+  repurpose_video: "three formats",
+  set_rhythm: "weekly plan",
+  get_rhythm: "weekly plan",
+  save_reference: "saved references",
+  list_references: "saved references",
+  make_newsletter: "newsletter page",
+  media_job: "finished files",
+};
+
+const inWords = (value: string) => value.replace(/\B[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+
+/**
+ * A guide as people read it: without its heading, which stands above it, with ways to other guides, and with words where
+ * agents need names.
+ */
+export function forPeople(text: string, wayTo: (name: string) => string | undefined): string {
+  const [, ...lines] = text.split("\n");
+  const change = (line: string) =>
+    line.replace(/`([^`]+)`/g, (_, name: string, at: number) => {
+      const way = wayTo(name);
+      if (way) return way;
+      const isStrong = line.slice(0, at).split("**").length % 2 === 0;
+      const words = tools[name] ?? inWords(name);
+      return isStrong ? words : `**${words}**`;
+    });
+  return lines.map(change).join("\n").trim();
+}

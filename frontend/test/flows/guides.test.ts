@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { sample } from "../../dev/sample";
+import { faults, open, page } from "./pages";
+
+test("a guide is found by a word in it, read, and given to an agent, and the list is where it was", async () => {
+  await open(sample(5));
+  await page.evaluate(() => (location.hash = "#/promotion/guides"));
+  const far = page.getByRole("link", { name: "Posting times and results" });
+  await far.press("Enter");
+  await page.getByRole("heading", { name: "Posting times and results" }).waitFor();
+  await page.getByRole("link", { name: "Measuring what worked" }).press("Enter");
+  await page.getByRole("heading", { name: "Measuring what worked" }).waitFor();
+  await page.getByRole("button", { name: "All guides" }).press("Enter");
+  await far.waitFor();
+  const { y } = (await far.boundingBox())!;
+  expect(y).toBeGreaterThan(0);
+  expect(y).toBeLessThan(600);
+
+  await page.getByRole("searchbox").fill("tulips");
+  await page.getByRole("searchbox").press("Enter");
+  await page.getByRole("button", { name: "Let Cleo do this" }).press("Enter");
+  await page.getByRole("radio", { name: /Cleo/, checked: true }).waitFor();
+  expect(await page.getByRole("textbox").inputValue()).toContain("“Posts and brand voice” (copy)");
+  expect(faults).toEqual([]);
+});

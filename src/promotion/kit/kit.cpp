@@ -1,0 +1,64 @@
+#include "promotion/kit/kit.h"
+
+#include <algorithm>
+
+#include "base/ids.h"
+#include "marketing_texts.h"
+
+namespace marketing {
+
+namespace {
+
+// What the kit is known by depends on their order.
+constexpr Guide all[] = {
+    {"strategy", texts::strategy},
+    {"copy", texts::copy},
+    {"video", texts::video},
+    {"release", texts::release},
+    {"analytics", texts::analytics},
+    {"connect-accounts", texts::connect_accounts},
+    {"google-business-profile", texts::google_business_profile},
+    {"hooks-library", texts::hooks_library},
+    {"product-photos", texts::product_photos},
+    {"measure-results", texts::measure_results},
+    {"posting-schedule", texts::posting_schedule},
+    {"post-check", texts::post_check},
+    {"instagram-stories", texts::instagram_stories},
+    {"brand-kit", texts::brand_kit},
+    {"making-of-video", texts::making_of_video},
+    {"photo-layouts", texts::photo_layouts},
+};
+
+Json read_manifest() {
+    std::string kit{texts::manifest};
+    kit += texts::skill;
+    for (const Guide& guide : all)
+        kit.append(guide.topic).append(guide.text);
+    Json manifest = base::read_json(texts::manifest).value();
+    manifest["digest"] = base::sha256_hex(kit);
+    return manifest;
+}
+
+}  // namespace
+
+std::span<const Guide> guides() {
+    return all;
+}
+
+const Guide* find_guide(std::string_view topic) {
+    const auto* const found = std::ranges::find(all, topic, &Guide::topic);
+    return found == std::end(all) ? nullptr : found;
+}
+
+const Json& manifest() {
+    static const Json read = read_manifest();
+    return read;
+}
+
+std::string_view manners() {
+    constexpr std::string_view line = "---\n";
+    constexpr std::string_view skill = texts::skill;
+    return skill.substr(skill.find(line, line.size()) + line.size());
+}
+
+}  // namespace marketing
