@@ -69,12 +69,13 @@ function shown(board: any) {
   return { ...board, palette: [...new Set(colours)].slice(0, 6) };
 }
 
-const summary = ({ id, name, projectIds, updatedAt, cards }: any) => {
+const summary = ({ id, name, projectIds, daily, updatedAt, cards }: any) => {
   const pictures = cards.filter(({ kind }: any) => kind === "image").slice(0, 3);
   const colors = cards.find(({ kind }: any) => kind === "colors")?.colors ?? [];
   return {
     id,
     name,
+    daily,
     projectIds,
     updatedAt,
     count: cards.length,

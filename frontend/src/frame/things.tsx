@@ -1,5 +1,6 @@
-import { CircleQuestionMark, MessagesSquare } from "lucide-react";
+import { CircleQuestionMark, Images, MessagesSquare } from "lucide-react";
 import { useEffect, useState } from "react";
+import { useBoards } from "../bridge/boards";
 import type { Conversation } from "../bridge/records";
 import { useAnswer } from "../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../bridge/workspace";
@@ -12,6 +13,7 @@ import { go } from "./place";
 /** Who and what the palette leads to, beside the actions. */
 export function useNamed(): Action[] {
   const { agents, projects } = useWorkspace(({ agents, projects }) => ({ agents, projects }));
+  const boards = useBoards().value ?? [];
   return [
     ...agents.map(({ id, name, avatar }) => ({
       id: `agent-${id}`,
@@ -26,6 +28,13 @@ export function useNamed(): Action[] {
       detail: t("Project", "Projekt"),
       picture: <ProjectIcon icon={icon} name={name} size={22} />,
       run: () => go("projects", id),
+    })),
+    ...boards.map(({ id, name }) => ({
+      id: `board-${id}`,
+      label: () => name,
+      detail: t("Vision board", "Nástěnka"),
+      icon: Images,
+      run: () => go("projects", "boards", id),
     })),
   ];
 }

@@ -1,12 +1,12 @@
 import { Flag, Globe, ImagePlus, ImageUp, Palette, Plus, Quote, StickyNote, Type } from "lucide-react";
 import { useState } from "react";
+import type { Kind } from "../../bridge/boards";
 import { call } from "../../bridge/call";
 import { Button } from "../../parts/Button";
 import { Menu } from "../../parts/Menu";
 import { t } from "../../texts";
 import { AddressDialog } from "./AddressDialog";
 import { throwOn } from "./adding";
-import type { Kind } from "./boards";
 import { NewCard } from "./CardDialog";
 import { kindNames } from "./kinds";
 import { PhotosDialog } from "./PhotosDialog";

@@ -1,8 +1,8 @@
+import { useBoards } from "../../bridge/boards";
 import { Empty } from "../../parts/Empty";
 import { Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { t } from "../../texts";
-import { useBoards } from "./boards";
 import { NewBoard } from "./NewBoard";
 import { Tiles } from "./Tiles";
 import { useThrowing } from "./useThrowing";

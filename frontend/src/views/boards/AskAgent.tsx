@@ -1,9 +1,9 @@
 import { MessageCircle } from "lucide-react";
+import type { Board } from "../../bridge/boards";
 import { changeKept } from "../../bridge/interfaceState";
 import { go } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { t } from "../../texts";
-import type { Board } from "./boards";
 import { useNarrowWindow } from "../../frame/modes";
 
 /** The board's name in the request is what lets an agent use it. */

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef } from "react";
+import { type Board, type Card, act, useBoard } from "../../bridge/boards";
 import { useStore } from "../../bridge/store";
 import { Empty } from "../../parts/Empty";
 import { Page, Problem } from "../../parts/Page";
@@ -8,11 +9,11 @@ import { t } from "../../texts";
 import { Add } from "./Add";
 import { AskAgent } from "./AskAgent";
 import { coming } from "./adding";
-import { type Board, type Card, act, openBoard, useBoard } from "./boards";
 import { CardDialog } from "./CardDialog";
 import { type Moved, type Where, Cards } from "./Cards";
 import { ComingCard } from "./ComingCard";
 import { Head } from "./Head";
+import { openBoard } from "./places";
 import { removed } from "./removing";
 import { asBoard, useThrowing } from "./useThrowing";
 import css from "./boards.module.css";

@@ -1,9 +1,9 @@
 import { ArrowUpRight, Play } from "lucide-react";
 import { memo, useState } from "react";
+import { type Card, hostOf, smallPicture } from "../../bridge/boards";
 import { openLink } from "../../bridge/links";
 import { Progress } from "../../parts/Progress";
 import { formatDate, t } from "../../texts";
-import { type Card, hostOf, smallPicture } from "./boards";
 import css from "./boards.module.css";
 
 /** "15 May" */
@@ -116,12 +116,14 @@ function Content({ card }: { card: Card }) {
 
 interface Props {
   card: Card;
+  /** It lies where the person has put it, as wide as they like. */
+  free: boolean;
   /** The one that the Tab key reaches; arrow keys lead to the others. */
   reachable: boolean;
   onOpen: (id: string) => void;
 }
 
-export const CardOnBoard = memo(function CardOnBoard({ card, reachable, onOpen }: Props) {
+export const CardOnBoard = memo(function CardOnBoard({ card, free, reachable, onOpen }: Props) {
   const hasWay = (card.kind === "link" || card.kind === "video") && card.url;
   return (
     <li data-id={card.id} data-kind={card.kind} className={css.card}>
@@ -129,12 +131,13 @@ export const CardOnBoard = memo(function CardOnBoard({ card, reachable, onOpen }
         type="button"
         data-card
         tabIndex={reachable ? 0 : -1}
-        aria-keyshortcuts="Alt+ArrowLeft Alt+ArrowRight Alt+ArrowUp Alt+ArrowDown"
+        aria-keyshortcuts={`Alt+ArrowLeft Alt+ArrowRight Alt+ArrowUp Alt+ArrowDown${free ? " Alt++ Alt+-" : ""}`}
         onClick={() => onOpen(card.id)}
       >
         <Content card={card} />
       </button>
       {hasWay && <Way url={card.url!} tabIndex={reachable ? 0 : -1} />}
+      {free && <span data-corner aria-hidden />}
     </li>
   );
 });

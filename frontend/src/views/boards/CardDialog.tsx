@@ -1,5 +1,6 @@
 import { ChevronLeft, ChevronRight, FolderInput, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef } from "react";
+import { type Board, type Card, type Kind, act, largePicture, useBoards } from "../../bridge/boards";
 import { createStore, useStore } from "../../bridge/store";
 import { Button, IconButton } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
@@ -7,9 +8,10 @@ import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
 import { t } from "../../texts";
-import { type Board, type Card, type Kind, act, largePicture, openBoard, useBoards } from "./boards";
+import { newest } from "./adding";
 import { Fields } from "./Fields";
 import { kindNames } from "./kinds";
+import { openBoard } from "./places";
 import { removeCard } from "./removing";
 import css from "./boards.module.css";
 
@@ -138,7 +140,7 @@ export function NewCard({ board, kind, onClose }: { board: string; kind: Kind; o
   const { busy, problem, attempt } = useAttempt();
   const add = () =>
     attempt(async () => {
-      await act("saveCard", { boardId: board, card: { ...changes, kind } });
+      newest.set((await act("saveCard", { boardId: board, card: { ...changes, kind } })).id);
       forget();
       onClose();
     });

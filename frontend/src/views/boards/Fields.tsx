@@ -1,11 +1,11 @@
 import { Plus, X } from "lucide-react";
+import type { Card } from "../../bridge/boards";
 import { openLink } from "../../bridge/links";
 import { IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { formatNumber, t } from "../../texts";
 import { nextDays, typedDay, withDay } from "../plan/days";
-import type { Card } from "./boards";
 import { Way } from "./Card";
 import { Colours } from "./Colours";
 import css from "./boards.module.css";

@@ -1,15 +1,15 @@
 import { Ellipsis, LayoutDashboard, Palette, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { type Board, act } from "../../bridge/boards";
 import { useWorkspace } from "../../bridge/workspace";
-import { useNarrowWindow } from "../../frame/modes";
 import { IconButton } from "../../parts/Button";
 import { Menu } from "../../parts/Menu";
 import { Remove } from "../../parts/Remove";
 import { t } from "../../texts";
 import { Add } from "./Add";
 import { AskAgent } from "./AskAgent";
-import { type Board, act, openAll } from "./boards";
 import { Colours } from "./Colours";
+import { openAll } from "./places";
 import { StyleDialog } from "./StyleDialog";
 import { cardsIn } from "./Tiles";
 import css from "./boards.module.css";
@@ -27,7 +27,6 @@ export function Head({ board, count, isEmpty }: Props) {
   const [dialog, setDialog] = useState<"style" | "remove">();
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === board.projectIds[0])?.name);
   const isFree = board.view === "collage";
-  const isNarrow = useNarrowWindow();
   const close = () => setDialog(undefined);
   const remove = async () => {
     await act("deleteBoard", { id: board.id, confirmed: true });
@@ -39,7 +38,7 @@ export function Head({ board, count, isEmpty }: Props) {
         <h1 title={board.name}>{board.name}</h1>
         <p>{[cardsIn(count), project].filter(Boolean).join(" · ")}</p>
       </div>
-      {!isNarrow && <Colours colours={board.palette} />}
+      <Colours colours={board.palette} />
       {!isEmpty && (
         <IconButton
           icon={LayoutDashboard}

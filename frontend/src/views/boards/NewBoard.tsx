@@ -1,12 +1,13 @@
 import { Plus } from "lucide-react";
 import { useState } from "react";
+import { act } from "../../bridge/boards";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
 import { t } from "../../texts";
-import { act, openBoard } from "./boards";
+import { openBoard } from "./places";
 
 interface Props {
   /** The project that it belongs to. */

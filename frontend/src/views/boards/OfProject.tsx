@@ -1,6 +1,6 @@
+import { useBoards } from "../../bridge/boards";
 import { Section } from "../../parts/Page";
 import { t } from "../../texts";
-import { useBoards } from "./boards";
 import { NewBoard } from "./NewBoard";
 import { Tiles } from "./Tiles";
 import { useThrowing } from "./useThrowing";

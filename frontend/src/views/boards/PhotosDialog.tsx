@@ -1,5 +1,6 @@
 import { Check } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { type Photo, act } from "../../bridge/boards";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { SearchField } from "../../parts/Field";
@@ -9,7 +10,6 @@ import { Status } from "../../parts/Status";
 import { rove } from "../../parts/roving";
 import { counted, t } from "../../texts";
 import { throwOn } from "./adding";
-import { type Photo, act } from "./boards";
 import css from "./boards.module.css";
 
 interface Found {

@@ -1,5 +1,6 @@
 import { X } from "lucide-react";
 import { useState } from "react";
+import { type Board, act } from "../../bridge/boards";
 import { useWorkspace } from "../../bridge/workspace";
 import { Avatar } from "../../parts/Avatar";
 import { Button, IconButton } from "../../parts/Button";
@@ -11,7 +12,7 @@ import { Problem } from "../../parts/Page";
 import { agentOption, projectOption } from "../../parts/options";
 import { useAttempt } from "../../parts/useAttempt";
 import { t } from "../../texts";
-import { type Board, act } from "./boards";
+import { showCard } from "../reception/day";
 import css from "./boards.module.css";
 
 interface AgentsProps {
@@ -58,7 +59,12 @@ export function StyleDialog({ board, onClose }: { board: Board; onClose: () => v
   const projects = useWorkspace(({ projects }) => projects);
   const { busy, problem, attempt } = useAttempt();
   const change = (more: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...more }));
-  const save = () => attempt(() => act("saveBoard", { id, ...draft }).then(onClose));
+  const save = () =>
+    attempt(async () => {
+      await act("saveBoard", { id, ...draft });
+      if (draft.daily !== daily) await showCard((await act("list", {})).boards.some((board) => board.daily));
+      onClose();
+    });
   return (
     <Dialog
       title={t("Name and style", "Název a styl")}

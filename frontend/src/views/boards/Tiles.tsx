@@ -1,9 +1,9 @@
 import { Images } from "lucide-react";
+import { type Summary, smallPicture } from "../../bridge/boards";
 import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
 import { address } from "../../frame/place";
 import { counted, t } from "../../texts";
-import { type Summary, smallPicture } from "./boards";
 import { Stripes } from "./Card";
 import { removed } from "./removing";
 import { asBoard } from "./useThrowing";

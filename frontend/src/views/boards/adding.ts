@@ -1,9 +1,9 @@
 import { toBase64 } from "../../bridge/base64";
+import { type Card, type Photo, type Place, act, hostOf } from "../../bridge/boards";
 import { pastedPictures } from "../../bridge/pastedPictures";
 import { createStore } from "../../bridge/store";
 import { t } from "../../texts";
 import { phonePhoto, toJpeg } from "../chat/files";
-import { type Card, type Photo, type Place, act, hostOf } from "./boards";
 
 /** What a person throws on a board. */
 export type Thrown =
@@ -29,6 +29,9 @@ export interface Coming extends Fallen {
 }
 
 export const coming = createStore<Coming[]>([]);
+
+/** The card that the person has added last. Unless they chose its place, it stands at the end, where few would look. */
+export const newest = createStore("");
 
 const change = (id: string, changes?: Partial<Coming>) =>
   coming.set((all) =>
@@ -96,6 +99,7 @@ function addThrown(board: string, thrown: Thrown): Promise<Card> {
 }
 
 async function settle({ board, before, place }: Coming, card: Card) {
+  if (!before && !place) newest.set(card.id);
   if (place) await act("layout", { boardId: board, items: [{ id: card.id, ...place }] });
   if (!before) return;
   const { cards } = await act("board", { id: board });
@@ -120,6 +124,7 @@ export const tryAgain = (one: Coming) => carryOut(one);
 export async function throwOn(board: string, all: readonly Thrown[], fallen: Fallen = {}) {
   const cards = all.map((thrown): Coming => ({ id: `coming-${crypto.randomUUID()}`, board, thrown, ...fallen }));
   coming.set((before) => [...before, ...cards]);
+  if (!fallen.before && !fallen.place) newest.set(cards[0]?.id ?? "");
   for (const card of cards) await carryOut(card);
 }
 

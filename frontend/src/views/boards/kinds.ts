@@ -1,5 +1,5 @@
+import type { Kind } from "../../bridge/boards";
 import { t } from "../../texts";
-import type { Kind } from "./boards";
 
 export const kindNames: Record<Kind, () => string> = {
   image: () => t("Picture", "Obrázek"),

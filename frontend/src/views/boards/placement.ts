@@ -1,4 +1,4 @@
-import type { Place } from "./boards";
+import type { Place } from "../../bridge/boards";
 
 /** Where a card lies, in pixels from the top left of all cards. */
 export interface Spot {

@@ -1,7 +1,7 @@
+import { act } from "../../bridge/boards";
 import { createStore } from "../../bridge/store";
 import { notify, report } from "../../parts/Toast";
 import { t } from "../../texts";
-import { act } from "./boards";
 
 interface Removed {
   board: string;

@@ -1,11 +1,13 @@
 import { Ellipsis } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
+import { type CardOfTheDay, smallPicture, useCardOfTheDay } from "../../bridge/boards";
 import { createStore, useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
 import { type Action, useActions } from "../../frame/actions";
 import { IconButton } from "../../parts/Button";
 import { Menu, type MenuItem } from "../../parts/Menu";
 import { formatAgo, formatNumber, t, useMinute } from "../../texts";
+import { openBoard } from "../boards/places";
 import { AssetsDialog, CountryDialog, TradingDialog } from "./DayChoices";
 import {
   type Quote,
@@ -14,11 +16,13 @@ import {
   chooseTicker,
   chosenAssets,
   day,
+  isCardShown,
   isInDollars,
   isTradingLinked,
   isTradingOff,
   lookAtDay,
   nameDayChoice,
+  showCard,
   showTrading,
   tickerOf,
   tickerRow,
@@ -71,11 +75,22 @@ function Price({ said, inDollars }: { said: Said<Quote>; inDollars: boolean }) {
   );
 }
 
+/** Something that the person dreams of or plans, another card each day. */
+function Dream({ board, card }: CardOfTheDay) {
+  return (
+    <button type="button" className={css.card} title={board.name} onClick={() => openBoard(board.id)}>
+      {card.image && <img src={smallPicture(card.image)} alt="" />}
+      <span>{card.title || card.note || board.name}</span>
+    </button>
+  );
+}
+
 /** The day at one glance: what has nothing to say isn't there. */
 export function DayLine() {
   const { nameDay, quotes, gain } = useStore(day);
   const settings = useWorkspace(({ settings }) => settings);
   const choice = useStore(choosing);
+  const card = useCardOfTheDay(isCardShown(settings));
   const [used, setUsed] = useState(false);
   useActions(actions);
   useMinute();
@@ -115,6 +130,11 @@ export function DayLine() {
   };
   const switches: MenuItem[] = [
     {
+      label: t("Card of the day", "Karta dne"),
+      checked: isCardShown(settings),
+      onChoose: () => showCard(!isCardShown(settings)),
+    },
+    {
       label: t("Name day", "Svátek"),
       checked: country !== "" && !off,
       onChoose: () => (country ? chooseNameDay({ off: !off }) : choosing.set("country")),
@@ -128,8 +148,9 @@ export function DayLine() {
   const close = () => choosing.set(undefined);
   return (
     <>
-      {(facts.length > 0 || used) && (
+      {(card || facts.length > 0 || used) && (
         <footer className={css.day} onClick={() => setUsed(true)}>
+          {card && <Dream {...card} />}
           <ul role="list">{facts}</ul>
           <Menu
             placement="top-end"

@@ -160,6 +160,13 @@ export function chosenAssets(settings: readonly Setting[]): Asset[] {
   }));
 }
 
+// The card of the day
+
+const cardRow = "card-of-the-day";
+export const isCardShown = (settings: readonly Setting[]) => row(settings, cardRow)?.on === true;
+/** It comes from the boards that are chosen for it; when none is, from all. */
+export const showCard = (on: boolean) => saveRecord("settings", { id: cardRow, on });
+
 // Asking
 
 let asked = 0;

@@ -1,8 +1,7 @@
 import { useEffect } from "react";
-import { call } from "../../bridge/call";
-import { listen } from "../../bridge/events";
-import { type Answer, useAnswer } from "../../bridge/useAnswer";
-import { go } from "../../frame/place";
+import { call } from "./call";
+import { listen } from "./events";
+import { type Answer, useAnswer } from "./useAnswer";
 
 export type Kind = "image" | "video" | "link" | "note" | "goal" | "quote" | "word" | "colors";
 
@@ -54,7 +53,7 @@ export interface Board {
 }
 
 /** A board in the list of all. */
-export interface Summary extends Pick<Board, "id" | "name" | "projectIds"> {
+export interface Summary extends Pick<Board, "id" | "name" | "projectIds" | "daily"> {
   count: number;
   /** The files of its first pictures. */
   covers: (string | null)[];
@@ -111,7 +110,7 @@ interface Actions {
 export const act = <Name extends keyof Actions>(action: Name, payload: Actions[Name]["payload"]) =>
   call("vision_action", { action, payload }) as Promise<Actions[Name]["result"]>;
 
-declare module "../../bridge/events" {
+declare module "./events" {
   interface Events {
     /** Some board is another one now. */
     "quarn:vision-changed": object;
@@ -172,6 +171,3 @@ export function hostOf(url: string): string {
     return url;
   }
 }
-
-export const openBoard = (id: string, card?: string) => go("projects", "boards", id, ...(card ? [card] : []));
-export const openAll = () => go("projects", "boards");

@@ -1,0 +1,4 @@
+import { go } from "../../frame/place";
+
+export const openBoard = (id: string, card?: string) => go("projects", "boards", id, ...(card ? [card] : []));
+export const openAll = () => go("projects", "boards");

@@ -1,0 +1,129 @@
+import { type MouseEvent, type PointerEvent, useEffect, useRef } from "react";
+import { type Spot, isOn } from "./placement";
+import type { Arrangement } from "./useArrangement";
+
+interface Held {
+  id: string;
+  from: Spot;
+  /** Where the pointer was when it was pressed, where it is, and how far the board was scrolled. */
+  start: { x: number; y: number; scrolled: number };
+  x: number;
+  y: number;
+  /** Only a press until it moves. */
+  isCarried: boolean;
+  /** It is held at the corner, which makes it larger or smaller. */
+  isSized: boolean;
+  /** The others make room for it. */
+  order: readonly string[];
+  /** A finger that moves at once scrolls the board; one that rests first carries. */
+  resting?: ReturnType<typeof setTimeout>;
+}
+
+interface Options {
+  free: boolean;
+  order: readonly string[];
+  onOrder: (ids: readonly string[]) => void;
+  onPut: (id: string, spot: Spot) => void;
+}
+
+/** So near to the board's edges, a carried card scrolls it. */
+const edge = 60;
+const smallest = 90;
+
+/** Cards are carried by mouse, pen or finger. */
+export function useCarrying(arrangement: Arrangement, { free, order, onOrder, onPut }: Options) {
+  const { list, elementOf, spotOf } = arrangement;
+  const hand = useRef<Held>(undefined);
+  const wasCarried = useRef(false);
+  const scroller = () => list.current!.parentElement!;
+
+  const spotNow = ({ from, start, x, y, isSized }: Held): Spot => {
+    const dx = x - start.x;
+    const dy = y - start.y + scroller().scrollTop - start.scrolled;
+    if (isSized) return { ...from, width: Math.max(smallest, from.width + dx) };
+    return { ...from, left: from.left + dx, top: from.top + dy };
+  };
+  const makeRoom = (held: Held) => {
+    const { left, top } = list.current!.getBoundingClientRect();
+    const over = held.order.find((id) => isOn(spotOf(id), held.x - left, held.y - top));
+    if (!over || over === held.id) return;
+    const others = held.order.filter((id) => id !== held.id);
+    held.order = others.toSpliced(held.order.indexOf(over), 0, held.id);
+    arrangement.tryOrder(held.order, held.id);
+  };
+  const draw = () => {
+    const held = hand.current;
+    const element = held?.isCarried && elementOf(held.id);
+    if (!element) return;
+    const { top, bottom } = scroller().getBoundingClientRect();
+    scroller().scrollTop += (Math.min(0, held.y - top - edge) + Math.max(0, held.y - bottom + edge)) / 4;
+    const spot = spotNow(held);
+    if (held.isSized) element.style.width = `${spot.width}px`;
+    else element.style.transform = `translate(${spot.left - held.from.left}px, ${spot.top - held.from.top}px)`;
+    if (!free) makeRoom(held);
+    requestAnimationFrame(draw);
+  };
+  const carry = (held: Held) => {
+    held.isCarried = true;
+    wasCarried.current = true;
+    elementOf(held.id)?.setAttribute("data-carried", "");
+    requestAnimationFrame(draw);
+  };
+
+  const letGo = () => {
+    const held = hand.current;
+    hand.current = undefined;
+    clearTimeout(held?.resting);
+    if (!held?.isCarried) return undefined;
+    const element = elementOf(held.id);
+    if (!element) return undefined;
+    element.style.transform = "";
+    element.removeAttribute("data-carried");
+    arrangement.settle();
+    return held;
+  };
+
+  // Only a listener of the page's own may keep a finger from scrolling.
+  useEffect(() => {
+    const stay = (event: TouchEvent) => hand.current?.isCarried && event.preventDefault();
+    const element = list.current!;
+    element.addEventListener("touchmove", stay, { passive: false });
+    return () => element.removeEventListener("touchmove", stay);
+  }, []);
+
+  return {
+    onPointerDown: ({ target, button, isPrimary, pointerType, clientX: x, clientY: y }: PointerEvent) => {
+      wasCarried.current = false;
+      const part = (target as HTMLElement).closest("[data-card], [data-corner]");
+      const id = part?.parentElement!.dataset.id;
+      if (!id || button !== 0 || !isPrimary) return;
+      const start = { x, y, scrolled: scroller().scrollTop };
+      const isSized = part.hasAttribute("data-corner");
+      const held: Held = { id, from: spotOf(id), start, x, y, isCarried: false, isSized, order };
+      if (pointerType === "touch") held.resting = setTimeout(() => carry(held), 350);
+      hand.current = held;
+    },
+    onPointerMove: ({ clientX, clientY, pointerId }: PointerEvent) => {
+      const held = hand.current;
+      if (!held) return;
+      held.x = clientX;
+      held.y = clientY;
+      if (held.isCarried || held.resting || Math.hypot(held.x - held.start.x, held.y - held.start.y) < 5) return;
+      list.current!.setPointerCapture(pointerId);
+      carry(held);
+    },
+    onPointerUp: () => {
+      const held = hand.current;
+      const spot = held && spotNow(held);
+      if (!letGo()) return;
+      if (free) onPut(held!.id, spot!);
+      else if (held!.order !== order) onOrder(held!.order);
+    },
+    onPointerCancel: letGo,
+    // Letting go of a card is no press on it.
+    onClickCapture: (event: MouseEvent) => {
+      if (wasCarried.current) event.stopPropagation();
+      wasCarried.current = false;
+    },
+  };
+}
