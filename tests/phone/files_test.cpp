@@ -102,7 +102,7 @@ TEST_F(PhoneFiles, ShowPicturesThatTheWorkspacePointsAt) {
     for (const auto& [file, status] : cases) {
         const Answer answer = get("/api/image?path=" + file.string());
         EXPECT_EQ(answer.status, status) << file;
-        if (status == 200) EXPECT_EQ(answer.text, gif);
+        EXPECT_EQ(answer.text == gif, status == 200) << file;
     }
     EXPECT_EQ(get("/api/image?path=file://" + (folder / "given.gif").string()).status, 200);
 }

@@ -1,0 +1,138 @@
+#include "app/headless.h"
+#include "net/http.h"
+#include "net/server.h"
+#include "phone/code.h"
+#include "phone/tailscale.h"
+#include "runs/test_profile.h"
+#include "store/records.h"
+#include "wait_until.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+// A Tailscale with certificates that notes what it was told.
+struct Tailscale {
+    Tailscale() {
+        base::write_file(folder.path / "tailscale",
+                         "#!/bin/sh\n"
+                         "echo \"$*\" >> \"$0.told\"\n"
+                         "[ $1 = status ] && echo '{\"Self\": {\"DNSName\": \"box.tail.example.\"}, "
+                         "\"CertDomains\": [\"box.tail.example\"]}'\n"
+                         "exit 0\n",
+                         0700);
+    }
+    std::string search_path() const { return folder.path.string() + ":/usr/bin:/bin"; }
+    std::string told() const {
+        const auto file = folder.path / "tailscale.told";
+        return std::filesystem::exists(file) ? base::read_file(file, 10'000) : "";
+    }
+    const TestFolder folder;
+};
+
+int free_port() {
+    return net::Server{{}}.port();
+}
+
+TEST(TailscaleWay, IsOpenAsLongAsPhonesMayCome) {
+    const Tailscale tailscale;
+    const std::string before = ::getenv("PATH");
+    ::setenv("PATH", tailscale.search_path().c_str(), 1);
+    phone::TailscaleWay way;
+    EXPECT_EQ(way.publish_tailscale_https(7731), "https://box.tail.example:8443");
+    EXPECT_EQ(tailscale.told(), "status --json\nserve --bg --https=8443 http://127.0.0.1:7731\n");
+    EXPECT_TRUE(way.end());
+    EXPECT_THAT(tailscale.told(), testing::EndsWith("\nserve --https=8443 off\n"));
+    EXPECT_FALSE(way.end());
+    ::setenv("PATH", before.c_str(), 1);
+}
+
+class PhoneAccess : public testing::Test {
+  protected:
+    void open_tavrel() {
+        tavrel = std::make_unique<Headless>(
+            Headless::Settings{.home = home.path, .environment = {{"PATH", tailscale.search_path()}}});
+    }
+    Json act(const std::string& action, const Json& payload = Json::object()) {
+        return tavrel->call("mobile_action", {{"action", action}, {"payload", payload}});
+    }
+    int status_of_page(int port) {
+        try {
+            return net::send({.url = "http://127.0.0.1:" + std::to_string(port) + "/api/state"}).status;
+        } catch (const net::HttpFailure&) {
+            return 0;
+        }
+    }
+
+    const TestFolder home;
+    const Tailscale tailscale;
+    std::unique_ptr<Headless> tavrel;
+};
+
+TEST_F(PhoneAccess, IsSwitchedAndStaysAsItWasLeft) {
+    open_tavrel();
+    EXPECT_FALSE(act("status")["enabled"]);
+    EXPECT_EQ(tavrel->refusal("mobile_action", {{"action", "pairCode"}, {"payload", nullptr}}),
+              "Switch phone access on first");
+    const int first = free_port();
+    EXPECT_EQ(act("enable", {{"on", true}, {"port", first}})["port"], first);
+    EXPECT_EQ(status_of_page(first), 401);
+    const int second = free_port();
+    act("enable", {{"on", true}, {"port", second}});
+    EXPECT_EQ(status_of_page(second), 401);
+    wait_until([&] { return status_of_page(first) == 0; }, "the end of the first server");
+
+    tavrel->end();
+    open_tavrel();
+    wait_until([&] { return status_of_page(second) == 401; }, "the server after the start");
+    act("enable", {{"on", false}});
+    wait_until([&] { return status_of_page(second) == 0; }, "the end of the server");
+    EXPECT_EQ(act("status")["port"], second);
+}
+
+// Else Tailscale would lead phones to whoever takes the port next.
+TEST_F(PhoneAccess, EndsTheWayThroughTailscaleWhenTavrelIsKilled) {
+    open_tavrel();
+    act("enable", {{"on", true}, {"port", free_port()}});
+    tavrel->end();
+    {
+        ::setenv("HOME", home.path.c_str(), 1);
+        store::Workspace workspace{tavrel->folder() / "workspace.sqlite3"};
+        store::save_record(*workspace.lock(), store::Table::settings,
+                           {{"id", "mobile-tailscale"}, {"open", false}});
+    }
+    open_tavrel();
+    wait_until([&] { return tailscale.told().find("serve --bg") != std::string::npos; }, "the way");
+    std::this_thread::sleep_for(std::chrono::milliseconds{100});
+    tavrel->kill();
+    wait_until([&] { return tailscale.told().ends_with("serve --https=8443 off\n"); }, "the end of the way");
+}
+
+// Draws the code as its SVG says and lets a reader look at it.
+std::string read_code(const std::string& svg) {
+    int width = 0;
+    std::sscanf(svg.substr(svg.find(" width=")).c_str(), " width=\"%d\"", &width);
+    std::string pixels(static_cast<std::size_t>(width) * static_cast<std::size_t>(width), '\xFF');
+    int left = 0, top = 0, side = 0;
+    for (auto at = svg.find('M'); at != std::string::npos; at = svg.find('M', at + 1)) {
+        std::sscanf(svg.c_str() + at, "M%d %dh%d", &left, &top, &side);
+        for (int y = top; y < top + side; ++y)
+            std::fill_n(pixels.begin() + y * width + left, side, '\0');
+    }
+    const TestFolder folder;
+    const std::string size = std::to_string(width);
+    base::write_file(folder.path / "code.pgm", "P5\n" + size + " " + size + "\n255\n" + pixels);
+    const auto outcome = platform::run_program(
+        {.arguments = {"zbarimg", "--quiet", "--raw", (folder.path / "code.pgm").string()}});
+    return outcome.output;
+}
+
+TEST(PairingCode, IsReadBack) {
+    const std::string link = "https://box.tail.example:8443/#pair=ABCDEFGH&lang=cs";
+    EXPECT_EQ(read_code(phone::render_pairing_qr(link)), link + "\n");
+    EXPECT_THAT(phone::render_pairing_qr("a"),
+                HasSubstr(R"(width="232" height="232" viewBox="0 0 232 232")"));
+    EXPECT_EQ(phone::render_pairing_qr(std::string(3000, 'x')), "");
+}
+
+}  // namespace
