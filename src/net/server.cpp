@@ -119,7 +119,7 @@ class Rest final : public Arriving {
             body.size = piece_.size();
             error_code error;
             http::read(socket_, buffer_, parser_, error);
-            if (error && error != http::error::need_buffer) throw Failure{"The request broke off"};
+            if (error && error != http::error::need_buffer) throw boost::system::system_error{error};
             count = piece_.size() - body.size;
         }
         return std::string_view{piece_}.substr(0, count);
@@ -132,7 +132,7 @@ class Rest final : public Arriving {
         try {
             for (std::string_view piece = read(); !piece.empty() && body.size() <= most; piece = read())
                 body += piece;
-        } catch (const Failure&) {
+        } catch (const boost::system::system_error&) {
             return std::nullopt;
         }
         socket_.limit(std::nullopt);

@@ -75,14 +75,13 @@ void Access::start_phone_access_at_launch(const std::stop_token& stop) {
         if (chosen.is_on && base::member(row, "homeNetwork").is_null()) save_switch(*db, chosen);
     }
     try {
-        if (!chosen.is_on) throw Failure{"Switched off"};
-        start_phone_access_server(chosen.port, stop);
+        if (chosen.is_on) return start_phone_access_server(chosen.port, stop);
     } catch (const Failure&) {
-        // Whoever has the port now must not be handed what phones send.
-        if (is_way_left) {
-            TailscaleWay::end_left_one();
-            note_tailscale_way(*workspace_.lock(), false);
-        }
+    }
+    // Whoever has the port now must not be handed what phones send.
+    if (is_way_left) {
+        TailscaleWay::end_left_one();
+        note_tailscale_way(*workspace_.lock(), false);
     }
 }
 

@@ -34,9 +34,9 @@ net::Answer turn_away(const Request& request, const char* sentence) {
     try {
         while (!request.incoming.rest->read().empty()) {
         }
-    } catch (const Failure&) {
+    } catch (const std::exception&) {
     }
-    return refusal(sentence, 429);
+    return decline(sentence, 429);
 }
 
 }  // namespace
@@ -56,7 +56,7 @@ net::Answer transcribe(Computer& computer, const Request& request) {
         return turn_away(request,
                          "Právě se zpracovává jiné diktování nebo soubory. Zkuste to za chvíli znovu.");
     auto body = request.incoming.rest->read_all(speech::largest_phone_clip, time_for_a_clip);
-    if (!body) return refusal(speech::clip_is_too_long);
+    if (!body) return decline(speech::clip_is_too_long);
     net::Incoming clip = request.incoming;
     clip.body = std::move(*body);
     return speech::handle_phone_dictation(computer.speech, clip);

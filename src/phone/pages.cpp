@@ -105,7 +105,7 @@ std::optional<net::Answer> Pages::find(std::string_view path) const {
     return bytes ? file(type, kept, std::move(*bytes)) : file("text/plain", "no-store", "", 404);
 }
 
-net::Answer Pages::refusal() {
+net::Answer Pages::wrong_way() {
     return file("text/html; charset=utf-8", "no-store", std::string{refusal_page}, 403);
 }
 

@@ -30,7 +30,7 @@ class Pages {
     const std::string& policy() const { return known().policy; }
 
     // For whoever comes over the home network.
-    static net::Answer refusal();
+    static net::Answer wrong_way();
 
   private:
     struct Known {

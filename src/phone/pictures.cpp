@@ -43,7 +43,7 @@ net::Answer picture_of(Computer& computer, store::Table table, const std::string
         record = store::load_if_readable(*db, table, id);
     }
     auto found = record ? read_data_url_image(base::text(*record, member)) : std::nullopt;
-    return found ? std::move(*found) : refusal(missing, 404);
+    return found ? std::move(*found) : decline(missing, 404);
 }
 
 std::string_view type_of(std::string_view path) {
@@ -79,7 +79,7 @@ net::Answer image(Computer& computer, const Request& request) {
         if (file) return load_phone_image(*file);
     } catch (const std::exception&) {
     }
-    return refusal("Obrázek není k dispozici.", 404);
+    return decline("Obrázek není k dispozici.", 404);
 }
 
 }  // namespace phone

@@ -46,6 +46,6 @@ const std::vector<Route>& routes();
 
 net::Answer json(std::string text);  // that is written already
 net::Answer json(const Json& value, int status = 200);
-net::Answer refusal(std::string_view sentence, int status = 400);
+net::Answer decline(std::string_view sentence, int status = 400);
 
 }  // namespace phone

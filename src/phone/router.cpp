@@ -47,7 +47,7 @@ net::Answer Router::answer(const net::Incoming& request) {
     try {
         answer = find_answer(request);
     } catch (const std::exception& failure) {
-        answer = refusal(failure.what());
+        answer = decline(failure.what());
     }
     pack(answer, request);
     answer.headers.emplace_back("X-Content-Type-Options", "nosniff");
@@ -61,18 +61,18 @@ net::Answer Router::find_answer(const net::Incoming& request) {
     const std::string_view path = path_of(request);
     const bool is_get = request.method == "GET";
     if (!may_call(request.peer)) {
-        if (is_get && !request.target.starts_with("/api")) return Pages::refusal();
-        return refusal(only_encrypted, 403);
+        if (is_get && !request.target.starts_with("/api")) return Pages::wrong_way();
+        return decline(only_encrypted, 403);
     }
     if (request.method == "POST" && path == "/api/pair") return pair(request);
     if (is_get) {
         if (auto file = pages_.find(path)) return std::move(*file);
     }
-    if (!is_paired(request)) return refusal("Telefon není spárovaný nebo byl zablokován.", 401);
+    if (!is_paired(request)) return decline("Telefon není spárovaný nebo byl zablokován.", 401);
     request.rest->trust();
     for (const Route& route : routes())
         if (route.method == request.method && route.path == path) return run(route, request);
-    return refusal("Nenalezeno.");
+    return decline("Nenalezeno.");
 }
 
 net::Answer Router::pair(const net::Incoming& request) {
@@ -81,7 +81,7 @@ net::Answer Router::pair(const net::Incoming& request) {
         const auto db = computer_.profile.workspace.lock();
         return json({{"token", pairing_.pair(*db, body, request.peer)}});
     } catch (const Failure& failure) {
-        return refusal(failure.what(), 403);
+        return decline(failure.what(), 403);
     }
 }
 
@@ -103,7 +103,7 @@ net::Answer Router::run(const Route& route, const net::Incoming& incoming) {
     Request request{.incoming = incoming, .body = nullptr};
     if (const auto* own = std::get_if<2>(&route.run)) return (*own)(computer_, request);
     const auto body = incoming.rest->read_all(longest_body, time_for_body);
-    if (!body) return refusal("Požadavek je příliš velký.", 413);
+    if (!body) return decline("Požadavek je příliš velký.", 413);
     request.body = read_body(body);
     if (const auto* with_computer = std::get_if<1>(&route.run))
         return json((*with_computer)(computer_, request));
@@ -131,7 +131,7 @@ net::Answer json(const Json& value, int status) {
     return answer;
 }
 
-net::Answer refusal(std::string_view sentence, int status) {
+net::Answer decline(std::string_view sentence, int status) {
     return json(Json{{"error", sentence}}, status);
 }
 

@@ -85,12 +85,12 @@ fs::path upload_folder(const fs::path& profile) {
 
 net::Answer handle_phone_upload(const fs::path& profile, const net::Incoming& request) {
     const std::string name = clean_name(request.header("X-File-Name"));
-    if (name.empty()) return refusal("Soubor nemá název.");
+    if (name.empty()) return decline("Soubor nemá název.");
     try {
         const fs::path path = store(profile, name, *request.rest);
         return json(Json{{"name", name}, {"path", path.string()}});
     } catch (const TooLarge&) {
-        return refusal("Soubor je větší než 100 MB.", 413);
+        return decline("Soubor je větší než 100 MB.", 413);
     }
 }
 

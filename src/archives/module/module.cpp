@@ -61,16 +61,15 @@ std::string pack_gzip(std::string_view bytes) {
     constexpr int gzip = 15 + 16;
     z_stream stream{};
     if (::deflateInit2(&stream, level, Z_DEFLATED, gzip, 8, Z_DEFAULT_STRATEGY) != Z_OK)
-        throw Failure{"Packing failed"};
+        throw std::bad_alloc{};
     std::string packed(::deflateBound(&stream, bytes.size()), '\0');
     stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(bytes.data()));
     stream.avail_in = static_cast<uInt>(bytes.size());
     stream.next_out = reinterpret_cast<Bytef*>(packed.data());
     stream.avail_out = static_cast<uInt>(packed.size());
-    const int outcome = ::deflate(&stream, Z_FINISH);
+    ::deflate(&stream, Z_FINISH);  // there is room for all of it
     packed.resize(stream.total_out);
     ::deflateEnd(&stream);
-    if (outcome != Z_STREAM_END) throw Failure{"Packing failed"};
     return packed;
 }
 
