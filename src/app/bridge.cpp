@@ -125,8 +125,9 @@ void Bridge::call(std::string_view origin, std::string_view window, std::string_
 std::optional<assets::Response> Bridge::file(std::string_view path) const {
     if (path.starts_with(browser::picture_address)) {
         Services* const services = session_.services();
-        return assets::Response{
-            .type = "image/png", .body = services ? services->browsers.picture(path) : "", .changes = true};
+        std::string picture = services ? services->browsers.picture(path) : "";
+        if (picture.empty()) return assets::Response{.status = 404, .type = "text/plain"};
+        return assets::Response{.type = "image/png", .body = std::move(picture), .changes = true};
     }
     for (const Media& media : all_media) {
         if (path.starts_with(media.address)) return show_media(session_, media, path);
