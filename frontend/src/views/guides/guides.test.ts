@@ -28,7 +28,8 @@ test("guides name only tools, values and guides that there are", () => {
 test("every guide is found in one group, and can be read without names that only agents need", () => {
   const shown = groups().flatMap(({ topics }) => topics);
   expect(kit.topics.filter(({ id }) => shown.filter((topic) => topic === id).length !== 1)).toEqual([]);
-  const strange = allGuides().filter((guide) => /`|\w_\w|\*{4}/.test(textOf(guide)));
+  const names = new RegExp(`\`|\\*{4}|${Object.keys(tools).join("|")}`);
+  const strange = allGuides().filter((guide) => names.test(textOf(guide)));
   expect(strange.map(({ id }) => id)).toEqual([]);
 });
 
