@@ -69,7 +69,7 @@ Services::Services(Session& session)
                 return promotion::prepare_media_job(profile, job, stop, heard);
             }},
       publisher{profile, networks::all()},
-      phone{{profile, queue, speech.engine}, {assets::keys, assets::find}} {
+      phone{{profile, queue, speech.engine, {assets::keys, assets::find}}} {
     set_life_of_a_run();
     browser::set_browsers(&browsers);
     accounts.ways = {

@@ -54,9 +54,9 @@ void note_tailscale_way(Connection& db, bool is_open) {
 
 }  // namespace
 
-Access::Access(Computer computer, const FrontEnd& front_end)
+Access::Access(Computer computer)
     : workspace_(computer.profile.workspace),
-      pages_(front_end),
+      pages_(computer.front_end),
       router_(std::move(computer), pages_, pairing_) {}
 
 Access::~Access() {

@@ -14,7 +14,7 @@ namespace phone {
 // that the person reads.
 class Access {
   public:
-    Access(Computer computer, const FrontEnd& front_end);
+    explicit Access(Computer computer);
     ~Access();
 
     // As the person left it. May take its time.

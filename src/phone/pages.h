@@ -5,17 +5,11 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "net/server.h"
+#include "phone/front_end.h"
 
 namespace phone {
-
-// The files that are built into the program.
-struct FrontEnd {
-    std::vector<std::string_view> (*keys)();
-    std::optional<std::string> (*find)(std::string_view key);
-};
 
 // What a phone gets before it is paired: the page, and the pictures and fonts that this shows. The page and
 // what belongs to it alone lie in the folder /phone of the front end, with page.html as the page itself.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "net/server.h"
+#include "phone/front_end.h"
 #include "runs/queue.h"
 #include "speech/engine.h"
 #include "store/profile.h"
@@ -17,6 +18,7 @@ struct Computer {
     store::Profile& profile;
     runs::Queue& queue;
     speech::Engine& speech;
+    FrontEnd front_end;
 };
 
 // A request of a paired phone.

@@ -50,14 +50,17 @@ class Phones : public testing::Test {
                 "/assets/plus-jakarta-sans-latin-400-normal-Dhut76fR.woff2", "/phone/page.html",
                 "/project-icons/book.svg", "/secret.svg"};
     }
-    const phone::Pages pages{{files, [](std::string_view key) -> std::optional<std::string> {
-                                  if (key == "/phone/page.html") return "<html><script>start()</script>";
-                                  const auto known = files();
-                                  if (std::ranges::count(known, key) == 0) return std::nullopt;
-                                  return "file " + std::string{key};
-                              }}};
+    static std::optional<std::string> find_file(std::string_view key) {
+        if (key == "/phone/page.html") return "<html><script>start()</script>";
+        if (key == "/personas.json") return R"([{"id": "01-tiko", "accent": "#53e0cc"}, {"id": "02-pixel"}])";
+        if (std::ranges::count(files(), key) == 0) return std::nullopt;
+        return "file " + std::string{key};
+    }
+    static constexpr phone::FrontEnd front_end{files, find_file};
+
+    const phone::Pages pages{front_end};
     phone::Pairing pairing;
-    phone::Router router{{test.profile, queue, speech.engine}, pages, pairing};
+    phone::Router router{{test.profile, queue, speech.engine, front_end}, pages, pairing};
     std::string token;
     const net::Server server{{{.path = "/*",
                                .run = [this](const net::Incoming& request) { return router.answer(request); },

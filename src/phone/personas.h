@@ -1,0 +1,12 @@
+#pragma once
+
+#include "base/json.h"
+#include "phone/front_end.h"
+
+// The faces that agents can wear: {id, name, family, accent, static, animated …} each, the usual one first.
+namespace phone {
+
+const Json& persona_list(const FrontEnd& files);              // an array
+Json avatar_choices(const Json& personas, std::size_t most);  // {accent, id} each
+
+}  // namespace phone
