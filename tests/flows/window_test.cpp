@@ -117,7 +117,9 @@ TEST_F(Story, SomebodySpeaksInTheWindow) {
         const isLearning = () => document.querySelector("[role=progressbar]") || document.body.innerText.includes("Speak instead");
         while (isLearning()) await new Promise(requestAnimationFrame);)");
     page.click("[aria-label=Speak]");
-    page.wait_for("0:03");
+    page.run(R"(
+        const seconds = () => Number(document.querySelector("main time")?.textContent.split(":")[1] ?? 0);
+        while (seconds() < 3) await new Promise(requestAnimationFrame);)");
     page.click("[aria-label='Stop speaking']");
     EXPECT_NE(page.run(R"(
         const field = document.querySelector("textarea");
