@@ -22,19 +22,10 @@ const inbox = [
   { id: 409 },
 ];
 
-const actions: Record<string, Answer> = {
-  testChannel: () => ({ account: "hello@teashop.example · 412 messages, 3 unread" }),
+export const mailActions: Record<string, Answer> = {
   newestMessages: () => inbox,
-  saveChannel: ({ value }, { records }) => {
-    records.settings = records.settings!.map((row) => (row.id === value.id ? value : row));
-    return value;
-  },
   deleteChannel: ({ id }, { records }) => {
     records.settings = records.settings!.filter((row) => row.id !== id);
     return true;
   },
-};
-
-export const mailCommands: Record<string, Answer> = {
-  publish_action: ({ action, payload }, workspace) => actions[action]!(payload, workspace),
 };

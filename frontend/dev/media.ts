@@ -118,7 +118,7 @@ const hash = (text: string) => [...text].reduce((sum, letter) => (sum * 31 + let
 
 /** A loaf or some rolls on a board, always the same for the same name. */
 export function drawPhoto(request: IncomingMessage, response: ServerResponse) {
-  const seed = hash(request.url!.split("/").pop()!);
+  const seed = hash(request.url!.replace(/^\/(small|large)\//, ""));
   const [width, height] = seed % 3 ? [480, 360] : [360, 480];
   const board = ["#8b6548", "#2f5a55", "#d9cbb4", "#5f7f93", "#3b2a20", "#b08a5e"][seed % 6];
   const crust = ["#d08a3c", "#5a3520", "#e2b672", "#a8602c"][(seed >>> 3) % 4];

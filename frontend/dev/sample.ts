@@ -4,6 +4,7 @@ import { calendars } from "./connections.ts";
 import { contacts } from "./contacts.ts";
 import { mailbox } from "./mail.ts";
 import { jobs, media } from "./media.ts";
+import { posts, promoted } from "./posts.ts";
 
 /** A workspace that has been used for a while, for looking at the pages and for their tests. */
 
@@ -338,6 +339,8 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
       role: "The shop, from the first photo to the parcel",
       permission: "full",
       promotionKit: true,
+      projects: ["shop"],
+      publishChannels: ["instagram", "facebook", "discord", "linkedin"].map((name) => `publish-channel:${name}`),
     },
   ],
   projects: [{ id: "shop", name: "Tea shop", icon: "shop", folder: "/home/me/shop" }],
@@ -347,11 +350,12 @@ export const sample = (count = 20_000): Record<string, any[]> => ({
     ...together,
     ...(automaticRuns() as any[]),
   ],
-  settings: [...proposals, ...automation(), ...calendars, contacts(), mailbox],
+  settings: [...proposals, ...automation(), ...calendars, contacts(), mailbox, ...promoted()],
   todos,
   plans,
   media: media(),
   boards: boards(),
+  posts: posts(),
   jobs: jobs(),
   messages: [...messages("chat-0", 6), ...messages("chat-1", 300), ...messages("chat-2", 4), ...imported()],
 });

@@ -7,9 +7,9 @@ import { calendarActions, connectionCommands } from "./connections.ts";
 import { chatActions, chatCommands, currentRuns, shortRun } from "./chats.ts";
 import { contactCommands } from "./contacts.ts";
 import { figureCommands } from "./figures.ts";
-import { mailCommands } from "./mail.ts";
 import { drawPhoto, mediaCommands, sendClip } from "./media.ts";
 import { planningCommands } from "./planning.ts";
+import { postCommands } from "./posts.ts";
 import { filesCommands, knowledgeActions } from "./files.ts";
 import { speechCommands } from "./speech.ts";
 import { skillActions, skillCommands } from "./skills.ts";
@@ -138,9 +138,9 @@ const commands: Record<string, Answer> = {
   ...boardCommands,
   ...contactCommands,
   ...figureCommands,
-  ...mailCommands,
   ...mediaCommands,
   ...planningCommands,
+  ...postCommands,
   ...filesCommands,
   ...skillCommands,
   ...speechCommands,

@@ -66,7 +66,7 @@ TEST_F(Story, AVideoOfTheLibraryPlaysInTheWindow) {
                       platform::own_program().parent_path() / "tavrel-window-test",
                       home.path,
                       {{"HOME", home.path.string()}, {"LANG", "C.UTF-8"}, {"PATH", "/usr/bin:/bin"}}};
-    page.run("location.hash = '#/promotion'");
+    page.run("location.hash = '#/promotion/library'");
     page.wait_for("Drop photos and videos here");
     page.run(R"(
         const drag = (event) =>

@@ -48,6 +48,8 @@ export interface Agent {
   allowedCommands?: string[];
   /** Where it may publish to; mailboxes that it reads stand there, too. */
   publishChannels?: string[];
+  /** For which it works; the first one is its own. */
+  projects?: string[];
   /** Works on posts, photos and videos; unless that is said, whoever publishes anywhere but by mail does. */
   promotionKit?: boolean | null;
   /** Tools that the person has allowed for good. */

@@ -13,7 +13,9 @@ import {
   SlidersHorizontal,
   UsersRound,
 } from "lucide-react";
+import { isChannel } from "../bridge/channels";
 import { isMailbox } from "../bridge/mailboxes";
+import { useWaitingPosts } from "../bridge/posts";
 import { useProposedSkills } from "../bridge/proposals";
 import { isShown } from "../bridge/runs";
 import { useStore } from "../bridge/store";
@@ -164,10 +166,17 @@ const map: Page[] = [
   {
     id: "promotion",
     name: () => t("Promotion", "Propagace"),
-    hint: () => t("Photos and videos for what you publish", "Fotky a videa pro to, co zveřejňujete"),
+    hint: () => t("Posts that agents write and you approve", "Příspěvky, které píšou agenti a schvalujete vy"),
     icon: Megaphone,
-    inUse: ({ hasMedia }) => hasMedia === true,
+    inUse: ({ hasMedia, settings }) =>
+      hasMedia === true || settings.some((row) => isChannel(row) && row.platform !== "email"),
     parts: {
+      posts: {
+        name: () => t("Posts", "Příspěvky"),
+        view: later(() => import("../views/posts")),
+        useCount: useWaitingPosts,
+      },
+      channels: { name: () => t("Channels", "Kanály"), view: later(() => import("../views/channels")) },
       library: { name: () => t("Library", "Knihovna"), view: later(() => import("../views/library")) },
       guides: { name: () => t("Guides", "Návody"), view: later(() => import("../views/guides")) },
     },

@@ -26,6 +26,7 @@ test("every page can be read and used by everybody, in light and dark", async ()
     "#/projects/all",
     "#/projects/boards/vision-board:garden",
     "#/promotion/library/video/media-baking/media-dough",
+    "#/promotion/channels/meta",
   ]);
   for (const place of await ways("nav")) {
     await show(place);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
 import { connected, faults, open, page } from "./pages";
 
-const library = () => page.evaluate(() => (location.hash = "#/promotion"));
+const library = () => page.evaluate(() => (location.hash = "#/promotion/library"));
 const drop = (...paths: string[]) =>
   page.evaluate(
     (paths) =>

@@ -6,6 +6,7 @@ import type { ViewProps } from "../../frame/pages";
 import { Button } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
 import { Page, Problem, Section } from "../../parts/Page";
+import { Steps } from "../../parts/Steps";
 import { t, useLanguage } from "../../texts";
 import { type Guide, type Topic, loadGuide, readStep, searchGuide } from "./guide";
 import css from "./help.module.css";
@@ -17,7 +18,7 @@ function Step({ text }: { text: string }) {
   });
 }
 
-function Steps({ topic, category }: { topic: Topic; category?: string }) {
+function TopicPage({ topic, category }: { topic: Topic; category?: string }) {
   return (
     <Page
       title={topic.t}
@@ -28,15 +29,7 @@ function Steps({ topic, category }: { topic: Topic; category?: string }) {
         </Button>
       }
     >
-      <ol className={css.steps}>
-        {topic.s.map((step) => (
-          <li key={step}>
-            <p>
-              <Step text={step} />
-            </p>
-          </li>
-        ))}
-      </ol>
+      <Steps steps={topic.s.map((step) => ({ title: <Step key={step} text={step} /> }))} />
       {topic.n && (
         <p className={css.note}>
           <Step text={topic.n} />
@@ -92,5 +85,5 @@ export default function Help({ rest: [id = ""] }: ViewProps) {
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
   if (!guide) return null;
   const topic = guide.a[id];
-  return topic ? <Steps topic={topic} category={guide.cats[topic.category]} /> : <Topics guide={guide} />;
+  return topic ? <TopicPage topic={topic} category={guide.cats[topic.category]} /> : <Topics guide={guide} />;
 }

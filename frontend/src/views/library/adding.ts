@@ -1,23 +1,12 @@
 import { useEffect, useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useFileDrop } from "../../bridge/useFileDrop";
-import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
+import { refreshWorkspace } from "../../bridge/workspace";
 import { report } from "../../parts/Toast";
 import { formatList, formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { addBytes, addFile } from "./media";
-
-/** The first file makes a project with the name of the business; nobody has to know what that is. */
-async function projectFor(chosen: string): Promise<string> {
-  // A drop before this one may have made it.
-  const known = chosen || workspace.get().projects[0]?.id;
-  if (known) return known;
-  const business = workspace.get().settings.find(({ id }) => id === "business-profile")?.name;
-  const name = typeof business === "string" && business.trim() ? business.trim() : t("My business", "Moje firma");
-  const project = { id: crypto.randomUUID(), name };
-  await saveRecord("projects", project);
-  return project.id;
-}
+import { projectFor } from "./project";
 
 const inBase64 = (file: File) =>
   new Promise<string>((resolve, reject) => {

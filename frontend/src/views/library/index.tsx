@@ -1,21 +1,11 @@
-import { useCallback, useState } from "react";
-import { useWorkspace } from "../../bridge/workspace";
 import type { ViewProps } from "../../frame/pages";
 import { useAdding } from "./adding";
 import { type Kind, kinds } from "./draft";
 import { Editor } from "./Editor";
 import { useLibrary } from "./media";
-import { remember, remembered } from "./places";
+import { useProject } from "./project";
 import { Tiles } from "./Tiles";
 import css from "./library.module.css";
-
-/** The project whose library is shown: the last one that was chosen, or the only one. */
-function useProject(): [project: string, choose: (id: string) => void] {
-  const projects = useWorkspace(({ projects }) => projects);
-  const [chosen, setChosen] = useState(() => remembered("project"));
-  const choose = useCallback((id: string) => (remember("project", id), setChosen(id)), []);
-  return [(projects.find(({ id }) => id === chosen) ?? projects[0])?.id ?? "", choose];
-}
 
 export default function Library({ rest: [what = "", ...ids] }: ViewProps) {
   const [project, chooseProject] = useProject();

@@ -1,7 +1,9 @@
 import { useEffect, useRef } from "react";
 import { call } from "../../bridge/call";
 import { listen } from "../../bridge/events";
+import type { Post } from "../../bridge/posts";
 import { latestFirst } from "../../bridge/records";
+import { addressOfShown } from "../../bridge/shownFiles";
 import { useAnswer } from "../../bridge/useAnswer";
 
 /** In the order in which they are offered. */
@@ -86,6 +88,9 @@ export const removeCopy = (id: string) => act<true>("remove", { id });
 export const saveCopy = (id: string) => act<string | null>("export", { id });
 export const startJob = (projectId: string, order: Order) => act<Job>("start", { projectId, ...order });
 export const stopJob = (id: string) => act<true>("cancel", { id });
+/** They take the place of those that the post had. */
+export const putIntoPost = ({ id, taskId }: Pick<Post, "id" | "taskId">, assetIds: readonly string[]) =>
+  act<Post>("attach", { postId: id, taskId, assetIds });
 export const letAgentsUse = (projectId: string, enabled: boolean) => act("policy", { projectId, enabled });
 
 declare module "../../bridge/events" {
@@ -95,16 +100,8 @@ declare module "../../bridge/events" {
   }
 }
 
-declare global {
-  interface Window {
-    /** What the addresses of files begin with that the back end has shown to this page. */
-    tavrelFiles?: string;
-  }
-}
-
 /** The address of the whole file, for players. */
-export const addressOf = async ({ id }: Copy) =>
-  (window.tavrelFiles ?? "/bridge/shown/") + encodeURIComponent(await act<string>("show", { id }));
+export const addressOf = async ({ id }: Copy) => addressOfShown(await act<string>("show", { id }));
 
 /** The same in small, as a picture. */
 export const smallPicture = (id: string) => `/bridge/media/small/${id}`;

@@ -1,0 +1,124 @@
+import { call } from "./call";
+import { doesPromotion } from "./promotion";
+import type { Agent, Setting } from "./records";
+import { refreshWorkspace, saveRecord, useWorkspace, workspace } from "./workspace";
+
+/** Where posts go: an account, a page, a mailbox of one network. */
+export interface Channel extends Setting {
+  name: string;
+  platform: string;
+  /** "auto": the posts of its agents wait for nobody. */
+  mode: "approve" | "auto";
+  enabled: boolean;
+  /** Posts in 24 hours. */
+  dailyLimit: number;
+  /** "09:00": nothing goes out before, unless the person chose a time themselves. */
+  sendTime?: string;
+  projectId?: string;
+  /** "saved" stands for each secret. */
+  credentials: Record<string, string>;
+  /** Stored to ask whose account it is; the person hasn't said yes to it. */
+  unconfirmed?: boolean;
+}
+
+/** An account of another service that the person has signed in to, through an app of their own there. */
+export interface ServiceAccount extends Setting {
+  service: string;
+  name: string;
+  clientId: string;
+  hasClientSecret: boolean;
+  projectId: string;
+  /** What was approved with another one has to be approved anew. */
+  revision: string;
+  status: "authorized" | "not-connected";
+  /** Of one that can't renew its sign-in by itself. */
+  signInEndsAt?: number;
+  /** The chosen folder, where it holds photos. */
+  rootId?: string;
+  driveId?: string;
+  folderName?: string;
+  identity?: Partial<Record<"name" | "displayName" | "email" | "mail" | "sub", string>>;
+}
+
+export const networkNames: Record<string, string> = {
+  discord: "Discord",
+  reddit: "Reddit",
+  instagram: "Instagram",
+  facebook: "Facebook",
+  gmail: "Gmail",
+  linkedin: "LinkedIn",
+  outlook: "Outlook",
+  youtube: "YouTube",
+  tiktok: "TikTok",
+  x: "X",
+  email: "E-mail",
+};
+
+/** They take letters, which wait there as drafts until the person sends them. */
+export const keepsDrafts = ({ platform }: Pick<Channel, "platform">) => platform === "gmail" || platform === "outlook";
+
+/** Posts that go out only by the person's own hand. */
+export const isSentByHand = ({ platform, credentials }: Channel) => platform === "reddit" && !credentials.clientId;
+
+export const isAccount = (setting: Setting): setting is ServiceAccount => setting.kind === "promotion-account";
+export const isChannel = (setting: Setting): setting is Channel => setting.kind === "publish-channel";
+
+/** All that the person has said yes to, mailboxes included. */
+export const useChannels = (): Channel[] =>
+  useWorkspace(({ settings }) => settings.filter(isChannel).filter(({ unconfirmed }) => !unconfirmed));
+
+export const useAccounts = (): ServiceAccount[] => useWorkspace(({ settings }) => settings.filter(isAccount));
+
+/** When the sign-in behind a channel ends, in seconds; 0 when it has, nothing when it renews itself. */
+export function signInOf({ credentials }: Channel, accounts: readonly ServiceAccount[]): number | undefined {
+  if (!credentials.connectionId) return undefined;
+  const account = accounts.find(({ id }) => id === credentials.connectionId);
+  const isCurrent = account?.status === "authorized" && account.revision === credentials.connectionRevision;
+  if (!isCurrent) return 0;
+  const end = account.signInEndsAt;
+  return end && end * 1000 < Date.now() ? 0 : end;
+}
+
+const publish = <Answer>(action: string, payload: object) =>
+  call("publish_action", { action, payload }) as Promise<Answer>;
+
+export async function saveChannel(value: Partial<Channel>): Promise<Channel> {
+  const saved = await publish<Channel>("saveChannel", { value });
+  await refreshWorkspace();
+  return saved;
+}
+
+/** Asks the network whose account it is; publishes nothing. */
+export const testChannel = async (id: string) => (await publish<{ account: string }>("testChannel", { id })).account;
+
+export async function removeChannel(id: string): Promise<void> {
+  await publish("deleteChannel", { id });
+  await refreshWorkspace();
+}
+
+export const writesFor = ({ publishChannels = [] }: Agent, channels: readonly Channel[]) =>
+  channels.some(({ id }) => publishChannels.includes(id));
+
+/** Who is asked about posts: whoever writes for a channel, else whoever works with photos and videos. */
+export const usePromoter = (): Agent | undefined =>
+  useWorkspace(
+    ({ agents, settings }) =>
+      agents.find((agent) => writesFor(agent, settings.filter(isChannel))) ??
+      agents.find((agent) => doesPromotion(agent, settings)) ??
+      agents[0],
+  );
+
+/** Lets this agent alone write for a channel; nobody without one. It works for the channel's project from then on. */
+export async function setWriter(channel: Pick<Channel, "id" | "projectId">, agentId?: string): Promise<void> {
+  for (const agent of workspace.get().agents) {
+    const { publishChannels = [], projects = [] } = agent;
+    const others = publishChannels.filter((id) => id !== channel.id);
+    if (agent.id !== agentId && others.length === publishChannels.length) continue;
+    const { projectId } = channel;
+    await saveRecord("agents", {
+      ...agent,
+      publishChannels: agent.id === agentId ? [...others, channel.id] : others,
+      ...(agent.id === agentId && projectId && !projects.includes(projectId) && { projects: [...projects, projectId] }),
+    });
+  }
+}

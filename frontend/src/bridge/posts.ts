@@ -1,0 +1,93 @@
+import { useEffect } from "react";
+import { call } from "./call";
+import { listen } from "./events";
+import { addressOfShown } from "./shownFiles";
+import { createStore, useStore } from "./store";
+
+/** What an agent has written for a channel. */
+export interface Post {
+  id: string;
+  channelId: string;
+  text: string;
+  title?: string;
+  /** Of a letter. */
+  to?: string;
+  subject?: string;
+  placement?: "feed" | "story";
+  /** When it goes out, in seconds. */
+  at: number;
+  /** The person chose that time: it holds whatever the channel says. */
+  exact?: boolean;
+  status: "draft" | "approved" | "sending" | "sent" | "failed" | "rejected";
+  error?: string | null;
+  /** It failed, and may be out all the same. */
+  mayBeOut?: boolean;
+  /** Paths of pictures and videos. */
+  media: string[];
+  agentId?: string;
+  taskId?: string;
+  projectId?: string | null;
+  createdAt: number;
+  /** Where it can be seen, in some networks words that say where it lies. */
+  url?: string;
+  sentAt?: number;
+}
+
+export type PostChange = Pick<Post, "id"> &
+  Partial<Pick<Post, "text" | "title" | "subject" | "to" | "at" | "exact" | "status" | "url">>;
+
+interface State {
+  posts?: Post[];
+  problem?: unknown;
+}
+const state = createStore<State>({});
+
+const act = <Answer>(action: string, payload: object = {}) =>
+  call("publish_action", { action, payload }) as Promise<Answer>;
+
+export async function loadPosts(): Promise<void> {
+  try {
+    state.set({ posts: await act<Post[]>("posts") });
+  } catch (problem) {
+    state.set(({ posts }) => ({ posts, problem }));
+  }
+}
+
+export async function changePost(change: PostChange): Promise<Post> {
+  const post = await act<Post>("updatePost", change);
+  state.set(({ posts = [] }) => ({ posts: posts.map((one) => (one.id === post.id ? post : one)) }));
+  return post;
+}
+
+/** Sends what is due now rather than within half a minute. How it went stands in the posts. */
+export const sendDuePosts = () =>
+  act("tick", { utcOffsetMinutes: -new Date().getTimezoneOffset() }).catch(() => undefined);
+
+/** Where a page finds one of a post's pictures, or a moment of its video. */
+export const pictureOfPost = ({ id }: Post, number: number) => `/bridge/media/post/${encodeURIComponent(id)}/${number}`;
+
+/** The address of the whole file, for players. */
+export async function mediaOfPost({ id }: Post, path: string): Promise<string> {
+  await act("showMedia", { id, path });
+  return addressOfShown(path);
+}
+
+let followed = false;
+
+function follow() {
+  if (followed) return;
+  followed = true;
+  void loadPosts();
+  listen("quarn:task-progress", ({ status }) => status === "posts-updated" && void loadPosts());
+  listen("bridge:reconnected", () => void loadPosts());
+}
+
+export function usePosts<Part>(select: (state: State) => Part): Part {
+  useEffect(follow, []);
+  return useStore(state, select);
+}
+
+export const isWaiting = ({ status }: Post) => status === "draft" || status === "failed";
+
+/** How many posts wait for the person's word, those that could not be sent among them. */
+export const useWaitingPosts = () => usePosts(({ posts }) => posts?.filter(isWaiting).length ?? 0);

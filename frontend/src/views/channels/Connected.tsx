@@ -1,0 +1,117 @@
+import { Ellipsis } from "lucide-react";
+import { useState } from "react";
+import {
+  type Channel,
+  isSentByHand,
+  keepsDrafts,
+  networkNames,
+  removeChannel,
+  saveChannel,
+  signInOf,
+  testChannel,
+  useAccounts,
+  writesFor,
+} from "../../bridge/channels";
+import { today } from "../../bridge/todos";
+import { useWorkspace } from "../../bridge/workspace";
+import { Badge } from "../../parts/Badge";
+import { Button, IconButton } from "../../parts/Button";
+import { Menu } from "../../parts/Menu";
+import { NetworkSign } from "../../parts/NetworkSign";
+import { Entry, Problem } from "../../parts/Page";
+import { Remove } from "../../parts/Remove";
+import { notify } from "../../parts/Toast";
+import { formatDay, t } from "../../texts";
+import { Settings } from "./Settings";
+
+const week = 7 * 86_400;
+
+function whoDecides(channel: Channel): string {
+  const network = networkNames[channel.platform]!;
+  if (keepsDrafts(channel))
+    return t("Ready as drafts in {0}, you send them", "Koncepty v {0}, odesíláte je vy", network);
+  if (isSentByHand(channel)) return t("You press Send yourself", "Odesíláte sami");
+  if (channel.mode === "auto") return t("Goes out without asking you", "Vychází, aniž se vás ptá");
+  return t("you approve", "schvalujete vy");
+}
+
+interface Props {
+  channel: Channel;
+  /** Where it is connected anew. */
+  onAgain: () => void;
+}
+
+/** A channel in a line. Only what is due stands out. */
+export function Connected({ channel, onAgain }: Props) {
+  const writer = useWorkspace(({ agents }) => agents.find((agent) => writesFor(agent, [channel])));
+  const end = signInOf(channel, useAccounts());
+  const [problem, setProblem] = useState<unknown>();
+  const [open, setOpen] = useState<"settings" | "remove">();
+  const isSignedOut = end === 0;
+  const endsSoon = end !== undefined && end * 1000 - Date.now() < week * 1000;
+  const test = async () => {
+    setProblem(undefined);
+    try {
+      notify(t("It works: {0}", "Funguje to: {0}", await testChannel(channel.id)));
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  const again = (
+    <Button size="small" onPress={onAgain}>
+      {t("Sign in again", "Znovu přihlásit")}
+    </Button>
+  );
+  return (
+    <div>
+      <Entry
+        leading={<NetworkSign framed name={channel.platform} />}
+        title={channel.name}
+        detail={[
+          networkNames[channel.platform],
+          writer ? t("{0} writes", "píše {0}", writer.name) : t("nobody writes", "nikdo nepíše"),
+          whoDecides(channel),
+        ].join(" · ")}
+      >
+        {!channel.enabled && <Badge>{t("Paused", "Pozastaven")}</Badge>}
+        {isSignedOut && <Badge tone="bad">{t("Signed out", "Odhlášeno")}</Badge>}
+        {endsSoon && !isSignedOut && (
+          <Badge tone="warn">{t("until {0}", "do: {0}", formatDay(today(new Date(end * 1000))))}</Badge>
+        )}
+        {endsSoon && again}
+        <Menu
+          placement="bottom-end"
+          items={[
+            { label: t("Settings", "Nastavení"), onChoose: () => setOpen("settings") },
+            { label: t("Test it", "Vyzkoušet"), onChoose: test },
+            {
+              label: channel.enabled ? t("Pause", "Pozastavit") : t("Go on", "Pokračovat"),
+              onChoose: () => saveChannel({ ...channel, enabled: !channel.enabled }),
+            },
+            { label: t("Remove", "Odebrat"), danger: true, onChoose: () => setOpen("remove") },
+          ]}
+        >
+          <IconButton icon={Ellipsis} label={t("More about {0}", "Další: {0}", channel.name)} />
+        </Menu>
+      </Entry>
+      {problem !== undefined && (
+        <>
+          <Problem problem={problem} />
+          {again}
+        </>
+      )}
+      {open === "settings" && <Settings channel={channel} onClose={() => setOpen(undefined)} />}
+      {open === "remove" && (
+        <Remove
+          name={channel.name}
+          lead={t(
+            "What went out stays there. Posts that still wait can't go out any more.",
+            "Co vyšlo, tam zůstane. Příspěvky, které ještě čekají, už nevyjdou.",
+          )}
+          onRemove={() => removeChannel(channel.id)}
+          onClose={() => setOpen(undefined)}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,123 @@
+import { ArrowUpRight } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { openLink } from "../../bridge/links";
+import { Button } from "../../parts/Button";
+import { CopyButton } from "../../parts/Code";
+import { TextArea, TextField } from "../../parts/Field";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { t } from "../../texts";
+import css from "./channels.module.css";
+import type { Doing, Field } from "./ways";
+
+/** The names of buttons stand between two pairs of stars. */
+const Marked = ({ text }: { text: string }) =>
+  text.split("**").map((part, index) => (index % 2 ? <strong key={index}>{part}</strong> : part));
+
+interface Props {
+  step: Doing;
+  /** What comes after the way to the page; `seen` once that was taken. */
+  children: (seen: boolean) => ReactNode;
+}
+
+/** One thing to do on somebody else's page. */
+function Todo({ step: { text, copy, page }, children }: Props) {
+  const [seen, setSeen] = useState(!page);
+  return (
+    <>
+      <p>
+        <Marked text={text} />
+      </p>
+      {copy && (
+        <TextField
+          readOnly
+          label={copy.label}
+          value={copy.text}
+          onChange={() => undefined}
+          end={<CopyButton text={copy.text} />}
+        />
+      )}
+      <div className={css.buttons}>
+        {page && (
+          <Button
+            tone={seen ? "normal" : "main"}
+            icon={ArrowUpRight}
+            onPress={async () => {
+              await openLink(page.url);
+              setSeen(true);
+            }}
+          >
+            {t("Open the page of {0}", "Otevřít stránku {0}", page.name)}
+          </Button>
+        )}
+        {children(seen)}
+      </div>
+    </>
+  );
+}
+
+export const OneStep = ({ step, onNext }: { step: Doing; onNext: () => void }) => (
+  <Todo step={step}>
+    {(seen) => (
+      <Button tone={seen ? "main" : "normal"} onPress={onNext}>
+        {t("Done, next", "Hotovo, dál")}
+      </Button>
+    )}
+  </Todo>
+);
+
+interface LastProps {
+  step: Doing;
+  values: Record<string, string>;
+  onChange: (values: Record<string, string>) => void;
+  busy: boolean;
+  /** The browser is open, and the person signs in there. */
+  waits: boolean;
+  problem?: unknown;
+  onConnect: () => void;
+  onCancel: () => void;
+}
+
+function Value({ field, value, onChange }: { field: Field; value: string; onChange: (value: string) => void }) {
+  const { label, placeholder, secret, long } = field;
+  const given = { label, placeholder, value, onChange, spellCheck: false, autoComplete: "off" };
+  return long ? <TextArea {...given} maxRows={6} /> : <TextField {...given} type={secret ? "password" : "text"} />;
+}
+
+/** Takes the keys and asks whose they are. */
+export function LastStep({ step, values, onChange, busy, waits, problem, onConnect, onCancel }: LastProps) {
+  const fields = step.fields ?? [];
+  const isFilled = fields.every(({ name }) => values[name]?.trim());
+  return (
+    <form
+      className={css.last}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isFilled && !busy) onConnect();
+      }}
+    >
+      <Todo step={step}>{() => null}</Todo>
+      {fields.map((field) => (
+        <Value
+          key={field.name}
+          field={field}
+          value={values[field.name] ?? ""}
+          onChange={(value) => onChange({ [field.name]: value })}
+        />
+      ))}
+      {problem !== undefined && <Problem problem={problem} />}
+      <div className={css.buttons}>
+        {waits ? (
+          <>
+            <Working small label={t("Waiting for your yes in the browser…", "Čeká se na váš souhlas v prohlížeči…")} />
+            <Button onPress={onCancel}>{t("Cancel", "Zrušit")}</Button>
+          </>
+        ) : (
+          <Button type="submit" tone="main" busy={busy} disabled={!isFilled}>
+            {t("Connect", "Připojit")}
+          </Button>
+        )}
+      </div>
+    </form>
+  );
+}

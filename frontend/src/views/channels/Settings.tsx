@@ -1,0 +1,96 @@
+import { useState } from "react";
+import { type Channel, keepsDrafts, saveChannel, setWriter, writesFor } from "../../bridge/channels";
+import { useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { Problem } from "../../parts/Page";
+import { agentOption } from "../../parts/options";
+import { useAttempt } from "../../parts/useAttempt";
+import { formatNumber, t } from "../../texts";
+import { privacies } from "./Who";
+import css from "./channels.module.css";
+
+const limits = [1, 2, 3, 5, 10, 20, 50];
+
+/** Who writes for a channel. The rest stands under "More". */
+export function Settings({ channel, onClose }: { channel: Channel; onClose: () => void }) {
+  const agents = useWorkspace(({ agents }) => agents);
+  const before = agents.find((agent) => writesFor(agent, [channel]))?.id ?? "";
+  const [writer, setWriterId] = useState(before);
+  const [draft, setDraft] = useState(channel);
+  const { busy, problem, attempt } = useAttempt();
+  const change = (more: Partial<Channel>) => setDraft({ ...draft, ...more });
+  const alwaysAsks = keepsDrafts(channel) || channel.platform === "reddit";
+
+  const save = () =>
+    attempt(async () => {
+      await saveChannel(draft);
+      if (writer !== before) await setWriter(channel, writer || undefined);
+      onClose();
+    });
+  return (
+    <Dialog
+      title={channel.name}
+      onClose={onClose}
+      onSubmit={save}
+      footer={
+        <Button type="submit" tone="main" busy={busy}>
+          {t("Save", "Uložit")}
+        </Button>
+      }
+    >
+      <Select
+        showLabel
+        label={t("Posts are written by", "Příspěvky píše")}
+        value={writer}
+        options={[{ value: "", label: t("Nobody", "Nikdo") }, ...agents.map(agentOption)]}
+        onChange={setWriterId}
+      />
+      {channel.platform === "youtube" && (
+        <Select
+          showLabel
+          label={t("Who may see the videos", "Kdo smí videa vidět")}
+          value={channel.credentials.privacy as "private"}
+          options={privacies()}
+          onChange={(privacy) => change({ credentials: { ...draft.credentials, privacy } })}
+        />
+      )}
+      <details className={css.more}>
+        <summary>{t("More", "Další")}</summary>
+        <div>
+          {!alwaysAsks && (
+            <Toggle
+              label={t("Goes out without asking me", "Vychází, aniž se mě ptá")}
+              hint={t("Nobody looks at the posts before others do.", "Nikdo příspěvky neuvidí dřív než ostatní.")}
+              checked={draft.mode === "auto"}
+              onChange={(auto) => change({ mode: auto ? "auto" : "approve" })}
+            />
+          )}
+          <Select
+            showLabel
+            label={t("Posts a day, at most", "Příspěvků denně, nejvýš")}
+            value={String(draft.dailyLimit)}
+            options={[...new Set([...limits, draft.dailyLimit])]
+              .sort((left, right) => left - right)
+              .map((limit) => ({ value: String(limit), label: formatNumber(limit) }))}
+            onChange={(limit) => change({ dailyLimit: Number(limit) })}
+          />
+          <TextField
+            type="time"
+            label={t("Not before", "Ne dřív než")}
+            hint={t(
+              "A time that you choose for a post holds all the same.",
+              "Čas, který u příspěvku zvolíte sami, platí i tak.",
+            )}
+            value={draft.sendTime ?? ""}
+            onChange={(sendTime) => change({ sendTime })}
+          />
+        </div>
+      </details>
+      {problem !== undefined && <Problem problem={problem} />}
+    </Dialog>
+  );
+}

@@ -1,0 +1,133 @@
+import { Check } from "lucide-react";
+import { useState } from "react";
+import { isChannel, keepsDrafts, networkNames, setWriter, usePromoter } from "../../bridge/channels";
+import { useWorkspace } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Select } from "../../parts/Menu";
+import { NetworkSign } from "../../parts/NetworkSign";
+import { Card, Entry, Page, Problem } from "../../parts/Page";
+import { agentOption } from "../../parts/options";
+import { useAttempt } from "../../parts/useAttempt";
+import { counted, t } from "../../texts";
+import { Hire } from "../gallery/Hire";
+import css from "./channels.module.css";
+import type { Found } from "./finding";
+
+type Privacy = "public" | "unlisted" | "private";
+
+export const privacies = (): { value: Privacy; label: string }[] => [
+  { value: "public", label: t("Everybody", "Všichni") },
+  { value: "unlisted", label: t("Who has the link", "Kdo má odkaz") },
+  { value: "private", label: t("Only you", "Jen vy") },
+];
+
+interface Props {
+  found: Found[];
+  /** Where the accounts are made anew, their agents stay. */
+  isAgain: boolean;
+  onAccepted: () => void;
+  onRefused: () => void;
+}
+
+/** Ends every way: the person sees whose accounts those are, and only their yes lets posts go there. */
+export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
+  const agents = useWorkspace(({ agents }) => agents);
+  const usual = usePromoter();
+  const [left, setLeft] = useState<Found[]>([]);
+  const [writer, setWriterId] = useState(usual?.id ?? "");
+  const [privacy, setPrivacy] = useState<Privacy>("public");
+  const { busy, problem, attempt } = useAttempt();
+  const taken = found.filter((one) => !left.includes(one));
+  const hasVideos = taken.some(({ platform }) => platform === "youtube");
+
+  const accept = () =>
+    attempt(async () => {
+      for (const one of left) await one.refuse();
+      for (const one of taken) {
+        const kept = await one.accept(one.platform === "youtube" ? privacy : undefined);
+        if (!isAgain && isChannel(kept)) await setWriter(kept, writer || undefined);
+      }
+      onAccepted();
+    });
+  const refuse = async () => {
+    for (const one of found) await one.refuse();
+    onRefused();
+  };
+  return (
+    <Page
+      title={t("Is this you?", "Jste to vy?")}
+      lead={t(
+        "Tavrel has asked whose account this is. Nothing was posted.",
+        "Tavrel se zeptal, čí je to účet. Nic nezveřejnil.",
+      )}
+    >
+      <div className={css.found}>
+        {found.map((one) => (
+          <Card key={`${one.platform} ${one.name}`}>
+            <Entry
+              leading={<NetworkSign framed name={one.platform} />}
+              title={one.name}
+              detail={networkNames[one.platform]}
+            >
+              {found.length > 1 && (
+                <Toggle
+                  quiet
+                  label={one.name}
+                  checked={!left.includes(one)}
+                  onChange={(on) => setLeft(on ? left.filter((other) => other !== one) : [...left, one])}
+                />
+              )}
+            </Entry>
+          </Card>
+        ))}
+      </div>
+      {hasVideos && (
+        <Select
+          showLabel
+          label={t("Who may see the videos", "Kdo smí videa vidět")}
+          value={privacy}
+          options={privacies()}
+          onChange={setPrivacy}
+        />
+      )}
+      {!isAgain &&
+        (agents.length > 0 ? (
+          <Select
+            showLabel
+            label={t("Posts are written by", "Příspěvky píše")}
+            value={writer}
+            options={agents.map(agentOption)}
+            onChange={setWriterId}
+          />
+        ) : (
+          <Hire
+            why={t("Nobody writes for your channels yet.", "Pro vaše kanály ještě nikdo nepíše.")}
+            fitting={["Mila"]}
+            onHired={setWriterId}
+          />
+        ))}
+      <p className={css.promise}>
+        {found.some(keepsDrafts)
+          ? t(
+              "Letters wait for your yes, then lie ready as drafts. You send them yourself.",
+              "Dopisy čekají na váš souhlas a pak leží připravené jako koncepty. Odesíláte je sami.",
+            )
+          : t("Each post waits for your yes.", "Každý příspěvek čeká na váš souhlas.")}
+      </p>
+      {problem !== undefined && <Problem problem={problem} />}
+      <div className={css.buttons}>
+        <Button tone="main" icon={Check} busy={busy} disabled={taken.length === 0} onPress={accept}>
+          {taken.length > 1
+            ? counted(
+                taken.length,
+                ["Yes, connect {0}", "Yes, connect {0}"],
+                ["Ano, připojit {0}", "Ano, připojit {0}", "Ano, připojit {0}"],
+              )
+            : t("Yes, connect", "Ano, připojit")}
+        </Button>
+        <Button onPress={refuse}>{t("No, another account", "Ne, jiný účet")}</Button>
+      </div>
+    </Page>
+  );
+}

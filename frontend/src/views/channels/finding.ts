@@ -1,0 +1,189 @@
+import { Refusal } from "../../bridge/call";
+import {
+  type Channel,
+  type ServiceAccount,
+  isAccount,
+  isChannel,
+  networkNames,
+  removeChannel,
+  saveChannel,
+  testChannel,
+} from "../../bridge/channels";
+import {
+  checkAccount,
+  createChannel,
+  disconnectAccount,
+  saveAccount,
+  signInToAccount,
+  signInToChannel,
+} from "../../bridge/services";
+import { workspace } from "../../bridge/workspace";
+import { t } from "../../texts";
+import { readPages } from "./pages";
+import type { Way } from "./ways";
+
+/** An account to which a way has led. Nothing can be posted there until the person has said that it's theirs. */
+export interface Found {
+  platform: string;
+  /** As the service tells it. */
+  name: string;
+  /** Keeps it; gives what takes posts from now on, or the account with the photos. */
+  accept: (privacy?: string) => Promise<Channel | ServiceAccount>;
+  refuse: () => Promise<unknown>;
+}
+
+export interface Search {
+  way: Way;
+  /** What the person has put into the fields of the last step. */
+  values: Record<string, string>;
+  projectId: string;
+  /** Where a connection is made anew. */
+  before?: Channel | ServiceAccount;
+  stop: AbortSignal;
+}
+
+const longestName = 80;
+
+/** Agents call channels by their names, so each has its own. */
+export function ownName(name: string, platform: string, taken: readonly string[]): string {
+  const network = networkNames[platform] ?? platform;
+  let wanted = name.trim() || network;
+  while (new TextEncoder().encode(wanted).length > longestName - 20) wanted = [...wanted].slice(0, -1).join("");
+  const names = [wanted, `${wanted} (${network})`];
+  return names.find((one) => !taken.includes(one)) ?? `${wanted} (${network} ${taken.length + 1})`;
+}
+
+const freeName = (name: string, platform: string, own?: string) =>
+  ownName(
+    name,
+    platform,
+    workspace
+      .get()
+      .settings.filter(isChannel)
+      .filter(({ id, unconfirmed }) => id !== own && !unconfirmed)
+      .map((channel) => channel.name),
+  );
+
+const newChannel = (platform: string, projectId: string): Partial<Channel> => ({
+  id: `publish-channel:${crypto.randomUUID()}`,
+  platform,
+  name: networkNames[platform],
+  mode: "approve",
+  dailyLimit: 3,
+  projectId,
+});
+
+/** To ask whose key it is, the channel has to be stored. It is switched off meanwhile. */
+async function findByKey(
+  platform: string,
+  credentials: Record<string, string>,
+  projectId: string,
+  before?: Channel,
+): Promise<Found> {
+  const asked = { ...newChannel(platform, projectId), credentials, enabled: false, unconfirmed: true };
+  const { id } = await saveChannel(asked);
+  try {
+    const name = await testChannel(id);
+    const accept = async () => {
+      if (before) await removeChannel(id);
+      const { unconfirmed, ...kept } = asked;
+      return saveChannel({ ...kept, name: freeName(name, platform), ...before, credentials, enabled: true });
+    };
+    return { platform, name, accept, refuse: () => removeChannel(id) };
+  } catch (problem) {
+    await removeChannel(id);
+    throw problem;
+  }
+}
+
+/** Where somebody has left in the middle. */
+async function clearUp({ platforms }: Way) {
+  const left = workspace
+    .get()
+    .settings.filter(isChannel)
+    .filter(({ unconfirmed, platform }) => unconfirmed && platforms.includes(platform));
+  for (const { id } of left) await removeChannel(id);
+}
+
+const nameOf = ({ identity = {}, name }: ServiceAccount) =>
+  identity.name || identity.displayName || identity.email || identity.mail || name;
+
+async function findAccount({ way, values, projectId, before, stop }: Search): Promise<Found[]> {
+  const service = way.id;
+  const account = before && isAccount(before) ? before : undefined;
+  const { clientId = "", clientSecret = "" } = values;
+  const isSame =
+    account?.clientId === clientId && (clientSecret === "saved" || (!clientSecret && !account.hasClientSecret));
+  const { id } = isSame
+    ? account
+    : await saveAccount({
+        id: account?.id,
+        service,
+        name: account?.name ?? way.name,
+        clientId,
+        clientSecret,
+        projectId,
+      });
+  if (!(await signInToAccount(id, stop))) return [];
+  const checked = await checkAccount(id);
+  const name = nameOf(checked);
+  const channel = workspace
+    .get()
+    .settings.filter(isChannel)
+    .find(({ credentials }) => credentials.connectionId === id);
+  const accept = async (privacy?: string) => {
+    const kept = channel?.name ?? (way.platforms.length > 0 ? freeName(name, service, id) : name);
+    // A folder that was chosen stays chosen only as long as its account is not saved anew.
+    const saved =
+      checked.name === kept
+        ? checked
+        : await saveAccount({ ...checked, name: kept, clientSecret: checked.hasClientSecret ? "saved" : "" });
+    return way.platforms.length > 0 ? createChannel(saved.id, privacy) : saved;
+  };
+  return [{ platform: service, name, accept, refuse: () => disconnectAccount(id) }];
+}
+
+async function findChannel({ way, values, projectId, before, stop }: Search): Promise<Found[]> {
+  const known = before && isChannel(before) ? before : undefined;
+  const asked = {
+    ...(known ?? { ...newChannel(way.id, projectId), unconfirmed: true }),
+    credentials: values,
+    enabled: false,
+  };
+  if (!(await signInToChannel(asked, stop))) return [];
+  const id = asked.id!;
+  const name = way.id === "tiktok" ? way.name : await testChannel(id);
+  const accept = async () => {
+    const { unconfirmed, ...stored } = workspace
+      .get()
+      .settings.filter(isChannel)
+      .find((one) => one.id === id)!;
+    return saveChannel({ ...stored, name: known?.name ?? freeName(name, way.id, id), enabled: true });
+  };
+  return [{ platform: way.id, name, accept, refuse: () => (known ? Promise.resolve() : removeChannel(id)) }];
+}
+
+async function findWithKey({ way, values, projectId, before }: Search): Promise<Found[]> {
+  const known = before && isChannel(before) ? before : undefined;
+  if (way.id !== "meta") return [await findByKey(way.id, values, projectId, known)];
+  const pages = readPages(values.answer ?? "");
+  if (pages.length === 0)
+    throw new Refusal(
+      t(
+        "There is no key in this. Copy the whole answer, from its first line to the last.",
+        "Klíč v tom není. Zkopírujte celou odpověď, od prvního řádku do posledního.",
+      ),
+    );
+  const found: Found[] = [];
+  for (const { platform, credentials } of pages) {
+    const isKnown = known?.platform === platform && known.credentials.pageId === credentials.pageId;
+    if (!known || isKnown) found.push(await findByKey(platform, credentials, projectId, known));
+  }
+  return found;
+}
+
+/** Asks whose account it is; nothing is posted. Gives none when the person has changed their mind in the browser. */
+export async function findAccounts(search: Search): Promise<Found[]> {
+  await clearUp(search.way);
+  return { key: findWithKey, account: findAccount, channel: findChannel }[search.way.kind](search);
+}

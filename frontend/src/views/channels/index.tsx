@@ -1,0 +1,108 @@
+import { type Channel, type ServiceAccount, useAccounts, useChannels, usePromoter } from "../../bridge/channels";
+import type { ViewProps } from "../../frame/pages";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { NetworkSign } from "../../parts/NetworkSign";
+import { Card, Entry, Page, Section } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { t, useMinute } from "../../texts";
+import { remember } from "../library/places";
+import { Connect } from "./Connect";
+import { Connected } from "./Connected";
+import { Who } from "./Who";
+import css from "./channels.module.css";
+import { type Way, allWays, takes } from "./ways";
+
+const openAll = () => go("promotion", "channels");
+
+/** Each says honestly what it takes. */
+const Ways = ({ ways }: { ways: readonly Way[] }) => (
+  <div className={css.ways}>
+    {ways.map((way) => (
+      <Card key={way.id}>
+        <Entry leading={<NetworkSign name={way.platforms[0]!} />} title={way.name} detail={takes(way)}>
+          <Button
+            size="small"
+            aria-label={t("Connect {0}", "Připojit {0}", way.name)}
+            onPress={() => go("promotion", "channels", way.id)}
+          >
+            {t("Connect", "Připojit")}
+          </Button>
+        </Entry>
+      </Card>
+    ))}
+  </div>
+);
+
+/** What was connected that way before: as it is asked for, or an account to which the person has not said yes yet. */
+function useBefore(way: Way | undefined, id: string | undefined): Channel | ServiceAccount | undefined {
+  const channels = useChannels();
+  const accounts = useAccounts();
+  const channel = channels.find((one) => one.id === id);
+  const isUsed = (account: ServiceAccount) =>
+    channels.some(({ credentials }) => credentials.connectionId === account.id);
+  if (channel) return accounts.find((account) => account.id === channel.credentials.connectionId) ?? channel;
+  return accounts.find((account) => account.service === way?.id && !isUsed(account));
+}
+
+/** Where posts go: what is connected, and what else could be. `#/promotion/channels/WAY/CHANNEL` connects one. */
+export default function Channels({ rest: [wanted, id] }: ViewProps) {
+  useMinute();
+  const channels = useChannels().filter(({ platform }) => platform !== "email");
+  const helper = usePromoter();
+  const ways = allWays();
+  const way = ways.find((one) => one.id === wanted);
+  const before = useBefore(way, id);
+  if (way)
+    return (
+      <Connect
+        key={`${way.id} ${id}`}
+        way={way}
+        before={before}
+        helper={helper}
+        back={{ label: t("All channels", "Všechny kanály"), onPress: openAll }}
+      >
+        {(found, onRefused) => (
+          <Who
+            found={found}
+            isAgain={id !== undefined}
+            onRefused={onRefused}
+            onAccepted={() => {
+              remember(`step:${way.id}`, "");
+              notify(t("{0} is connected", "Připojeno: {0}", way.name));
+              openAll();
+            }}
+          />
+        )}
+      </Connect>
+    );
+
+  const isConnected = ({ platforms }: Way) =>
+    platforms.every((platform) => channels.some((channel) => channel.platform === platform));
+  const nothingUnasked = t("Nothing goes out before you say yes.", "Nic nevyjde, dokud neřeknete ano.");
+  if (channels.length === 0)
+    return (
+      <Page wide title={t("Where should your posts go?", "Kam mají vaše příspěvky chodit?")} lead={nothingUnasked}>
+        <Ways ways={ways} />
+      </Page>
+    );
+  return (
+    <Page wide title={t("Channels", "Kanály")} lead={channels.every(({ mode }) => mode !== "auto") && nothingUnasked}>
+      <Card>
+        {channels.map((channel) => (
+          <Connected
+            key={channel.id}
+            channel={channel}
+            onAgain={() => {
+              const again = ways.find(({ platforms }) => platforms.includes(channel.platform));
+              if (again) go("promotion", "channels", again.id, channel.id);
+            }}
+          />
+        ))}
+      </Card>
+      <Section title={t("Connect another", "Připojit další")}>
+        <Ways ways={[...ways].sort((left, right) => Number(isConnected(left)) - Number(isConnected(right)))} />
+      </Section>
+    </Page>
+  );
+}

@@ -1,0 +1,33 @@
+interface Page {
+  id?: string;
+  name?: string;
+  access_token?: string;
+  instagram_business_account?: { id?: string };
+}
+
+export interface Keys {
+  platform: "instagram" | "facebook";
+  credentials: Record<string, string>;
+}
+
+function readJson(text: string): Page[] {
+  try {
+    const answer = JSON.parse(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1)) as Page & { data?: Page[] };
+    return answer.data ?? [answer];
+  } catch {
+    return [];
+  }
+}
+
+/** The keys of all Pages, and of the Instagram accounts that are linked to them, in what Meta's page has answered. */
+export function readPages(answer: string): Keys[] {
+  return readJson(answer).flatMap(({ id, access_token, instagram_business_account }): Keys[] => {
+    if (!id || !access_token) return [];
+    const keys = { pageId: id, pageToken: access_token };
+    const instagram = instagram_business_account?.id;
+    return [
+      ...(instagram ? [{ platform: "instagram" as const, credentials: { ...keys, igUserId: instagram } }] : []),
+      { platform: "facebook", credentials: keys },
+    ];
+  });
+}

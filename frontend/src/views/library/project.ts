@@ -1,0 +1,24 @@
+import { useCallback, useState } from "react";
+import { saveRecord, useWorkspace, workspace } from "../../bridge/workspace";
+import { t } from "../../texts";
+import { remember, remembered } from "./places";
+
+/** The project that is promoted: the last one that was chosen, or the only one. */
+export function useProject(): [project: string, choose: (id: string) => void] {
+  const projects = useWorkspace(({ projects }) => projects);
+  const [chosen, setChosen] = useState(() => remembered("project"));
+  const choose = useCallback((id: string) => (remember("project", id), setChosen(id)), []);
+  return [(projects.find(({ id }) => id === chosen) ?? projects[0])?.id ?? "", choose];
+}
+
+/** The first file or channel makes a project with the name of the business; nobody has to know what that is. */
+export async function projectFor(chosen: string): Promise<string> {
+  // One before this may have made it.
+  const known = chosen || workspace.get().projects[0]?.id;
+  if (known) return known;
+  const business = workspace.get().settings.find(({ id }) => id === "business-profile")?.name;
+  const name = typeof business === "string" && business.trim() ? business.trim() : t("My business", "Moje firma");
+  const project = { id: crypto.randomUUID(), name };
+  await saveRecord("projects", project);
+  return project.id;
+}

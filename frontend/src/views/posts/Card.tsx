@@ -1,0 +1,196 @@
+import { Check, ExternalLink } from "lucide-react";
+import { useRef, useState } from "react";
+import { type Channel, isSentByHand, networkNames, signInOf, useAccounts } from "../../bridge/channels";
+import { openLink } from "../../bridge/links";
+import { type Post, changePost } from "../../bridge/posts";
+import { address } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { TextField } from "../../parts/Field";
+import { Menu } from "../../parts/Menu";
+import { NetworkSign } from "../../parts/NetworkSign";
+import { Ways } from "../../parts/Ways";
+import { formatComing, formatMoment, t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { Shown, mediaOf } from "./Shown";
+import { approve, refuse } from "./answers";
+import { faultOf, rulesOf } from "./rules";
+import css from "./posts.module.css";
+import { timeOf } from "./week";
+
+const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
+
+/** When it goes out; pressed, it goes out later. */
+function Time({ post, channel, onOther }: { post: Post; channel?: Channel; onOther: () => void }) {
+  if (post.status === "failed") return <strong>{sentence(formatComing(new Date(post.at * 1000)))}</strong>;
+  const time = timeOf(post, channel);
+  const later = (days: number) => () => {
+    const moved = new Date(time);
+    moved.setDate(moved.getDate() + days);
+    return changePost({ id: post.id, at: Math.floor(moved.getTime() / 1000), exact: true });
+  };
+  return (
+    <Menu
+      items={[
+        { label: t("A day later", "O den později"), onChoose: later(1) },
+        { label: t("A week later", "O týden později"), onChoose: later(7) },
+        { label: t("Another time…", "Jindy…"), onChoose: onOther },
+      ]}
+    >
+      <Button tone="quiet" size="small">
+        {time.getTime() <= Date.now() ? t("As soon as you approve", "Hned po schválení") : sentence(formatComing(time))}
+      </Button>
+    </Menu>
+  );
+}
+
+/** Why an approved post would have to wait. */
+function useObstacle(channel?: Channel): string | undefined {
+  const accounts = useAccounts();
+  if (!channel) return t("Its channel was removed.", "Jeho kanál už tu není.");
+  if (!channel.enabled) return t("It has to wait: its channel is paused.", "Bude čekat: jeho kanál je pozastavený.");
+  if (signInOf(channel, accounts) === 0)
+    return t("It has to wait until you sign in again.", "Bude čekat, než se znovu přihlásíte.");
+  return undefined;
+}
+
+/** The form on Reddit with the post in it. */
+const formOf = ({ title = "", text }: Post, { credentials }: Channel) =>
+  `https://www.reddit.com/r/${encodeURIComponent((credentials.subreddit ?? "").replace(/^(r\/)+/, ""))}/submit/?${new URLSearchParams({ type: "TEXT", title, text })}`;
+
+/** Whose form was opened in the browser: they are asked where the post is now. */
+const opened = new Set<string>();
+
+interface AnswerProps {
+  post: Post;
+  channel?: Channel;
+  isWrong: boolean;
+  /** Shows a refusal on the card, and leads the keyboard on once the post is gone. */
+  answer: (work: () => Promise<unknown>) => () => Promise<void>;
+  onChange: () => void;
+}
+
+function Answers({ post, channel, isWrong, answer, onChange }: AnswerProps) {
+  const [isOpened, setOpened] = useState(opened.has(post.id));
+  const [url, setUrl] = useState("");
+  const isThere = answer(() => changePost({ id: post.id, status: "sent", url: url.trim() }));
+  const no = (
+    <Button size="small" tone="quiet" onPress={answer(() => refuse(post))}>
+      {t("No", "Ne")}
+    </Button>
+  );
+  if (!channel) return no;
+  if (post.mayBeOut)
+    return (
+      <>
+        <Button size="small" onPress={isThere}>
+          {t("It is there", "Je tam")}
+        </Button>
+        <Button size="small" tone="quiet" onPress={answer(() => approve(post, channel))}>
+          {t("No, send it again", "Není, poslat znovu")}
+        </Button>
+      </>
+    );
+  if (isSentByHand(channel) && isOpened)
+    return (
+      <>
+        <TextField
+          label={t("Its address, once it is there", "Jeho adresa, až tam bude")}
+          placeholder="https://"
+          value={url}
+          onChange={setUrl}
+        />
+        <Button size="small" onPress={isThere}>
+          {t("It is there", "Je tam")}
+        </Button>
+        {no}
+      </>
+    );
+  const openForm = async () => {
+    await openLink(formOf(post, channel));
+    opened.add(post.id);
+    setOpened(true);
+  };
+  return (
+    <>
+      {isSentByHand(channel) ? (
+        <Button size="small" icon={ExternalLink} onPress={openForm}>
+          {t("Open on {0}", "Otevřít na {0}", "Reddit")}
+        </Button>
+      ) : (
+        <Button size="small" icon={Check} disabled={isWrong} onPress={answer(() => approve(post, channel))}>
+          {t("Approve", "Schválit")}
+        </Button>
+      )}
+      <Button size="small" tone="quiet" onPress={onChange}>
+        {t("Change", "Změnit")}
+      </Button>
+      {no}
+    </>
+  );
+}
+
+interface Props {
+  post: Post;
+  channel?: Channel;
+  /** Why the last answer was refused. */
+  problem?: unknown;
+  onProblem: (problem?: unknown) => void;
+  onChange: () => void;
+}
+
+/** A post that waits for the person's word. */
+export function Card({ post, channel, problem, onProblem, onChange }: Props) {
+  const card = useRef<HTMLElement>(null);
+  const obstacle = useObstacle(channel);
+  const fault = channel && faultOf(post, channel);
+  const platform = channel?.platform ?? "";
+  const home = rulesOf(platform).home;
+
+  const answer = (work: () => Promise<unknown>) => async () => {
+    onProblem(undefined);
+    const next = card.current?.nextElementSibling ?? card.current?.previousElementSibling;
+    try {
+      await work();
+    } catch (failure) {
+      return onProblem(failure);
+    }
+    next?.querySelector<HTMLElement>("footer button")?.focus();
+  };
+  const refusal = problem ?? (post.status === "failed" ? post.error : undefined);
+  const trouble = refusal ? explain(refusal) : (fault ?? obstacle);
+  return (
+    <article
+      ref={card}
+      id={post.id}
+      tabIndex={-1}
+      className={css.post}
+      data-wrong={Boolean(refusal || fault) || undefined}
+      data-pictures={post.media.length > 0 || undefined}
+      aria-label={[networkNames[platform], formatMoment(post.at)].filter(Boolean).join(", ")}
+    >
+      <header>
+        <NetworkSign name={platform} />
+        <div>
+          <Time post={post} channel={channel} onOther={onChange} />
+          <small>
+            {[channel?.name, post.placement === "story" && t("Story", "Příběh")].filter(Boolean).join(" · ")}
+          </small>
+        </div>
+      </header>
+      {trouble && (
+        <p className={css.trouble}>
+          {trouble === obstacle ? <a href={address("promotion", "channels")}>{trouble}</a> : <Ways text={trouble} />}{" "}
+          {post.mayBeOut && home && (
+            <a href={home} onClick={(event) => (event.preventDefault(), void openLink(home))}>
+              {t("Look at {0}", "Podívat se na {0}", networkNames[platform]!)}
+            </a>
+          )}
+        </p>
+      )}
+      <Shown post={post} platform={platform} media={mediaOf(post)} />
+      <footer>
+        <Answers post={post} channel={channel} isWrong={Boolean(fault)} answer={answer} onChange={onChange} />
+      </footer>
+    </article>
+  );
+}

@@ -1,0 +1,172 @@
+import { Check, MessageCircleQuestion } from "lucide-react";
+import { useState } from "react";
+import { type Channel, networkNames } from "../../bridge/channels";
+import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
+import type { Agent } from "../../bridge/records";
+import { today } from "../../bridge/todos";
+import { useNewMessage } from "../../frame/newMessage";
+import { Button } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { TextArea, TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
+import { NetworkSign } from "../../parts/NetworkSign";
+import { Problem } from "../../parts/Page";
+import { useAttempt } from "../../parts/useAttempt";
+import { formatComing, formatDay, t } from "../../texts";
+import { addFile, putIntoPost } from "../library/media";
+import { Pictures } from "./Pictures";
+import { type Medium, Shown, mediaOf } from "./Shown";
+import { refuse } from "./answers";
+import css from "./posts.module.css";
+import { faultOf, rulesOf } from "./rules";
+import { timeOf } from "./week";
+
+/** "17:05" */
+const clockOf = (time: Date) => time.toTimeString().slice(0, 5);
+
+/** Two weeks from today on, and the day that is chosen if it comes later. */
+function days(chosen: string) {
+  const now = new Date();
+  const offered = Array.from({ length: 14 }, (_, index) =>
+    today(new Date(now.getFullYear(), now.getMonth(), now.getDate() + index)),
+  );
+  return [...new Set([...offered, chosen])].sort().map((value) => ({ value, label: formatDay(value) }));
+}
+
+/** The library's copies, in their order. What an agent has put elsewhere joins them. */
+async function putInto(post: Post, media: readonly Medium[]) {
+  const ids: string[] = [];
+  for (const { key } of media) {
+    if (!key.startsWith("/")) ids.push(key);
+    else ids.push((await addFile(post.projectId ?? "", key))[0]!.id);
+  }
+  await putIntoPost(post, ids);
+}
+
+interface Props {
+  post: Post;
+  channel: Channel;
+  writer?: Agent;
+  onClose: () => void;
+}
+
+/** One thing is changed, without explaining it to anybody. The post is seen as it will look. */
+export function Change({ post, channel, writer, onClose }: Props) {
+  const planned = timeOf(post, channel);
+  const [text, setText] = useState(post.text);
+  const [title, setTitle] = useState(post.title ?? "");
+  const [subject, setSubject] = useState(post.subject ?? "");
+  const [to, setTo] = useState(post.to ?? "");
+  const [day, setDay] = useState(today(planned));
+  const [clock, setClock] = useState(clockOf(planned));
+  const [media, setMedia] = useState(() => mediaOf(post));
+  const { busy, problem, attempt } = useAttempt();
+  const beginMessage = useNewMessage();
+
+  const isApproved = post.status === "approved";
+  const hasOtherMedia = media.map(({ key }) => key).join() !== post.media.join();
+  const hasOtherTime = day !== today(planned) || clock !== clockOf(planned);
+  const draft = { ...post, text, title, subject, to, media: media.map(({ key, film }) => (film ? `${key}.mp4` : key)) };
+  const fault = faultOf(draft, channel);
+
+  const save = (status: PostChange["status"]) =>
+    attempt(async () => {
+      // Pictures are changed while nothing can go out.
+      if (hasOtherMedia) {
+        if (isApproved) await changePost({ id: post.id, status: "draft" });
+        await putInto(post, media);
+      }
+      const at = Math.floor(new Date(`${day}T${clock}`).getTime() / 1000);
+      await changePost({
+        id: post.id,
+        text,
+        ...(title !== (post.title ?? "") && { title }),
+        ...(subject !== (post.subject ?? "") && { subject }),
+        ...(to !== (post.to ?? "") && { to }),
+        ...(hasOtherTime ? { at, exact: true } : { at: post.at }),
+        status,
+      });
+      if (status === "approved") void sendDuePosts();
+      onClose();
+    });
+  const tell = () =>
+    beginMessage(
+      t(
+        "Change this post for {0}, planned for {1}, and give it to me again:\n\n{2}\n\nWhat should be different: ",
+        "Změň tento příspěvek pro {0}, plánovaný na {1}, a dej mi ho znovu:\n\n{2}\n\nCo má být jinak: ",
+        channel.name,
+        formatComing(planned),
+        text,
+      ),
+      writer?.id,
+      post.projectId ?? channel.projectId,
+    );
+  return (
+    <Dialog
+      wide
+      title={t("Change this post", "Změnit příspěvek")}
+      onClose={onClose}
+      onSubmit={() => !fault && save("approved")}
+      footer={
+        <>
+          {isApproved ? (
+            <Button onPress={() => refuse(post).then(onClose)}>{t("Don't send it", "Neposílat")}</Button>
+          ) : (
+            <Button busy={busy} onPress={() => save("draft")}>
+              {t("Save", "Uložit")}
+            </Button>
+          )}
+          <Button type="submit" tone="main" icon={Check} busy={busy} disabled={Boolean(fault) || !clock}>
+            {isApproved ? t("Save", "Uložit") : t("Save and approve", "Uložit a schválit")}
+          </Button>
+        </>
+      }
+    >
+      <div className={css.change}>
+        <div className={css.post} data-pictures={media.length > 0 || undefined}>
+          <header>
+            <NetworkSign name={channel.platform} />
+            <div>
+              <strong>{channel.name}</strong>
+              <small>{networkNames[channel.platform]}</small>
+            </div>
+          </header>
+          <Shown post={draft} platform={channel.platform} media={media} />
+        </div>
+        <div className={css.fields}>
+          {post.to && <TextField type="email" label={t("Recipient", "Příjemce")} value={to} onChange={setTo} />}
+          {post.subject && <TextField label={t("Subject", "Předmět")} value={subject} onChange={setSubject} />}
+          {post.title && <TextField label={t("Title", "Titulek")} value={title} maxLength={300} onChange={setTitle} />}
+          <TextArea
+            data-first
+            label={t("Text", "Text")}
+            value={text}
+            maxLength={5000}
+            problem={fault}
+            hint={
+              post.placement === "story"
+                ? t("A story shows no text.", "Příběh text neukazuje.")
+                : rulesOf(channel.platform).visible &&
+                  t("The grey part is seen after “more”.", "Šedá část je vidět až po stisknutí „více“.")
+            }
+            onChange={setText}
+          />
+          <Pictures projectId={post.projectId ?? channel.projectId} media={media} onChange={setMedia} />
+          <fieldset className={css.when} aria-label={t("When", "Kdy")}>
+            <legend>{t("When", "Kdy")}</legend>
+            <Select label={t("Day", "Den")} value={day} options={days(day)} onChange={setDay} />
+            <TextField quiet type="time" label={t("Time", "Čas")} value={clock} onChange={setClock} />
+          </fieldset>
+          {writer && (
+            <div>
+              <Button size="small" icon={MessageCircleQuestion} onPress={tell}>
+                {t("Tell {0} what to change", "Říct, co má {0} změnit", writer.name)}
+              </Button>
+            </div>
+          )}
+          {problem !== undefined && <Problem problem={problem} />}
+        </div>
+      </div>
+    </Dialog>
+  );
+}

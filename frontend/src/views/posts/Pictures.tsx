@@ -1,0 +1,77 @@
+import { ImagePlus, X } from "lucide-react";
+import { call } from "../../bridge/call";
+import { useWorkspace } from "../../bridge/workspace";
+import { Button, IconButton } from "../../parts/Button";
+import { PictureChoice } from "../../parts/PictureChoice";
+import { t } from "../../texts";
+import { type Copy, addFile, addressOf, smallPicture, useLibrary } from "../library/media";
+import type { Medium } from "./Shown";
+import css from "./posts.module.css";
+
+const most = 4;
+
+/** A photo or video of the library that joins a post. */
+export const fromLibrary = (copy: Copy): Medium => ({
+  key: copy.id,
+  picture: smallPicture(copy.id),
+  ...(copy.type === "video" && { film: () => addressOf(copy) }),
+});
+
+interface Props {
+  projectId?: string | null;
+  media: readonly Medium[];
+  onChange: (media: Medium[]) => void;
+}
+
+/** The pictures of a post. More come from the library or from the computer. */
+export function Pictures({ projectId, media, onChange }: Props) {
+  const first = useWorkspace(({ projects }) => projects[0]?.id);
+  const project = projectId || first || "";
+  const { copies = [], reload } = useLibrary(project);
+  const add = (more: readonly Copy[]) => onChange([...media, ...more.map(fromLibrary)].slice(0, most));
+  const addFromComputer = async () => {
+    const paths = await call("choose_files", { purpose: "media" });
+    const added: Copy[] = [];
+    for (const path of paths.slice(0, most - media.length)) added.push(...(await addFile(project, path)));
+    add(added);
+    await reload();
+  };
+  const others = copies.filter(({ id }) => !media.some(({ key }) => key.includes(id)));
+  return (
+    <fieldset className={css.pictures} aria-label={t("Pictures", "Obrázky")}>
+      <legend>{t("Pictures", "Obrázky")}</legend>
+      {media.map((medium, index) => (
+        <span key={medium.key}>
+          <img src={medium.picture} alt="" />
+          <IconButton
+            size="small"
+            icon={X}
+            label={t("Take out picture {0}", "Odebrat obrázek {0}", index + 1)}
+            onPress={() => onChange(media.filter((one) => one !== medium))}
+          />
+        </span>
+      ))}
+      {media.length < most && others.length > 0 && (
+        <PictureChoice
+          label={t("Add a picture from the library", "Přidat obrázek z knihovny")}
+          value={undefined}
+          options={others.map((copy) => ({
+            value: copy.id,
+            label: copy.name,
+            picture: <img className={css.choice} src={smallPicture(copy.id)} alt="" loading="lazy" />,
+          }))}
+          onChange={(id) => add(others.filter((copy) => copy.id === id))}
+        >
+          <span className={css.add}>
+            <ImagePlus aria-hidden />
+          </span>
+        </PictureChoice>
+      )}
+      {media.length < most && project && (
+        <Button size="small" tone="quiet" onPress={addFromComputer}>
+          {t("From this computer…", "Z počítače…")}
+        </Button>
+      )}
+    </fieldset>
+  );
+}

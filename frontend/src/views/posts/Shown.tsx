@@ -1,0 +1,113 @@
+import { Play } from "lucide-react";
+import { useLayoutEffect, useRef, useState } from "react";
+import { type Post, mediaOfPost, pictureOfPost } from "../../bridge/posts";
+import { report } from "../../parts/Toast";
+import { showInLine, showUnseen } from "../../parts/unseen";
+import { t } from "../../texts";
+import { cutText, isVideo, rulesOf } from "./rules";
+import css from "./posts.module.css";
+
+/** A picture of a post, or a video with its address once it is to be played. */
+export interface Medium {
+  key: string;
+  picture: string;
+  film?: () => Promise<string>;
+}
+
+export const mediaOf = (post: Post): Medium[] =>
+  post.media.map((path, index) => ({
+    key: path,
+    picture: pictureOfPost(post, index),
+    ...(isVideo(path) && { film: () => mediaOfPost(post, path) }),
+  }));
+
+function Picture({ medium: { picture, film } }: { medium: Medium }) {
+  const [isGone, setGone] = useState(false);
+  const [address, setAddress] = useState<string>();
+  if (address) return <video src={address} poster={picture} autoPlay controls playsInline />;
+  return (
+    <>
+      {isGone ? (
+        <p>{t("This picture can't be shown.", "Tento obrázek nejde zobrazit.")}</p>
+      ) : (
+        <img src={picture} alt={t("Picture of the post", "Obrázek příspěvku")} onError={() => setGone(true)} />
+      )}
+      {film && (
+        <button
+          type="button"
+          className={css.play}
+          aria-label={t("Play", "Přehrát")}
+          onClick={() => film().then(setAddress, report)}
+        >
+          <Play aria-hidden />
+        </button>
+      )}
+    </>
+  );
+}
+
+function Media({ media, tallest = 1.25 }: { media: readonly Medium[]; tallest?: number }) {
+  const [at, setAt] = useState(0);
+  const index = Math.min(at, media.length - 1);
+  const shown = media[index];
+  if (!shown) return null;
+  return (
+    <div className={css.media} style={{ "--tallest": tallest } as React.CSSProperties}>
+      <Picture key={shown.key} medium={shown} />
+      {media.length > 1 && (
+        <button
+          type="button"
+          className={css.number}
+          aria-label={t("Next picture", "Další obrázek")}
+          onClick={() => setAt((index + 1) % media.length)}
+        >
+          {index + 1} / {media.length}
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** After some lines the rest waits behind a press, in its place. */
+function Words({ post, platform }: { post: Post; platform: string }) {
+  const text = useRef<HTMLParagraphElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const [isLong, setLong] = useState(false);
+  useLayoutEffect(() => {
+    const measure = () => setLong(text.current!.scrollHeight > text.current!.clientHeight + 4);
+    const watch = new ResizeObserver(measure);
+    watch.observe(text.current!);
+    return () => watch.disconnect();
+  }, []);
+  const isStory = post.placement === "story";
+  const [seen, later] = isStory ? ["", post.text] : cutText(post.text, rulesOf(platform).visible);
+  const title = post.subject || post.title;
+  return (
+    <div className={css.words}>
+      {title && <strong>{showInLine(title)}</strong>}
+      {post.to && <small>{t("To {0}", "Komu: {0}", showInLine(post.to))}</small>}
+      <p ref={text} data-open={isOpen || undefined}>
+        {showUnseen(seen)}
+        {later && (
+          <>
+            {!isStory && <b>… {t("more", "více")}</b>}
+            <span>{showUnseen(later)}</span>
+          </>
+        )}
+      </p>
+      {isLong && !isOpen && (
+        <button type="button" onClick={() => setOpen(true)}>
+          {t("Read on", "Číst dál")}
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** A post as its network shows it. */
+export function Shown({ post, platform, media }: { post: Post; platform: string; media: readonly Medium[] }) {
+  const { isPicture, tallest } = rulesOf(platform);
+  const words = <Words key="words" post={post} platform={platform} />;
+  const pictures = <Media key="media" media={media} tallest={tallest} />;
+  return isPicture ? [pictures, words] : [words, pictures];
+}

@@ -1,0 +1,161 @@
+import { Plus } from "lucide-react";
+import type { ReactNode } from "react";
+import { type Channel, networkNames } from "../../bridge/channels";
+import { type Post, isWaiting, pictureOfPost } from "../../bridge/posts";
+import type { Agent } from "../../bridge/records";
+import { useNewMessage } from "../../frame/newMessage";
+import { Button } from "../../parts/Button";
+import { NetworkSign } from "../../parts/NetworkSign";
+import { Section } from "../../parts/Page";
+import { formatComing, formatDate, formatTime, t } from "../../texts";
+import css from "./posts.module.css";
+import { type EmptyPlace, type Slot, emptyPlaces, isSameDay, nextDays, timeOf } from "./week";
+
+/** What stands in a day, by its time. */
+interface Entry {
+  at: Date;
+  content: ReactNode;
+}
+
+const toCard = (id: string) => {
+  const card = document.getElementById(id);
+  card?.scrollIntoView({ block: "center", behavior: "smooth" });
+  card?.focus({ preventScroll: true });
+};
+
+const clock = (at: Date) => formatTime(at.getTime() / 1000);
+
+function Planned({ post, at, platform, onOpen }: { post: Post; at: Date; platform: string; onOpen: () => void }) {
+  const waits = isWaiting(post);
+  const isOnItsWay = post.status === "sending";
+  return (
+    <button
+      type="button"
+      className={css.planned}
+      data-waits={waits || undefined}
+      disabled={isOnItsWay}
+      onClick={() => (waits ? toCard(post.id) : onOpen())}
+    >
+      {!waits && post.media.length > 0 && (
+        <img
+          src={pictureOfPost(post, 0)}
+          alt=""
+          loading="lazy"
+          onError={({ currentTarget }) => (currentTarget.hidden = true)}
+        />
+      )}
+      <span>
+        <NetworkSign name={platform} />
+        <strong>{clock(at)}</strong>
+      </span>
+      <small>
+        {waits
+          ? t("waits for you", "čeká na vás")
+          : isOnItsWay
+            ? t("on its way", "právě odchází")
+            : t("goes out", "vyjde")}
+      </small>
+    </button>
+  );
+}
+
+/** A place of the weekly plan for which nobody has written anything. */
+function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent; projectId?: string }) {
+  const { at, type, network = "", note } = place;
+  const beginMessage = useNewMessage();
+  const fill = () => {
+    const what = [networkNames[network] ?? network, formatComing(at), type, note].filter(Boolean).join(", ");
+    beginMessage(
+      t("Write a post for this place of our plan: {0}", "Napiš příspěvek na toto místo v plánu: {0}", what),
+      writer?.id,
+      projectId,
+    );
+  };
+  return (
+    <div className={css.planned} data-empty>
+      <span>
+        <NetworkSign name={network} />
+        <strong>{clock(at)}</strong>
+      </span>
+      {type && <small>{type}</small>}
+      {writer && (
+        <button type="button" onClick={fill}>
+          <Plus aria-hidden />
+          {t("Let {0} fill it", "Ať to napíše {0}", writer.name)}
+        </button>
+      )}
+    </div>
+  );
+}
+
+interface Props {
+  posts: readonly Post[];
+  channelOf: (post: Post) => Channel | undefined;
+  /** Of the weekly plan; missing where there is none. */
+  slots?: Slot[];
+  writer?: Agent;
+  projectId?: string;
+  onOpen: (post: Post) => void;
+}
+
+/** The seven days from today on: what waits, what goes out, and where the weekly plan has an empty place. */
+export function Week({ posts, channelOf, slots, writer, projectId, onOpen }: Props) {
+  const beginMessage = useNewMessage();
+  const coming = posts
+    .filter(({ status }) => status === "draft" || status === "approved" || status === "sending")
+    .map((post) => ({ post, channel: channelOf(post) }))
+    .map(({ post, channel }) => ({ post, platform: channel?.platform ?? "", time: timeOf(post, channel) }));
+  const sent = posts.flatMap((post) =>
+    post.status === "sent" && post.sentAt
+      ? [{ time: new Date(post.sentAt * 1000), platform: channelOf(post)?.platform ?? "" }]
+      : [],
+  );
+  const entries: Entry[] = [
+    ...coming.map(({ post, platform, time }) => ({
+      at: time,
+      content: <Planned key={post.id} post={post} at={time} platform={platform} onOpen={() => onOpen(post)} />,
+    })),
+    ...emptyPlaces(slots ?? [], [...coming, ...sent]).map((place) => ({
+      at: place.at,
+      content: <Place key={`${place.at} ${place.network}`} place={place} writer={writer} projectId={projectId} />,
+    })),
+  ].sort((left, right) => left.at.getTime() - right.at.getTime());
+  const askForPlan = () =>
+    beginMessage(
+      t(
+        "Suggest a weekly plan for our posts: which days, which network, what kind. Save it once I agree.",
+        "Navrhni týdenní plán našich příspěvků: které dny, která síť, jaký druh. Až budu souhlasit, ulož ho.",
+      ),
+      writer?.id,
+      projectId,
+    );
+  return (
+    <Section
+      title={t("The next seven days", "Příštích sedm dní")}
+      actions={
+        !slots &&
+        writer && (
+          <Button size="small" onPress={askForPlan}>
+            {t("Ask {0} for a weekly plan", "Týdenní plán navrhne {0}", writer.name)}
+          </Button>
+        )
+      }
+    >
+      <div className={css.week}>
+        {nextDays().map((day, index) => {
+          const own = entries.filter(({ at }) => isSameDay(at, day));
+          return (
+            <section
+              key={day.getTime()}
+              data-today={index === 0 || undefined}
+              data-free={own.length === 0 || undefined}
+            >
+              <h3>{index === 0 ? t("Today", "Dnes") : formatDate(day, { weekday: "short", day: "numeric" })}</h3>
+              {own.map(({ content }) => content)}
+            </section>
+          );
+        })}
+      </div>
+    </Section>
+  );
+}

@@ -1,0 +1,95 @@
+import { ChartColumn, ExternalLink } from "lucide-react";
+import { useState } from "react";
+import { type Channel, keepsDrafts, networkNames } from "../../bridge/channels";
+import { openLink } from "../../bridge/links";
+import { type Post, pictureOfPost } from "../../bridge/posts";
+import type { Agent } from "../../bridge/records";
+import { useNewMessage } from "../../frame/newMessage";
+import { Button } from "../../parts/Button";
+import { NetworkSign } from "../../parts/NetworkSign";
+import { Section } from "../../parts/Page";
+import { Row } from "../../parts/Row";
+import { report } from "../../parts/Toast";
+import { showInLine } from "../../parts/unseen";
+import { formatAgo, t, useMinute } from "../../texts";
+import css from "./posts.module.css";
+
+const atFirst = 3;
+const more = 20;
+
+function Picture({ post, platform }: { post: Post; platform: string }) {
+  const [isGone, setGone] = useState(post.media.length === 0);
+  if (isGone) return <NetworkSign framed name={platform} />;
+  return <img className={css.small} src={pictureOfPost(post, 0)} alt="" loading="lazy" onError={() => setGone(true)} />;
+}
+
+function whereTo(channel?: Channel): string {
+  const network = networkNames[channel?.platform ?? ""] ?? "";
+  if (channel && keepsDrafts(channel)) return t("Lies ready in {0}", "Leží připravený v {0}", network);
+  if (channel?.platform === "tiktok") return t("Lies ready in {0}", "Leží připravený v {0}", network);
+  return network;
+}
+
+interface Props {
+  posts: readonly Post[];
+  channelOf: (post: Post) => Channel | undefined;
+  writer?: Agent;
+  projectId?: string;
+}
+
+/** The last posts, each a way to the post itself. */
+export function WentOut({ posts, channelOf, writer, projectId }: Props) {
+  useMinute();
+  const beginMessage = useNewMessage();
+  const [count, setCount] = useState(atFirst);
+  const sent = posts
+    .filter(({ status }) => status === "sent")
+    .sort((left, right) => (right.sentAt ?? 0) - (left.sentAt ?? 0));
+  if (sent.length === 0) return null;
+  const tellsFigures = sent.some((post) => ["facebook", "instagram"].includes(channelOf(post)?.platform ?? ""));
+  const askForFigures = () =>
+    beginMessage(
+      t(
+        "How did our last posts do, and what should we do differently?",
+        "Jak si vedly naše poslední příspěvky a co bychom měli dělat jinak?",
+      ),
+      writer?.id,
+      projectId,
+    );
+  return (
+    <Section
+      title={t("Went out", "Vyšlo")}
+      actions={
+        tellsFigures &&
+        writer && (
+          <Button size="small" icon={ChartColumn} onPress={askForFigures}>
+            {t("Ask {0} how they did", "Zeptat se, jak si vedly: {0}", writer.name)}
+          </Button>
+        )
+      }
+    >
+      <div className={css.sent}>
+        {sent.slice(0, count).map((post) => {
+          const channel = channelOf(post);
+          const { url } = post;
+          const isThere = url?.startsWith("https://");
+          return (
+            <Row
+              key={post.id}
+              leading={<Picture post={post} platform={channel?.platform ?? ""} />}
+              title={showInLine(post.subject || post.title || post.text)}
+              detail={[whereTo(channel), formatAgo(post.sentAt ?? post.at)].filter(Boolean).join(" · ")}
+              trailing={isThere && <ExternalLink aria-hidden />}
+              onPress={isThere ? () => void openLink(url!).catch(report) : undefined}
+            />
+          );
+        })}
+      </div>
+      {sent.length > count && (
+        <Button size="small" tone="quiet" onPress={() => setCount(count + more)}>
+          {t("Show older ones", "Ukázat starší")}
+        </Button>
+      )}
+    </Section>
+  );
+}

@@ -1,0 +1,56 @@
+import type { Channel } from "../../bridge/channels";
+import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
+import { notify } from "../../parts/Toast";
+import { counted, formatComing, t } from "../../texts";
+import { timeOf } from "./week";
+
+/** What the person saw goes along: exactly that is approved, whatever has changed meanwhile. */
+const seen = ({ id, text, title, subject, to, at, exact }: Post): PostChange => ({
+  id,
+  text,
+  title,
+  subject,
+  to,
+  at,
+  ...(exact !== undefined && { exact }),
+});
+
+const bringBack = (posts: readonly Post[]) => ({
+  label: t("Undo", "Vrátit zpět"),
+  run: () => Promise.all(posts.map(({ id }) => changePost({ id, status: "draft" }))),
+});
+
+export async function approve(post: Post, channel: Channel): Promise<void> {
+  const approved = await changePost({ ...seen(post), status: "approved" });
+  const time = timeOf(approved, channel);
+  void sendDuePosts();
+  const isNow = time.getTime() <= Date.now();
+  notify(
+    isNow ? t("It goes out now", "Právě odchází") : t("Goes out: {0}", "Vyjde: {0}", formatComing(time)),
+    isNow ? undefined : bringBack([post]),
+  );
+}
+
+/** Gives why some could not be approved, by their ids. The others are. */
+export async function approveAll(posts: readonly Post[]): Promise<Record<string, unknown>> {
+  const problems: Record<string, unknown> = {};
+  for (const post of posts)
+    await changePost({ ...seen(post), status: "approved" }).catch((problem) => (problems[post.id] = problem));
+  void sendDuePosts();
+  const approved = posts.filter(({ id }) => !(id in problems));
+  if (approved.length > 0)
+    notify(
+      counted(
+        approved.length,
+        ["{0} post is approved", "{0} posts are approved"],
+        ["{0} příspěvek je schválený", "{0} příspěvky jsou schválené", "{0} příspěvků je schválených"],
+      ),
+      bringBack(approved),
+    );
+  return problems;
+}
+
+export async function refuse(post: Post): Promise<void> {
+  await changePost({ id: post.id, status: "rejected" });
+  notify(t("The post won't go out", "Příspěvek nevyjde"), bringBack([post]));
+}

@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import type { Channel } from "../../bridge/channels";
+import { type Slot, emptyPlaces, timeOf } from "./week";
+
+const friday = new Date(2027, 0, 1, 10, 0);
+const at = (day: number, hour: number) => new Date(2027, 0, day, hour);
+const seconds = (date: Date) => date.getTime() / 1000;
+
+test("a post goes out at its time, or when its channel begins to send", () => {
+  const late = { sendTime: "18:30" } as Channel;
+  const times = [
+    timeOf({ at: seconds(at(3, 9)) }, undefined, friday),
+    timeOf({ at: seconds(at(3, 9)) }, late, friday),
+    timeOf({ at: seconds(at(3, 9)), exact: true }, late, friday),
+    timeOf({ at: seconds(at(3, 21)) }, late, friday),
+    timeOf({ at: 0 }, undefined, friday),
+  ];
+  expect(times).toEqual([at(3, 9), new Date(2027, 0, 3, 18, 30), at(3, 9), at(3, 21), friday]);
+});
+
+test("a post fills the closest place of its network on its day", () => {
+  const plan: Slot[] = [
+    { day: "Friday", time: "09:00", network: "instagram" },
+    { day: "Friday", time: "18:00", network: "instagram" },
+    { day: "Wednesday", time: "12:00", network: "instagram" },
+    { day: "Wednesday", time: "12:30", network: "facebook" },
+    { day: "Wednesday", time: "19:00" },
+  ];
+  const left = (...planned: [Date, string][]) =>
+    emptyPlaces(
+      plan,
+      planned.map(([time, platform]) => ({ time, platform })),
+      friday,
+    ).map(({ at }) => `${at.getDate()}. ${at.getHours()}:${at.getMinutes()}`);
+  expect(left()).toEqual(["1. 18:0", "6. 12:0", "6. 12:30", "6. 19:0"]);
+  expect(left([at(6, 13), "facebook"], [at(6, 20), "facebook"], [at(6, 8), "discord"])).toEqual(["1. 18:0", "6. 12:0"]);
+  expect(left([at(1, 9), "instagram"])).toContain("1. 18:0");
+});

@@ -1,0 +1,63 @@
+import type { Channel } from "../../bridge/channels";
+import type { Post } from "../../bridge/posts";
+
+/** When a post goes out if the person says yes now. Before a certain time of day some channels send nothing. */
+export function timeOf({ at, exact }: Pick<Post, "at" | "exact">, channel?: Channel, now = new Date()): Date {
+  const time = new Date(Math.max(at * 1000, now.getTime()));
+  const [hours, minutes] = channel?.sendTime?.split(":").map(Number) ?? [];
+  if (exact || hours === undefined || minutes === undefined) return time;
+  const opening = new Date(time);
+  opening.setHours(hours, minutes, 0, 0);
+  return opening > time ? opening : time;
+}
+
+/** From today's midnight on. */
+export const nextDays = (now = new Date()) =>
+  Array.from({ length: 7 }, (_, days) => new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
+
+export const isSameDay = (one: Date, other: Date) => one.toDateString() === other.toDateString();
+
+/** A place of the weekly plan that an agent has made, on the person's clock. */
+export interface Slot {
+  /** "Tuesday" */
+  day: string;
+  time: string;
+  type?: string;
+  network?: string;
+  note?: string;
+}
+export type EmptyPlace = Slot & { at: Date };
+
+const weekdays = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+
+function momentOf({ day, time }: Slot, now: Date): Date | undefined {
+  const midnight = nextDays(now).find((date) => weekdays[date.getDay()] === day);
+  const [hours, minutes] = time.split(":").map(Number);
+  midnight?.setHours(hours ?? 0, minutes ?? 0);
+  return midnight;
+}
+
+/**
+ * The places of the coming week for which nobody has written anything yet. A post fills one place of its network on its
+ * day, the one that is closest.
+ */
+export function emptyPlaces(
+  slots: readonly Slot[],
+  planned: readonly { time: Date; platform: string }[],
+  now = new Date(),
+): EmptyPlace[] {
+  let places = slots
+    .flatMap((slot) => {
+      const at = momentOf(slot, now);
+      return at ? [{ ...slot, at }] : [];
+    })
+    .sort((left, right) => left.at.getTime() - right.at.getTime());
+  for (const { time, platform } of planned) {
+    const distance = ({ at }: EmptyPlace) => Math.abs(at.getTime() - time.getTime());
+    const filled = places
+      .filter(({ at, network }) => isSameDay(at, time) && (!network || network === platform))
+      .sort((left, right) => distance(left) - distance(right))[0];
+    places = places.filter((place) => place !== filled);
+  }
+  return places.filter(({ at }) => at > now);
+}

@@ -1,0 +1,81 @@
+import { expect, test } from "vitest";
+import { sample } from "../../dev/sample";
+import { connected, faults, open, page } from "./pages";
+
+const go = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/promotion/${place}`);
+const press = (name: string | RegExp) => page.getByRole("button", { name, exact: true }).first().press("Enter");
+
+test("somebody without anything connects a channel, and an agent writes for it", async () => {
+  const records: Record<string, any[]> = {
+    ...connected(),
+    settings: [{ id: "business-profile", name: "Horák Bakery" }],
+  };
+  await open(records);
+  await go("posts");
+  await press("Connect a channel");
+  await page.getByRole("heading", { name: "Where should your posts go?" }).waitFor();
+  await press("Connect Discord");
+  await press("Done, next");
+  const webhook = page.getByRole("textbox", { name: "Webhook URL" });
+  await webhook.fill("https://discord.com/api/webhooks/1/wrong");
+  await webhook.press("Enter");
+  await page.getByText(/Unauthorized/).waitFor();
+
+  // Whoever leaves in the middle comes back to the same step, with what they have written.
+  await go("posts");
+  await go("channels/discord");
+  expect(await webhook.inputValue()).toBe("https://discord.com/api/webhooks/1/wrong");
+  await webhook.fill("https://discord.com/api/webhooks/1/key");
+  await webhook.press("Enter");
+  await page.getByRole("heading", { name: "Is this you?" }).waitFor();
+  expect(records.settings!.find(({ platform }) => platform === "discord").enabled).toBe(false);
+  await press("Hire Mila");
+  await press("Yes, connect");
+  await page.getByText("Discord · Mila writes · you approve").waitFor();
+  const channels = records.settings!.filter(({ kind }) => kind === "publish-channel");
+  expect(channels).toMatchObject([{ name: "Horák Bakery", enabled: true, mode: "approve" }]);
+  expect(records.agents![0].publishChannels).toEqual([channels[0].id]);
+
+  await go("posts");
+  await press("Ask Mila for posts");
+  await page.getByRole("textbox", { name: "Write to Mila" }).waitFor();
+  expect(await page.getByRole("textbox", { name: "Write to Mila" }).inputValue()).toContain("next week");
+  expect(faults).toEqual([]);
+});
+
+test("a week of posts is approved: one is changed, one comes later, one was cut off, and the rest goes at once", async () => {
+  const records = sample(5);
+  await open(records);
+  await go("posts");
+  const post = (id: string) => records.posts!.find((one) => one.id === `post-${id}`);
+  await page.getByRole("heading", { name: "4 posts wait for you" }).waitFor();
+
+  const cutOff = page.getByRole("article").first();
+  await cutOff.getByText(/closed while this was being sent/).waitFor();
+  await cutOff.getByRole("button", { name: "It is there" }).press("Enter");
+  await page.getByRole("heading", { name: "3 posts wait for you" }).waitFor();
+  expect(post("oven").status).toBe("sent");
+
+  // The keyboard goes on where the answered card was.
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  const dialog = page.getByRole("dialog", { name: "Change this post" });
+  await dialog.getByRole("textbox", { name: "Text" }).fill("Žluťoučký čaj je tu. 🍵");
+  await dialog.getByText("Žluťoučký čaj je tu. 🍵").first().waitFor();
+  await dialog.getByRole("button", { name: "Save and approve" }).press("Enter");
+  await page.getByRole("heading", { name: "2 posts wait for you" }).waitFor();
+  expect(post("rye")).toMatchObject({ status: "approved", text: "Žluťoučký čaj je tu. 🍵" });
+
+  const { at } = post("shelf");
+  await page.getByRole("article").first().locator("header button").press("Enter");
+  await page.getByRole("menuitem", { name: "A week later" }).press("Enter");
+  await expect.poll(() => post("shelf").exact).toBe(true);
+  expect(Math.round((post("shelf").at - at) / 86_400)).toBe(7);
+
+  await press("Approve all 2");
+  await page.getByRole("heading", { name: "Nothing waits for you" }).waitFor();
+  expect(post("long")).toMatchObject({ status: "approved", text: post("long").text });
+  await press("Undo");
+  await page.getByRole("heading", { name: "2 posts wait for you" }).waitFor();
+  expect(faults).toEqual([]);
+});
