@@ -29,6 +29,8 @@
 #include "skills/preparation_steps.h"
 #include "skills/run_workspace.h"
 #include "skills/servers.h"
+#include "vision/requests.h"
+#include "vision/run_boards.h"
 
 namespace app {
 
@@ -67,8 +69,7 @@ constexpr providers::OfferToolServer tool_servers[] = {
     providers::offer_work_programs,  providers::offer_work_folder,
     providers::offer_projects,       mail::offer_mailbox,
     providers::offer_attached_files, agents::offer_agent_tools,
-    browser::offer_browser,
-    // vision: tavrel_vision
+    browser::offer_browser,          vision::offer_boards,
 };
 
 // What its agent is told beside the request.
@@ -77,7 +78,7 @@ constexpr providers::Paragraph paragraphs[] = {
     agents::tell_plans,
     automation::tell_regular_checks,
     agents::tell_todos,
-    // vision: boards
+    vision::tell_boards,
     providers::tell_asked_by_agent,
     agents::tell_answered_by_agent,
     marketing::tell_kit,
@@ -101,7 +102,7 @@ constexpr runs::AfterRunStep after_run[] = {
     {publishing::queue_posts_of_answer, "Příspěvky z této odpovědi se nepodařilo uložit do Propagace: {0}"},
     // folders: where its project came from
     {agents::carry_out_requests},
-    // vision: its changes of boards
+    {vision::take_board_requests},
     {runs::tell_what_was_ended},
     {runs::tell_what_was_switched_off},
     {runs::ask_advisor, "Kontrola poradcem se nespustila: {0}"},

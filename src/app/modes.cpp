@@ -19,6 +19,7 @@
 #include "tools/history/history.h"
 #include "tools/server.h"
 #include "tools/source/servers.h"
+#include "vision/server.h"
 
 namespace app {
 
@@ -37,7 +38,7 @@ constexpr auto modes = std::to_array<Mode>({
      [](const Arguments& own) { mail::serve(own[0], base::valid_utf8(own[1])); }},
     {"--files-mcp", 1, "Usage: --files-mcp <folder>",
      [](const Arguments& own) { tools::serve_attached_files(own[0]); }},
-    {"--vision-mcp", 1, "Missing board tools folder", without_tools<tools::vision_server>},
+    {"--vision-mcp", 1, "Missing board tools folder", [](const Arguments& own) { vision::serve(own[0]); }},
     {"--agents-mcp", 1, "Usage: --agents-mcp <folder>",
      [](const Arguments& own) { agent_tools::serve(own[0]); }},
     {"--history-mcp", 2, "Usage: --history-mcp <workspace.sqlite3> <project id or *>",

@@ -55,7 +55,7 @@ void note_new_attempt(const std::filesystem::path& folder) {
     if (log) append(log.get(), new_attempt);
 }
 
-std::vector<Json> read_requests(const std::filesystem::path& folder) {
+std::vector<Json> read_requests(const std::filesystem::path& folder, const char* name) {
     const base::Descriptor log = open_log(folder, O_RDONLY);
     struct stat status {};
     if (!log || ::fstat(log.get(), &status) != 0 || !S_ISREG(status.st_mode)) return {};
@@ -74,7 +74,7 @@ std::vector<Json> read_requests(const std::filesystem::path& folder) {
         if (++count.here <= count.counted) continue;
         count.counted = count.here;
         std::optional<Json> request = base::read_json(line);
-        if (request && base::member(*request, "kind").is_string()) requests.push_back(std::move(*request));
+        if (request && base::member(*request, name).is_string()) requests.push_back(std::move(*request));
     }
     return requests;
 }

@@ -5,8 +5,8 @@
 
 #include "base/json.h"
 
-// What an agent asks for with its tools is noted in its run's folder, one object a line with its `kind`. The
-// app carries it out when the run has ended (agents/requests.h).
+// What an agent asks for with its tools is noted in its run's folder, one object a line. The app carries it
+// out when the run has ended (agents/requests.h, vision/requests.h).
 namespace agent_tools {
 
 void note_request(const std::filesystem::path& folder, const Json& request);
@@ -14,7 +14,8 @@ void note_request(const std::filesystem::path& folder, const Json& request);
 // A run can begin anew in the same folder: what it then asks for again counts once.
 void note_new_attempt(const std::filesystem::path& folder);
 
-// In their order. The agent may have written the file by itself, so nothing in it is checked.
-std::vector<Json> read_requests(const std::filesystem::path& folder);
+// In their order; each has a text for what it asks, under that name. The agent may have written the file by
+// itself, so nothing else in it is checked.
+std::vector<Json> read_requests(const std::filesystem::path& folder, const char* name = "kind");
 
 }  // namespace agent_tools
