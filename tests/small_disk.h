@@ -10,6 +10,7 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
+#include "platform/folders.h"
 #include "store/test_workspace.h"
 
 // A disk of 50 MB, on which the temporary files of a test lie while it lives. Whoever is not root mounts it
@@ -43,6 +44,7 @@ class SmallDisk {
 
   private:
     static bool may_mount() {
+        platform::own_program();  // the system tells another place once the process has mounts of its own
         const uid_t user = ::geteuid();
         const gid_t group = ::getegid();
         if (::unshare(user == 0 ? CLONE_NEWNS : CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
