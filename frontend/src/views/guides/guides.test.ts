@@ -13,7 +13,7 @@ const known = readdirSync(room, { recursive: true, encoding: "utf8" })
   .join("\n");
 
 test("guides name only tools, values and guides that there are", () => {
-  const topics = groups().flatMap(({ topics }) => topics);
+  const topics = kit.topics.map(({ id }) => id);
   const unknown = allGuides().flatMap(({ id, text }) =>
     [...text.matchAll(/`([^`]*)`/g)]
       .map(([, name]) => name!)
@@ -27,7 +27,7 @@ test("guides name only tools, values and guides that there are", () => {
 
 test("every guide is found in one group, and can be read without names that only agents need", () => {
   const shown = groups().flatMap(({ topics }) => topics);
-  expect(kit.topics.filter(({ id }) => shown.filter((topic) => topic === id).length !== 1)).toEqual([]);
+  expect(shown.sort()).toEqual(kit.topics.map(({ id }) => id).sort());
   const names = new RegExp(`\`|\\*{4}|${Object.keys(tools).join("|")}`);
   const strange = allGuides().filter((guide) => names.test(textOf(guide)));
   expect(strange.map(({ id }) => id)).toEqual([]);
