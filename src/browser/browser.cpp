@@ -116,12 +116,16 @@ void Browser::take(const Json& message) {
     if (method == "Target.attachedToTarget") take_new_frame(params);
     if (method == "Page.screencastVisibilityChanged" && base::flag(params, "visible"))
         come_to_front(base::text(message, "sessionId"));
-    if (method == "Runtime.bindingCalled" && input_.has_just_acted()) {
-        if (const auto told = base::read_json(base::text(params, "payload"))) hears_.page(*told);
-    }
+    if (method == "Runtime.bindingCalled") take_word_of_page(base::text(params, "payload"));
     if (method.starts_with("Browser.download")) take_download(method, params);
     const Questions::Person person{place().is_shown, input_.has_just_acted()};
     if (questions_.take(*devtools(), message, person)) hears_.change();
+}
+
+// What an agent copies there is not the person's.
+void Browser::take_word_of_page(std::string_view text) const {
+    const auto told = base::read_json(text);
+    if (told && (!told->contains("copied") || input_.has_just_acted())) hears_.page(*told);
 }
 
 Place Browser::place() const {
@@ -233,26 +237,24 @@ void Browser::prepare(const std::string& session) const {
          {{"worldName", world}, {"runImmediately", true}, {"source", texts::page}});
     tell("Target.setAutoAttach",
          {{"autoAttach", true}, {"waitForDebuggerOnStart", false}, {"flatten", true}});
-    const std::lock_guard held{mutex_};
-    if (place_.is_used) tell("Emulation.setFocusEmulationEnabled", {{"enabled", true}});
+    if (place().is_used) tell("Emulation.setFocusEmulationEnabled", {{"enabled", true}});
 }
 
 void Browser::stand(const Place& place) {
+    bool was_used = false;
     {
         const std::lock_guard held{mutex_};
-        if (place.is_used != place_.is_used) {
-            // A page that nobody sees goes at its full speed only where it believes to be looked at.
-            for (const Tab& tab : tabs_)
-                devtools()->tell("Emulation.setFocusEmulationEnabled", {{"enabled", place.is_used}},
-                                 tab.session);
-        }
-        place_ = place;
+        was_used = std::exchange(place_, place).is_used;
     }
     changed_.notify_all();
+    if (place.is_used != was_used) {
+        // A page that nobody sees goes at its full speed only where it believes to be looked at.
+        for (const Tab& tab : tabs())
+            devtools()->tell("Emulation.setFocusEmulationEnabled", {{"enabled", place.is_used}}, tab.session);
+    }
     arrange();
 }
 
-// Gives each window its size, and puts away what the person does not see.
 void Browser::arrange() {
     const std::lock_guard alone{arranging_};
     std::unique_lock held{mutex_};
@@ -260,8 +262,15 @@ void Browser::arrange() {
     const std::vector<Tab> tabs = tabs_;
     const std::string label = front_;
     held.unlock();
-    if (tabs.empty() || has_ended_) return;
+    try {
+        if (!tabs.empty()) arrange(place, tabs, *std::ranges::find(tabs, label, &Tab::label));
+    } catch (const Failure&) {
+        // One has gone meanwhile. Once that is told, all are arranged anew.
+    }
+}
 
+// Gives each window its size, and puts away what the person does not see.
+void Browser::arrange(const Place& place, const std::vector<Tab>& tabs, const Tab& front) const {
     const auto window_of = [&](const Tab& tab) {
         return devtools()->ask("Browser.getWindowForTarget", {{"targetId", tab.target}});
     };
@@ -269,7 +278,7 @@ void Browser::arrange() {
         params["windowId"] = base::member(window, "windowId");
         devtools()->tell(method, std::move(params));
     };
-    const Json in_front = window_of(*std::ranges::find(tabs, label, &Tab::label));
+    const Json in_front = window_of(front);
     for (const Tab& tab : tabs) {
         const Json window = window_of(tab);
         const bool is_seen = place.is_shown && window["windowId"] == in_front["windowId"];
@@ -345,13 +354,15 @@ void Browser::select_tab(std::string_view label) {
 }
 
 void Browser::close_tab(std::string_view label) {
-    std::unique_lock held{mutex_};
-    const auto tab = [&] { return std::ranges::find(tabs_, label, &Tab::label); };
-    if (tab() == tabs_.end()) throw Failure{tab_gone};
-    if (tabs_.size() == 1) throw Failure{"This is the last tab; close the browser instead"};
-    devtools()->tell("Target.closeTarget", {{"targetId", tab()->target}});
+    const std::vector<Tab> all = tabs();
+    const auto tab = std::ranges::find(all, label, &Tab::label);
+    if (tab == all.end()) throw Failure{tab_gone};
+    if (all.size() == 1) throw Failure{"This is the last tab; close the browser instead"};
+    devtools()->tell("Target.closeTarget", {{"targetId", tab->target}});
     // Its page may ask first whether what was written there is to be lost.
-    changed_.wait_for(held, time_to_close, [&] { return tab() == tabs_.end(); });
+    std::unique_lock held{mutex_};
+    changed_.wait_for(held, time_to_close,
+                      [&] { return std::ranges::count(tabs_, label, &Tab::label) == 0; });
 }
 
 std::string Browser::address() const {

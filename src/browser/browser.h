@@ -76,10 +76,12 @@ class Browser {
     void take_address(const Json& page);
     void take_closed(std::string_view target);
     void take_download(std::string_view method, const Json& params);
+    void take_word_of_page(std::string_view text) const;
     void come_to_front(std::string_view session);
 
     void prepare(const std::string& session) const;
     void arrange();
+    void arrange(const Place& place, const std::vector<Tab>& tabs, const Tab& front) const;
     void watch(const Tab& tab, bool is_shown) const;
     void look_after_picture();
     Place place() const;

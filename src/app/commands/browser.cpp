@@ -27,13 +27,17 @@ std::shared_ptr<browser::Browser> running(Services& services, const Json& payloa
 
 // The pane
 
-void take_bounds(browser::Browsers& browsers, browser::Pane& pane, const Json& payload) {
+// A page that looks at a chat asks for its agent's tabs, so this is known before the browser starts.
+void take_scale(browser::Browsers& browsers, const Json& payload) {
+    const double scale = base::number(payload, "scale");
+    if (scale >= 0.5 && scale <= 8) browsers.set_scale(scale);
+}
+
+void take_bounds(browser::Pane& pane, const Json& payload) {
     const auto length = [&](const char* name) {
         const double value = base::number(payload, name);
         return std::isfinite(value) ? std::clamp(value, 0.0, 10'000.0) : 0;
     };
-    if (const double scale = base::number(payload, "scale"); scale >= 0.5 && scale <= 8)
-        browsers.set_scale(scale);
     pane.resize(length("w"), length("h"));
 }
 
@@ -42,7 +46,8 @@ Json show(Services& services, const Json& payload) {
     const std::string_view wanted = base::text(payload, "url");
     const std::string address = wanted.empty() ? browser::start_page() : browser::check_web_address(wanted);
     services.browsers.hide_all_but(agent_of(payload));
-    take_bounds(services.browsers, *pane, payload);
+    take_scale(services.browsers, payload);
+    take_bounds(*pane, payload);
     const bool ran = pane->find() != nullptr;
     const auto browser = pane->open(address);
     pane->show(true);
@@ -61,7 +66,7 @@ Json hide(Services& services, const Json& payload) {
 }
 
 Json bounds(Services& services, const Json& payload) {
-    take_bounds(services.browsers, *services.browsers.of(agent_of(payload)), payload);
+    take_bounds(*services.browsers.of(agent_of(payload)), payload);
     return true;
 }
 
@@ -90,6 +95,7 @@ void navigate(browser::Browser& browser, const Json& payload) {
 
 // With the tabs comes all that the page shows around them.
 Json tell_tabs(Services& services, const Json& payload) {
+    take_scale(services.browsers, payload);
     const auto pane = services.browsers.of(agent_of(payload));
     const auto browser = pane->find();
     if (!browser) return {{"tabs", Json::array()}, {"known", pane->has_profile()}};
