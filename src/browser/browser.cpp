@@ -358,8 +358,8 @@ void Browser::close_tab(std::string_view label) {
     const auto tab = std::ranges::find(all, label, &Tab::label);
     if (tab == all.end()) throw Failure{tab_gone};
     if (all.size() == 1) throw Failure{"This is the last tab; close the browser instead"};
-    devtools()->tell("Target.closeTarget", {{"targetId", tab->target}});
-    // Its page may ask first whether what was written there is to be lost.
+    devtools()->tell("Page.close", Json::object(), tab->session);
+    // The page may ask first whether what was written there is to be lost.
     std::unique_lock held{mutex_};
     changed_.wait_for(held, time_to_close,
                       [&] { return std::ranges::count(tabs_, label, &Tab::label) == 0; });
