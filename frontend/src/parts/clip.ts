@@ -19,8 +19,9 @@ const secondsOf = (pieces: readonly Piece[]) => pieces.reduce((sum, piece) => su
 /** What somebody says from the press on the microphone to its end. */
 export class Clip {
   private pieces: Piece[] = [];
-  /** How many of them were taken already. */
+  /** How many of them were taken already, and how many of these are settled. */
   private taken = 0;
+  private settled = 0;
   /** Where somebody began to speak after that, and where they were heard last. */
   private firstVoice = -1;
   private lastVoice = -1;
@@ -60,5 +61,14 @@ export class Clip {
     return isSilent ? undefined : new Blob(this.pieces.slice(from, this.lastVoice + breath));
   }
 
-  whole = () => new Blob(this.pieces);
+  /** There is enough to hear it properly: more at once takes no less time. */
+  get isFull() {
+    return secondsOf(this.pieces.slice(this.settled, this.taken)) >= 25;
+  }
+
+  /** What was taken and isn't settled, and what settles it. */
+  takeUnsettled(): { sound: Blob; settle: () => void } {
+    const { taken } = this;
+    return { sound: new Blob(this.pieces.slice(this.settled, taken)), settle: () => (this.settled = taken) };
+  }
 }

@@ -25,6 +25,9 @@ interface Talk {
   /** What stood in the field before, and with what was said so far. What the person has made of that stays. */
   before: string;
   written: string;
+  /** What was said, as far as it was heard properly, and the first words of the rest. */
+  heard: string;
+  drafts: string;
   drafting?: Promise<void>;
   sends: boolean;
   ended: boolean;
@@ -59,8 +62,8 @@ interface Field {
 }
 
 /**
- * Speech goes into the field while the person speaks: first words at each pause, and in the end the better text of all
- * that was said.
+ * Speech goes into the field while the person speaks: first words at each pause, and the better text of them once there is
+ * enough of it, or in the end.
  */
 export function useDictation(field: Field) {
   const [state, setState] = useState<"off" | "listening" | "finishing">("off");
@@ -75,27 +78,43 @@ export function useDictation(field: Field) {
   const latest = useRef(field);
   latest.current = field;
 
+  /** Puts in what is known by now; `words` go behind a text that the person has changed meanwhile. */
+  const write = (current: Talk, words = "") => {
+    const { before, written, heard, drafts } = current;
+    const next = join(join(before, heard), drafts);
+    latest.current.onChange((text) => {
+      if (text !== written) return join(text, words);
+      current.written = next;
+      return next;
+    });
+  };
+
   const draft = async (current: Talk) => {
     const sound = current.clip.takeNext();
     const words = sound && (await transcribe(sound, true));
     if (!words) return;
-    const { written } = current;
-    latest.current.onChange((text) => {
-      const next = join(text, words);
-      if (text === written) current.written = next;
-      return next;
-    });
+    current.drafts = join(current.drafts, words);
+    write(current, words);
+  };
+
+  const hearProperly = async (current: Talk) => {
+    const { sound, settle } = current.clip.takeUnsettled();
+    const text = await transcribe(sound);
+    settle();
+    current.heard = join(current.heard, text || current.drafts);
+    current.drafts = "";
+    write(current);
   };
 
   const finish = async (current: Talk) => {
     const { clip } = current;
     if (!clip.hasVoice) return setHeardNothing(true);
     await current.drafting;
-    if (!current.sends) await draft(current);
-    const text = await transcribe(clip.whole());
-    const { before, written } = current;
-    if (text) latest.current.onChange((now) => (now === written ? join(before, text) : now));
-    else if (written === before) setHeardNothing(true);
+    // Behind a text that the person has changed, first words are all that comes.
+    if (current.sends && latest.current.text === current.written) clip.takeNext();
+    else await draft(current);
+    await hearProperly(current);
+    if (!current.heard) setHeardNothing(true);
   };
 
   const end = async (sends = false) => {
@@ -130,7 +149,8 @@ export function useDictation(field: Field) {
     if (clip.seconds >= longestClip - 0.1) return void end();
     if (clip.hasPause && !current.drafting)
       current.drafting = draft(current)
-        .catch(() => undefined) // the whole of it is tried again
+        .then(() => (clip.isFull ? hearProperly(current) : undefined)) // nobody waits for all of it in the end
+        .catch(() => undefined) // it is tried again
         .finally(() => (current.drafting = undefined));
   };
 
@@ -141,7 +161,15 @@ export function useDictation(field: Field) {
     if (!ready || downloading) setOffers(true);
     if (!ready || talk.current) return;
     const before = latest.current.text;
-    const current: Talk = { clip: new Clip(), before, written: before, sends: false, ended: false };
+    const current: Talk = {
+      clip: new Clip(),
+      before,
+      written: before,
+      heard: "",
+      drafts: "",
+      sends: false,
+      ended: false,
+    };
     talk.current = current;
     voice.current!.set({ levels: [], seconds: 0, hasVoice: false });
     setState("listening");
