@@ -14,7 +14,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t most_output = 16 << 10;
-constexpr std::chrono::seconds time_to_save{5};
+constexpr std::chrono::seconds time_to_save{10};
 
 struct Pipe {
     Pipe() {

@@ -168,7 +168,7 @@ TEST_F(Pane, PagesOpenTabs) {
 
 TEST_F(Pane, SignInsStayAndNothingElse) {
     open("/");
-    wait_for("cookie ");
+    wait_for("here");
     EXPECT_EQ(tavrel->end(), 0);
     EXPECT_EQ(running_browsers(), 0u);
 
