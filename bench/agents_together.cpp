@@ -7,6 +7,7 @@
 #include "app/life_of_a_run.h"
 #include "base/files.h"
 #include "measure.h"
+#include "no_desktop.h"
 #include "planning/plans.h"
 #include "planning/todos.h"
 #include "store/chats/conversations.h"
@@ -17,14 +18,6 @@
 namespace {
 
 using store::Table;
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 void fill(store::Connection& db) {
     store::Savepoint savepoint{db, "fill"};
@@ -57,7 +50,7 @@ int main() {
     app::set_life_of_a_run();
     {
         store::Workspace workspace{std::filesystem::path{folder} / "workspace.sqlite3"};
-        NoDesktop desktop;
+        bench::NoDesktop desktop;
         store::ActiveWork active;
         store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
         runs::Queue queue{profile, [](const Json&, store::ActiveWork::Entry) {}};

@@ -5,7 +5,7 @@
 
 #include "app/life_of_a_run.h"
 #include "measure.h"
-#include "platform/desktop.h"
+#include "no_desktop.h"
 #include "runs/carry_out.h"
 #include "store/chats/organization.h"
 #include "store/page/snapshot.h"
@@ -16,15 +16,6 @@ namespace {
 constexpr int runs_at_once = 6;
 constexpr auto between_events = std::chrono::milliseconds{2};
 constexpr auto duration = std::chrono::seconds{20};
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    using Desktop::notify;
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 // An agent that writes, uses its tools and tells what it used.
 providers::Turn work(providers::Run& run) {
@@ -51,7 +42,7 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
     app::set_life_of_a_run();
     store::Workspace workspace{folder / "workspace.sqlite3"};
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     std::atomic<long> events = 0;
     store::Profile profile{folder, workspace, desktop, active,

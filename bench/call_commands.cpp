@@ -7,16 +7,9 @@
 #include "app/assets/assets.h"
 #include "app/bridge.h"
 #include "measure.h"
+#include "no_desktop.h"
 
 namespace {
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 template <class Hand>
 double median_of(Hand&& hand_over) {
@@ -35,7 +28,7 @@ double median_of(Hand&& hand_over) {
 }  // namespace
 
 int main() {
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     app::Setup setup;
     setup.status.error = "without a workspace";
     app::Session session{std::move(setup), desktop, {}};

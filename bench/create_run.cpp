@@ -7,6 +7,7 @@
 #include "base/time.h"
 #include "measure.h"
 #include "memory/memory_entries.h"
+#include "no_desktop.h"
 #include "providers/run.h"
 #include "runs/new_run.h"
 #include "store/chats/conversations.h"
@@ -15,14 +16,6 @@
 namespace {
 
 using store::Table;
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 constexpr const char* words[] = {"invoice", "garden", "server", "holiday", "recipe", "budget", "letter"};
 
@@ -64,7 +57,7 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
     app::set_life_of_a_run();
     store::Workspace workspace{folder / "workspace.sqlite3"};
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
     std::atomic<int> started = 0;

@@ -1,20 +1,12 @@
 // What the running app does in a library of 500 pictures with 300 jobs, beside 20,000 other records in the
 // same table, while tool servers write to the workspace.
 #include "measure.h"
-#include "platform/desktop.h"
+#include "no_desktop.h"
 #include "promotion/media_host.h"
 #include "store/record_index.h"
 #include "store/records.h"
 
 namespace {
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 void fill(store::Connection& db) {
     store::Savepoint savepoint{db, "fill"};
@@ -45,7 +37,7 @@ int main(int count, char** arguments) {
     store::Workspace workspace{folder / "workspace.sqlite3"};
     fill(*workspace.lock());
 
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     const store::Profile profile{folder, workspace, desktop, active, [](auto, auto&) {}};
     promotion::MediaHost host{profile, [](auto&, auto&, auto&) { return Json::array(); }};

@@ -4,22 +4,13 @@
 
 #include "base/files.h"
 #include "measure.h"
-#include "platform/desktop.h"
+#include "no_desktop.h"
 #include "providers/turn.h"
 #include "store/records.h"
 
 namespace {
 
 constexpr int pieces = 100'000;
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    using Desktop::notify;
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 std::string message(int number, const std::string& text) {
     return R"({"type":"assistant","message":{"id":"msg_)" + std::to_string(number) +
@@ -75,7 +66,7 @@ int main(int count, char** arguments) {
                      0700);
 
     store::Workspace workspace{folder / "workspace.sqlite3"};
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
     store::save_record(

@@ -12,21 +12,13 @@
 #include "chat_meanwhile.h"
 #include "import/inspection.h"
 #include "import/jobs.h"
+#include "no_desktop.h"
 #include "store/profile.h"
 #include "store/records.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const fs::path&) override { return false; }
-    using Desktop::notify;
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<fs::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 std::string message(const std::string& id, const std::string& parent, int number, std::size_t bytes) {
     static const std::string words = [] {
@@ -102,7 +94,7 @@ int main(int count, char** arguments) {
     const fs::path file = folder / "export.zip";
     if (!fs::exists(file)) make_export(file, chats, kilobytes * 1000);
     store::Workspace workspace{folder / "workspace.sqlite3"};
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     const store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
     imports::Jobs jobs{profile};

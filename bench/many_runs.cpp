@@ -5,7 +5,7 @@
 
 #include "app/life_of_a_run.h"
 #include "measure.h"
-#include "platform/desktop.h"
+#include "no_desktop.h"
 #include "platform/memory.h"
 #include "runs/carry_out.h"
 #include "runs/new_run.h"
@@ -16,15 +16,6 @@
 namespace {
 
 using store::Table;
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    using Desktop::notify;
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 std::string text(int number, int bytes) {
     constexpr int vocabulary = 30'000;
@@ -85,7 +76,7 @@ int main(int count, char** arguments) {
     platform::give_memory_back();
     app::set_life_of_a_run();
     store::Workspace workspace{folder / "workspace.sqlite3"};
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
     std::atomic<int> number = 0;

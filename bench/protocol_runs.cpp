@@ -7,7 +7,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "measure.h"
-#include "platform/desktop.h"
+#include "no_desktop.h"
 #include "providers/turn.h"
 #include "store/records.h"
 
@@ -16,15 +16,6 @@ namespace {
 constexpr int runs_at_once = 8;
 constexpr int pieces = 200'000;
 constexpr int calls = 5000;
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    using Desktop::notify;
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 std::string update(const std::string& told) {
     return R"({"jsonrpc":"2.0","method":"session/update","params":{"sessionId":"s","update":)" + told +
@@ -62,7 +53,7 @@ int main(int count, char** arguments) {
                      0700);
 
     store::Workspace workspace{folder / "workspace.sqlite3"};
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     std::atomic<long> events = 0;
     store::Profile profile{folder, workspace, desktop, active,

@@ -2,7 +2,7 @@
 // MB of pictures and videos are approved.
 #include "base/time.h"
 #include "chat_meanwhile.h"
-#include "platform/desktop.h"
+#include "no_desktop.h"
 #include "promotion/publishing/due.h"
 #include "promotion/publishing/posts.h"
 #include "promotion/publishing/publisher.h"
@@ -11,14 +11,6 @@
 namespace {
 
 constexpr int hour = 3600;
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 void fill(store::Connection& db) {
     store::Savepoint savepoint{db, "fill"};
@@ -62,7 +54,7 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
     store::Workspace workspace{folder / "workspace.sqlite3"};
     fill(*workspace.lock());
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     store::Profile profile{folder, workspace, desktop, active, [](auto, auto&) {}};
     publishing::Publisher publisher{profile, {}};

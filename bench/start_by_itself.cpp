@@ -7,21 +7,12 @@
 #include "automation/reports.h"
 #include "automation/runner.h"
 #include "measure.h"
-#include "platform/desktop.h"
+#include "no_desktop.h"
 #include "store/records.h"
 
 namespace {
 
 using store::Table;
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    using Desktop::notify;
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 constexpr automation::Moment noon{.now = 1'773'057'600, .date = {}, .minute = 720, .weekday = 1};
 
@@ -89,7 +80,7 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
     app::set_life_of_a_run();
     store::Workspace workspace{folder / "workspace.sqlite3"};
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
     runs::Queue queue{profile, [](const Json&, const store::ActiveWork::Entry&) {}};

@@ -4,6 +4,7 @@
 #include "agents/teams/start.h"
 #include "app/life_of_a_run.h"
 #include "measure.h"
+#include "no_desktop.h"
 #include "runs/carry_out.h"
 #include "store/chats/conversations.h"
 #include "store/records.h"
@@ -12,14 +13,6 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 using store::Table;
-
-class NoDesktop : public platform::Desktop {
-  public:
-    bool open(const std::string&) override { return false; }
-    bool reveal(const std::filesystem::path&) override { return false; }
-    void notify(const std::string&, const std::string&) override {}
-    std::vector<std::filesystem::path> choose(const platform::FileDialog&) override { return {}; }
-};
 
 Json add_team(store::Connection& db) {
     store::save_record(db, Table::accounts,
@@ -47,7 +40,7 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
     app::set_life_of_a_run();
     store::Workspace workspace{folder / "workspace.sqlite3"};
-    NoDesktop desktop;
+    bench::NoDesktop desktop;
     store::ActiveWork active;
     store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
 

@@ -151,6 +151,13 @@ Json describe(const char* name, const char* description, Json properties, const 
              {{"readOnlyHint", only_reads}, {"destructiveHint", false}, {"openWorldHint", false}}}};
 }
 
+std::vector<const char*> names_of(const Json& descriptors) {
+    std::vector<const char*> names;
+    for (const Json& tool : descriptors)
+        names.push_back(tool["name"].get_ref<const std::string&>().c_str());
+    return names;
+}
+
 Json text_result(std::string_view text, bool is_error) {
     Json result = plain_text(text);
     result["isError"] = is_error;

@@ -89,6 +89,9 @@ struct Tool {
 Json describe(const char* name, const char* description, Json properties, const Json& required = {},
               bool only_reads = true);
 
+// Of a list of such descriptors, for as long as that lives.
+std::vector<const char*> names_of(const Json& descriptors LIFETIME_BOUND);
+
 // The result of a tool call that holds one text.
 Json text_result(std::string_view text, bool is_error = false);
 Json plain_text(std::string_view text);  // the same, where clients expect not a word on failure

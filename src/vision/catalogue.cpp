@@ -1,5 +1,6 @@
 #include "vision/catalogue.h"
 
+#include "tools/server.h"
 #include "vision_texts.h"
 
 namespace vision {
@@ -10,10 +11,7 @@ const Json& catalogue() {
 }
 
 std::vector<const char*> tool_names() {
-    std::vector<const char*> names;
-    for (const Json& tool : catalogue())
-        names.push_back(tool["name"].get_ref<const std::string&>().c_str());
-    return names;
+    return tools::names_of(catalogue());
 }
 
 }  // namespace vision

@@ -1,6 +1,7 @@
 #include "tools/agents/catalogue.h"
 
 #include "agent_tools_texts.h"
+#include "tools/server.h"
 
 namespace agent_tools {
 
@@ -10,10 +11,7 @@ const Json& catalogue() {
 }
 
 std::vector<const char*> tool_names() {
-    std::vector<const char*> names;
-    for (const Json& tool : catalogue())
-        names.push_back(tool["name"].get_ref<const std::string&>().c_str());
-    return names;
+    return tools::names_of(catalogue());
 }
 
 }  // namespace agent_tools
