@@ -27,7 +27,7 @@ function transcribe({ path }: { path: string }, { emit }: Workspace) {
   return new Promise((resolve) => {
     const timer = setInterval(() => {
       emit("tavrel:recording-heard", { path, seconds, length });
-      seconds += 300;
+      seconds += 120;
       if (seconds < length) return;
       clearInterval(timer);
       const name = path.replace(/^.*\/|\.[^.]+$/g, "");

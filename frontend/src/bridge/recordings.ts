@@ -64,6 +64,8 @@ export async function stopWritingDown(path: string) {
 
 export const forgetTranscription = (path: string) => change(path, () => undefined);
 
+export const isWritingDown = () => Object.values(current.get()).some(({ problem }) => problem === undefined);
+
 export const useTranscription = (path: string) => useStore(current, (all) => all[path]);
 
 /** Changes when a text has come to an end: lists of files may have one more. */
