@@ -10,6 +10,6 @@ export function useNewMessage() {
   return (beginning: string, agentId = "", projectId = "") => {
     write(draft && draft !== begun && draft !== beginning ? `${draft.trimEnd()}\n\n${beginning}` : beginning);
     begun = beginning;
-    go("chat", "new", ...(agentId ? [agentId, projectId] : []));
+    go("chat", "new", ...(agentId || projectId ? [agentId, projectId] : []));
   };
 }

@@ -83,7 +83,8 @@ test("cards are moved by the keyboard, and one that was removed is deleted only 
   };
   await remove();
   await page.getByRole("button", { name: "Undo" }).press("Enter");
-  await remove();
+  await word.press("Delete");
+  await word.waitFor({ state: "detached" });
   expect(titles()).toContain("Unhurried");
   await page.getByRole("status").getByRole("button", { name: "Close" }).press("Enter");
   await expect.poll(titles, { timeout: patience }).not.toContain("Unhurried");

@@ -29,7 +29,7 @@ export function AllBoards() {
     );
   return (
     <Page wide title={title} actions={<NewBoard />}>
-      <Tiles boards={boards} withProject />
+      <Tiles boards={boards} />
     </Page>
   );
 }

@@ -14,7 +14,7 @@ import { type Moved, type Where, Cards } from "./Cards";
 import { ComingCard } from "./ComingCard";
 import { Head } from "./Head";
 import { openBoard } from "./places";
-import { removed } from "./removing";
+import { removeCard, removed } from "./removing";
 import { asBoard, useThrowing } from "./useThrowing";
 import css from "./boards.module.css";
 
@@ -96,6 +96,7 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
             coming={arriving}
             where={where}
             onOpen={open}
+            onRemove={(card) => removeCard(id, card)}
             onReorder={reorder}
             onPlace={place}
           />

@@ -131,7 +131,7 @@ export const CardOnBoard = memo(function CardOnBoard({ card, free, reachable, on
         type="button"
         data-card
         tabIndex={reachable ? 0 : -1}
-        aria-keyshortcuts={`Alt+ArrowLeft Alt+ArrowRight Alt+ArrowUp Alt+ArrowDown${free ? " Alt++ Alt+-" : ""}`}
+        aria-keyshortcuts={`Delete Alt+ArrowLeft Alt+ArrowRight Alt+ArrowUp Alt+ArrowDown${free ? " Alt++ Alt+-" : ""}`}
         onClick={() => onOpen(card.id)}
       >
         <Content card={card} />

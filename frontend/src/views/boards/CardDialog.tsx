@@ -61,7 +61,15 @@ export function CardDialog({ board, cards, id }: Props) {
   const card = cards[at];
   const { changes, change, forget } = useDraftOf(id);
   const { busy, problem, attempt } = useAttempt();
-  const close = () => openBoard(board.id);
+  /** The keyboard goes on at the card that was looked at last. */
+  const close = (at = id) => {
+    openBoard(board.id);
+    requestAnimationFrame(() => document.querySelector<HTMLElement>(`[data-id="${at}"] > [data-card]`)?.focus());
+  };
+  const remove = () => {
+    close((cards[at + 1] ?? cards[at - 1])?.id);
+    removeCard(board.id, id);
+  };
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => content.current?.focus(), [id]);
   // An agent's note may lead to a card that is gone.
@@ -88,7 +96,7 @@ export function CardDialog({ board, cards, id }: Props) {
       <Dialog
         wide={Boolean(card.image)}
         title={kindNames[card.kind]()}
-        onClose={close}
+        onClose={() => close()}
         onSubmit={save}
         footer={
           <>
@@ -96,7 +104,7 @@ export function CardDialog({ board, cards, id }: Props) {
               <IconButton icon={ChevronLeft} label={t("Previous card", "Předchozí karta")} onPress={() => go(-1)} />
               <IconButton icon={ChevronRight} label={t("Next card", "Další karta")} onPress={() => go(1)} />
             </span>
-            <Button tone="quiet" icon={Trash2} onPress={() => (close(), removeCard(board.id, id))}>
+            <Button tone="quiet" icon={Trash2} onPress={remove}>
               {t("Remove", "Odebrat")}
             </Button>
             <MoveTo board={board} card={id} isSmall={!card.image} />

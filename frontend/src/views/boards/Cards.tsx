@@ -29,6 +29,7 @@ interface Props {
   coming: readonly { id: string; before?: string; element: ReactNode }[];
   where: RefObject<Where | undefined>;
   onOpen: (id: string) => void;
+  onRemove: (id: string) => void;
   onReorder: (ids: string[]) => void;
   onPlace: (moved: Moved[]) => void;
 }
@@ -50,7 +51,7 @@ const steps: Record<string, Partial<Spot>> = {
 };
 
 /** The cards of a board, each in its place. They are moved by hand, or with Alt and the arrow keys. */
-export function Cards({ cards, free, coming, where, onOpen, onReorder, onPlace }: Props) {
+export function Cards({ cards, free, coming, where, onOpen, onRemove, onReorder, onPlace }: Props) {
   const [reachable, setReachable] = useState("");
   const byId = new Map(cards.map((card) => [card.id, card]));
   const comingBefore = (id?: string) =>
@@ -98,7 +99,7 @@ export function Cards({ cards, free, coming, where, onOpen, onReorder, onPlace }
     revealed.current = added;
   });
 
-  // The browser takes the focus from a card whose place in the list changes.
+  // The browser takes the focus from a card that goes, also when it only changes its place in the list.
   const moved = useRef<string>(undefined);
   useLayoutEffect(() => {
     if (moved.current) elementOf(moved.current)?.querySelector("button")?.focus();
@@ -108,7 +109,14 @@ export function Cards({ cards, free, coming, where, onOpen, onReorder, onPlace }
   const steer = (event: KeyboardEvent<HTMLUListElement>) => {
     const step = steps[event.key];
     const id = (event.target as HTMLElement).closest("[data-card]")?.parentElement!.dataset.id;
-    if (!step || !id || !byId.has(id)) return;
+    const order = cards.map((card) => card.id);
+    const at = id ? order.indexOf(id) : -1;
+    if (!id || at < 0) return;
+    if (event.key === "Delete") {
+      moved.current = order[at + 1] ?? order[at - 1];
+      return onRemove(id);
+    }
+    if (!step) return;
     if (event.altKey && free) {
       event.preventDefault();
       const { left, top, width: own, height } = spotOf(id);
@@ -117,8 +125,7 @@ export function Cards({ cards, free, coming, where, onOpen, onReorder, onPlace }
     }
     if (!event.key.startsWith("Arrow")) return;
     event.preventDefault();
-    const order = cards.map((card) => card.id);
-    const next = order[nextTo(order.map(spotOf), order.indexOf(id), event.key)];
+    const next = order[nextTo(order.map(spotOf), at, event.key)];
     if (!next) return;
     if (!event.altKey) return elementOf(next)?.querySelector("button")?.focus();
     moved.current = id;

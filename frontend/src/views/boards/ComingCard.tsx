@@ -2,7 +2,7 @@ import { Symbol } from "../../design/Symbol";
 import { Button } from "../../parts/Button";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { type Coming, forget, tryAgain } from "./adding";
+import { type Coming, addressOf, forget, keepAddress, tryAgain } from "./adding";
 
 /** Stands in the place of a card until that is there, and says why it does not come. */
 export function ComingCard({ coming }: { coming: Coming }) {
@@ -18,6 +18,11 @@ export function ComingCard({ coming }: { coming: Coming }) {
       <Button size="small" onPress={() => tryAgain(coming)}>
         {t("Try again", "Zkusit znovu")}
       </Button>
+      {addressOf(coming) && (
+        <Button size="small" onPress={() => keepAddress(coming)}>
+          {t("Only the link", "Jen odkaz")}
+        </Button>
+      )}
       <Button size="small" tone="quiet" onPress={() => forget(coming.id)}>
         {t("Remove", "Odebrat")}
       </Button>

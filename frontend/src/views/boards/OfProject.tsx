@@ -12,7 +12,7 @@ export function BoardsOfProject({ project }: { project: string }) {
   const own = value?.filter(({ projectIds }) => projectIds.includes(project)) ?? [];
   return (
     <Section title={t("Boards", "Nástěnky")} actions={<NewBoard project={project} size="small" />}>
-      {own.length > 0 && <Tiles boards={own} />}
+      {own.length > 0 && <Tiles small boards={own} />}
     </Section>
   );
 }

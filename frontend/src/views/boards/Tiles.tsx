@@ -47,11 +47,17 @@ function Tile({ board, withProject }: { board: Summary; withProject: boolean }) 
   );
 }
 
-/** Boards in small. What is dropped on one stands on it. */
-export const Tiles = ({ boards, withProject = false }: { boards: readonly Summary[]; withProject?: boolean }) => (
-  <ul role="list" className={css.tiles}>
+interface Props {
+  boards: readonly Summary[];
+  /** They stand among other things of their project. */
+  small?: boolean;
+}
+
+/** Boards by their first pictures. What is dropped on one stands on it. */
+export const Tiles = ({ boards, small }: Props) => (
+  <ul role="list" className={css.tiles} data-small={small}>
     {boards.map((board) => (
-      <Tile key={board.id} board={board} withProject={withProject} />
+      <Tile key={board.id} board={board} withProject={!small} />
     ))}
   </ul>
 );

@@ -120,6 +120,15 @@ async function carryOut(one: Coming) {
 
 export const tryAgain = (one: Coming) => carryOut(one);
 
+/** Some pages open for people only: their address is worth keeping all the same. */
+export const addressOf = ({ thrown }: Coming) => (thrown.kind === "address" ? thrown : undefined);
+export async function keepAddress(one: Coming) {
+  const { url, words } = addressOf(one)!;
+  const card = await act("saveCard", { boardId: one.board, card: { kind: "link", url, title: words ?? hostOf(url) } });
+  forget(one.id);
+  await settle(one, card);
+}
+
 /** One after the other, so that they stand in the order in which they came; a bad one keeps out no other. */
 export async function throwOn(board: string, all: readonly Thrown[], fallen: Fallen = {}) {
   const cards = all.map((thrown): Coming => ({ id: `coming-${crypto.randomUUID()}`, board, thrown, ...fallen }));
@@ -138,7 +147,7 @@ export function readThrown(data: DataTransfer): Thrown[] {
   const files = [...data.files].filter(({ type }) => type.startsWith("image/"));
   if (files.length > 0) return files.map((file) => ({ kind: "picture", data: toBase64(file) }));
   const html = new DOMParser().parseFromString(data.getData("text/html"), "text/html");
-  const pictures = [...html.images].map((image) => ({
+  const pictures = [...html.querySelectorAll("img")].map((image) => ({
     url: image.getAttribute("src") ?? "",
     words: trimmed(image.alt),
   }));

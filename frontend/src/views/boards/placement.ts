@@ -76,5 +76,6 @@ export function nextTo(spots: readonly Spot[], from: number, key: string): numbe
   return nearest;
 }
 
+/** The room between the cards belongs to them. */
 export const isOn = ({ left, top, width, height }: Spot, x: number, y: number) =>
-  x >= left && x <= left + width && y >= top && y <= top + height;
+  x >= left - gap / 2 && x <= left + width + gap / 2 && y >= top - gap / 2 && y <= top + height + gap / 2;

@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { arrange, gap, nextTo, placeAt } from "./placement";
+
+const lefts = (spots: { left: number }[]) => spots.map(({ left }) => Math.round(left));
+
+test("cards read from the top left, and those without a place stand below the ones that have one", () => {
+  const width = 3 * 250 + 2 * gap;
+  const columns = arrange(
+    [300, 100, 200, 100, 50].map((height) => ({ height })),
+    width,
+  );
+  expect(lefts(columns)).toEqual([0, 264, 528, 264, 528]);
+  expect(columns[3]!.top).toBe(100 + gap);
+
+  const place = { x: 50, y: 10, w: 20, rot: 0 };
+  const [placed, other] = arrange([{ height: 80, place }, { height: 80 }], 1000);
+  expect(placed).toEqual({ left: 500, top: 1000, width: 200, height: 80 });
+  expect(other).toMatchObject({ left: 0, top: 1080 + gap });
+  expect(placeAt(placed!, 1000)).toEqual(place);
+});
+
+test("a card keeps inside its board, and has no place below its end", () => {
+  const spot = { left: 950, top: -20, width: 200, height: 80 };
+  expect(placeAt(spot, 1000)).toEqual({ x: 80, y: 0, w: 20, rot: 0 });
+  expect(placeAt({ ...spot, top: 10_001 }, 1000)).toBeUndefined();
+});
+
+test("arrow keys go to the card that lies there", () => {
+  const spots = arrange(
+    [300, 100, 200, 100, 50].map((height) => ({ height })),
+    3 * 250 + 2 * gap,
+  );
+  const ways = ["ArrowRight", "ArrowDown", "ArrowLeft", "ArrowUp"].map((key) => nextTo(spots, 1, key));
+  expect(ways).toEqual([2, 3, 0, -1]);
+});
