@@ -410,7 +410,9 @@ void Browser::choose(int index) {
 }
 
 std::optional<Questions::Question> Browser::take_question(std::int64_t id) {
-    return questions_.take_out(id);
+    auto question = questions_.take_out(id);
+    if (question) hears_.change();
+    return question;
 }
 
 }  // namespace browser

@@ -19,6 +19,8 @@ export function Asked({ agentId, question }: { agentId: string; question: Questi
   useEffect(() => {
     if (kind === "files") void answer(true).catch(report);
   }, [id]);
+  const [before] = useState(() => document.activeElement as HTMLElement | null);
+  useEffect(() => () => queueMicrotask(() => document.activeElement === document.body && before?.focus()), [before]);
   if (kind === "files") return null;
   const submit = (event: FormEvent) => {
     event.preventDefault();
@@ -48,7 +50,7 @@ export function Asked({ agentId, question }: { agentId: string; question: Questi
         )}
         <footer>
           {kind !== "alert" && <Button onPress={() => answer(false)}>{t("Cancel", "Zrušit")}</Button>}
-          <Button type="submit" tone="main">
+          <Button type="submit" tone="main" autoFocus={kind !== "prompt" && kind !== "signin"}>
             {yes(question)}
           </Button>
         </footer>
