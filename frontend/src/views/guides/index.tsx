@@ -83,7 +83,7 @@ function Reading({ guide }: { guide: Guide }) {
           {agent && t("{0} answers in your language.", "{0} odpovídá ve vašem jazyce.", agent.name)}
         </p>
       )}
-      <Markdown text={textOf(guide)} />
+      <Markdown typed text={textOf(guide)} />
     </Page>
   );
 }
