@@ -149,8 +149,12 @@ export function useBoard(id: string): Answer<Board> {
   return answer;
 }
 
+/** Another one each day, also for a window that stays open: whoever shows it calls `useMinute()`. */
 export const useCardOfTheDay = (wanted: boolean) =>
-  useAnswerOfBoards(() => (wanted ? act("daily", {}) : Promise.resolve(null)), [wanted]).value ?? undefined;
+  useAnswerOfBoards(
+    () => (wanted ? act("daily", {}) : Promise.resolve(null)),
+    [wanted, Math.floor(Date.now() / 86_400_000)],
+  ).value ?? undefined;
 
 // Pictures lie beside each other, the smaller copies under names made from that of the picture.
 

@@ -1,6 +1,6 @@
 import { Flag, Globe, ImagePlus, ImageUp, Palette, Plus, Quote, StickyNote, Type } from "lucide-react";
 import { useState } from "react";
-import type { Kind } from "../../bridge/boards";
+import type { Board, Kind } from "../../bridge/boards";
 import { call } from "../../bridge/call";
 import { Button } from "../../parts/Button";
 import { Menu } from "../../parts/Menu";
@@ -14,13 +14,13 @@ import { PhotosDialog } from "./PhotosDialog";
 const written = { note: StickyNote, goal: Flag, quote: Quote, word: Type, colors: Palette } as const;
 
 /** The ways to put something on a board, besides dropping and pasting it. */
-export function Add({ board }: { board: string }) {
+export function Add({ board }: { board: Board }) {
   const [dialog, setDialog] = useState<"photos" | "address" | keyof typeof written>();
   const close = () => setDialog(undefined);
   const addFiles = async () => {
     const paths = await call("choose_files", { purpose: "image" });
     void throwOn(
-      board,
+      board.id,
       paths.map((path) => ({ kind: "file", path })),
     );
   };
@@ -48,8 +48,8 @@ export function Add({ board }: { board: string }) {
           {t("Add", "Přidat")}
         </Button>
       </Menu>
-      {dialog === "photos" && <PhotosDialog board={board} onClose={close} />}
-      {dialog === "address" && <AddressDialog board={board} onClose={close} />}
+      {dialog === "photos" && <PhotosDialog board={board.id} onClose={close} />}
+      {dialog === "address" && <AddressDialog board={board.id} onClose={close} />}
       {dialog && dialog in written && <NewCard board={board} kind={dialog as Kind} onClose={close} />}
     </>
   );

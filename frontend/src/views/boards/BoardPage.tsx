@@ -78,7 +78,7 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
           title={t("Drop something here", "Pusťte sem cokoli")}
           action={
             <>
-              <Add board={id} />
+              <Add board={board} />
               <AskAgent board={board} />
             </>
           }

@@ -133,7 +133,7 @@ export function CardDialog({ board, cards, id }: Props) {
           )}
           <div>
             {problem !== undefined && <Problem problem={problem} />}
-            <Fields card={{ ...card, ...changes }} onChange={change} />
+            <Fields card={{ ...card, ...changes }} palette={board.palette} onChange={change} />
           </div>
         </div>
       </Dialog>
@@ -142,13 +142,14 @@ export function CardDialog({ board, cards, id }: Props) {
 }
 
 /** Something that the person writes: it stands on the board once it is saved. */
-export function NewCard({ board, kind, onClose }: { board: string; kind: Kind; onClose: () => void }) {
-  const id = `${board}/${kind}`;
+export function NewCard({ board, kind, onClose }: { board: Board; kind: Kind; onClose: () => void }) {
+  const id = `${board.id}/${kind}`;
   const { changes, change, forget } = useDraftOf(id);
   const { busy, problem, attempt } = useAttempt();
+  const first = kind === "colors" ? { colors: board.palette } : {};
   const add = () =>
     attempt(async () => {
-      newest.set((await act("saveCard", { boardId: board, card: { ...changes, kind } })).id);
+      newest.set((await act("saveCard", { boardId: board.id, card: { ...first, ...changes, kind } })).id);
       forget();
       onClose();
     });
@@ -164,7 +165,7 @@ export function NewCard({ board, kind, onClose }: { board: string; kind: Kind; o
       }
     >
       {problem !== undefined && <Problem problem={problem} />}
-      <Fields card={{ ...changes, id, kind }} onChange={change} />
+      <Fields card={{ ...first, ...changes, id, kind }} palette={board.palette} onChange={change} />
     </Dialog>
   );
 }

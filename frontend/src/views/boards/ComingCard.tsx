@@ -2,7 +2,7 @@ import { Symbol } from "../../design/Symbol";
 import { Button } from "../../parts/Button";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { type Coming, addressOf, forget, keepAddress, tryAgain } from "./adding";
+import { type Coming, addressOf, keepAddress, nameOf, putAway, tryAgain } from "./adding";
 
 /** Stands in the place of a card until that is there, and says why it does not come. */
 export function ComingCard({ coming }: { coming: Coming }) {
@@ -14,7 +14,9 @@ export function ComingCard({ coming }: { coming: Coming }) {
     );
   return (
     <>
-      <p role="alert">{explain(coming.problem)}</p>
+      <p role="alert">
+        <strong>{nameOf(coming)}</strong> {explain(coming.problem)}
+      </p>
       <Button size="small" onPress={() => tryAgain(coming)}>
         {t("Try again", "Zkusit znovu")}
       </Button>
@@ -23,7 +25,7 @@ export function ComingCard({ coming }: { coming: Coming }) {
           {t("Only the link", "Jen odkaz")}
         </Button>
       )}
-      <Button size="small" tone="quiet" onPress={() => forget(coming.id)}>
+      <Button size="small" tone="quiet" onPress={() => putAway(coming)}>
         {t("Remove", "Odebrat")}
       </Button>
     </>

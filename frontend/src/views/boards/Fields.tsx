@@ -12,12 +12,15 @@ import css from "./boards.module.css";
 
 interface Props {
   card: Card;
+  /** The board's colours, which a new card of colours begins with. */
+  palette?: readonly string[];
   onChange: (changes: Partial<Card>) => void;
 }
 
 const mostColours = 8;
 
-function Swatches({ card: { colors = [] }, onChange }: Props) {
+function Swatches({ card: { colors = [] }, palette = [], onChange }: Props) {
+  const next = palette.find((colour) => !colors.includes(colour)) ?? colors.at(-1) ?? "#8aa85c";
   const set = (index: number, colour: string) => onChange({ colors: colors.with(index, colour) });
   return (
     <div className={css.swatches}>
@@ -41,7 +44,7 @@ function Swatches({ card: { colors = [] }, onChange }: Props) {
         <IconButton
           icon={Plus}
           label={t("Add a colour", "Přidat barvu")}
-          onPress={() => onChange({ colors: [...colors, colors.at(-1) ?? "#8aa85c"] })}
+          onPress={() => onChange({ colors: [...colors, next] })}
         />
       )}
     </div>
@@ -100,7 +103,7 @@ function Credit({ author, license, link }: NonNullable<Card["credit"]>) {
 }
 
 /** All that a person can change about a card, and where it comes from. */
-export function Fields({ card, onChange }: Props) {
+export function Fields({ card, palette, onChange }: Props) {
   const { kind, title = "", note = "", source = "" } = card;
   const isShort = kind === "word" || kind === "quote" || kind === "colors";
   const label = {
@@ -111,7 +114,7 @@ export function Fields({ card, onChange }: Props) {
   const Title = kind === "quote" ? TextArea : TextField;
   return (
     <div className={css.fields}>
-      {kind === "colors" && <Swatches card={card} onChange={onChange} />}
+      {kind === "colors" && <Swatches card={card} palette={palette} onChange={onChange} />}
       <Title
         label={label ?? t("Title", "Titulek")}
         maxLength={200}

@@ -63,7 +63,7 @@ export function Head({ board, count, isEmpty }: Props) {
         <IconButton icon={Ellipsis} label={t("More", "Další")} />
       </Menu>
       {!isEmpty && <AskAgent board={board} />}
-      {!isEmpty && <Add board={board.id} />}
+      {!isEmpty && <Add board={board} />}
       {dialog === "style" && <StyleDialog board={board} onClose={close} />}
       {dialog === "remove" && (
         <Remove

@@ -3,6 +3,7 @@ import { type Card, type Photo, type Place, act, hostOf } from "../../bridge/boa
 import { pastedPictures } from "../../bridge/pastedPictures";
 import { createStore } from "../../bridge/store";
 import { t } from "../../texts";
+import { explain } from "../../texts/problems";
 import { phonePhoto, toJpeg } from "../chat/files";
 
 /** What a person throws on a board. */
@@ -37,7 +38,23 @@ const change = (id: string, changes?: Partial<Coming>) =>
   coming.set((all) =>
     all.flatMap((one) => (one.id !== id ? [one] : changes === undefined ? [] : [{ ...one, ...changes }])),
   );
-export const forget = (id: string) => change(id);
+const forget = (id: string) => change(id);
+
+/** Whoever drops a whole folder doesn't want to put away each file that is no picture. */
+export const putAway = (one: Coming) =>
+  coming.set((all) =>
+    all.filter(
+      ({ id, board, thrown, problem }) =>
+        id !== one.id &&
+        !(board === one.board && thrown.kind === "file" && problem && explain(problem) === explain(one.problem)),
+    ),
+  );
+
+/** What it is called where it comes from. */
+export function nameOf({ thrown }: Coming): string {
+  if (thrown.kind === "file") return thrown.path.split("/").pop()!;
+  return "url" in thrown && /^http/.test(thrown.url) ? (thrown.words ?? hostOf(thrown.url)) : "";
+}
 
 /** Pages name more pictures than they have. */
 const mostTries = 3;
