@@ -1,0 +1,69 @@
+import { chmodSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { expect } from "vitest";
+import { home, open, page, patience, play, press, walk } from "./program";
+
+const call = (command: string, args: object) =>
+  page.evaluate(async (body) => {
+    const headers = { "Content-Type": "application/json" };
+    return (await (await fetch("/bridge/call", { method: "POST", headers, body })).json()).result;
+  }, JSON.stringify({ command, args }));
+const workspace = (action: string, payload: object) => call("workspace_call", { action, payload });
+
+const opensPage = JSON.stringify({
+  type: "assistant",
+  message: { content: [{ type: "tool_use", name: "mcp__tavrel_browser__navigate_page", input: {} }] },
+});
+
+walk(
+  "a person watches an agent in its browser, takes over and hands the page back",
+  async () => {
+    // Root may start it only without its sandbox, which the app never asks for.
+    const chromium = join(home, "programs/chromium");
+    writeFileSync(chromium, `#!/bin/sh\nexec /usr/bin/chromium ${process.getuid?.() ? "" : "--no-sandbox"} "$@"\n`);
+    chmodSync(chromium, 0o700);
+    const written: string[] = [];
+    const site = createServer(({ url = "" }, response) => {
+      if (url.startsWith("/say?")) written.push(decodeURIComponent(url.slice(5)));
+      response.setHeader("Content-Type", "text/html");
+      response.end(`<input autofocus style="position: fixed; inset: 0; width: 100%"
+        oninput="fetch('/say?' + encodeURIComponent(value))"><script>fetch("/say?here")</script>`);
+    }).listen(0, "127.0.0.1");
+    await new Promise((ready) => site.on("listening", ready));
+
+    await press("Connect Claude");
+    await page.getByRole("textbox", { name: "Your question" }).waitFor();
+    const [account] = (await workspace("bootstrap", {})).accounts;
+    await workspace("save", {
+      kind: "agents",
+      value: { id: "ada", name: "Ada", role: "x", accountId: account.id, permission: "full", autoApprove: true },
+    });
+    const chat = await workspace("newConversation", { accountId: account.id, agentId: "ada", projectId: "" });
+    await open(`chat/${chat.id}`);
+    await page.reload();
+
+    play("read", `print ${opensPage}`, "sleep 1000");
+    await page.setViewportSize({ width: 1200, height: 800 });
+    await page.getByRole("textbox", { name: "Write to Ada" }).fill("Order the parcels");
+    await page.keyboard.press("Enter");
+    await page.getByText("Ada is working on this page").waitFor();
+    await press("Take over");
+    await page.getByText("Ada has stopped. The page is yours.").waitFor();
+
+    const address = page.getByRole("textbox", { name: "Address, or what to search for" });
+    await address.fill(`127.0.0.1:${(site.address() as AddressInfo).port}`);
+    await address.press("Enter");
+    await expect.poll(() => written, { timeout: patience }).toContain("here");
+    await page.locator("canvas").click();
+    await page.keyboard.type("14 parcels");
+    await expect.poll(() => written.at(-1), { timeout: patience }).toBe("14 parcels");
+
+    await press("Let Ada go on");
+    await page.getByText("Continue where you left off.").waitFor();
+    await press("Stop");
+    site.close();
+  },
+  300_000,
+);
