@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "providers/tool_servers.h"
 #include "runs/request_text.h"
+#include "store/task_members.h"
 #include "tools/agents/request_folder.h"
 #include "tools/agents/request_log.h"
 #include "vision/boards.h"
@@ -30,6 +31,14 @@ bool speaks_of_boards(const Json& task) {
     const std::string request = base::lower(runs::original_request(task));
     return std::ranges::any_of(
         words, [&](std::string_view word) { return request.find(word) != std::string::npos; });
+}
+
+// With what the person said before in this chat: "two more, please" means the board of the last message.
+std::string words_of_person(const Json& task) {
+    std::string words = runs::original_request(task);
+    for (const Json& message : base::array(task, store::task::earlier_messages))
+        if (base::is_text(message, "role", "user")) words.append("\n").append(base::text(message, "content"));
+    return base::lower(words);
 }
 
 // Nothing for a run that has nothing to do with boards.
@@ -61,14 +70,14 @@ std::string_view without_beginning(std::string_view id) {
 
 std::vector<Record> list_usable_boards(store::Connection& db, const Json& task) {
     constexpr std::size_t shortest_name = 3;
-    const std::string request = base::lower(runs::original_request(task));
+    const std::string words = words_of_person(task);
     const auto belongs = [&](const Json& board, const char* owner, const char* owners) {
         const std::string_view id = base::text(task, owner);
         return !id.empty() && std::ranges::count(base::texts(board, owners), id) > 0;
     };
     const auto is_named = [&](const Json& board) {
         const std::string name = base::lower(base::trim(base::text(board, "name")));
-        return base::count_characters(name) >= shortest_name && request.find(name) != std::string::npos;
+        return base::count_characters(name) >= shortest_name && words.find(name) != std::string::npos;
     };
     std::vector<Record> boards = read_board_rows(db);
     std::erase_if(boards, [&](const Record& board) {

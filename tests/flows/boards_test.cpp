@@ -58,7 +58,8 @@ TEST_F(BoardStory, AnAgentFillsTheBoardAndLeavesWhatThePersonPutThere) {
                                   {"title", "Book the boat"},
                                   {"id", own_card["id"]}}) +
                 says("Two cards"));
-    const Json task = end_of(write(chat_with("ada"), "ada", "Fill my board Trip to the lake, please"));
+    const std::string chat = chat_with("ada");
+    const Json task = end_of(write(chat, "ada", "Fill my board Trip to the lake, please"));
     ASSERT_EQ(task["status"], "completed") << task["error"];
     EXPECT_THAT(noted("answer")[0].get<std::string>(), HasSubstr("Take the tent"));
     EXPECT_THAT(noted("answer")[1].get<std::string>(), HasSubstr("https://lake.example/lake.jpg"));
@@ -69,6 +70,11 @@ TEST_F(BoardStory, AnAgentFillsTheBoardAndLeavesWhatThePersonPutThere) {
     EXPECT_EQ(cards[1]["credit"]["author"], "Ann");
     EXPECT_EQ(cards[1]["width"], 480);
     EXPECT_EQ(cards[2]["title"], "Book the boat");
+
+    claude_does(uses("add_card", {{"board", "Trip to the lake"}, {"kind", "word"}, {"title", "Calm"}}) +
+                says("One more"));
+    end_of(write(chat, "ada", "And one more"));
+    EXPECT_EQ(filled(4)["cards"][3]["title"], "Calm");
 }
 
 TEST_F(BoardStory, WhatAnAgentAskedForSurvivesTheEndOfTheApp) {
