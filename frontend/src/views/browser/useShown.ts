@@ -15,6 +15,15 @@ const isInstalled = async (agentId: string) => {
   return (status as { chrome: boolean }).chrome;
 };
 
+let last: Promise<unknown> = Promise.resolve();
+
+/** One after the other: the chat that goes and the one that comes may have the same agent. */
+function inTurn<Value>(work: () => Promise<Value>): Promise<Value> {
+  const next = last.then(work);
+  last = next.catch(() => undefined);
+  return next;
+}
+
 /** Holds an agent's browser before the person, as large as the frame, for as long as the frame can be seen. */
 export function useShown(agentId: string, frame: RefObject<HTMLElement | null>) {
   const [state, setState] = useState<Shown>({ phase: "opening" });
@@ -25,7 +34,7 @@ export function useShown(agentId: string, frame: RefObject<HTMLElement | null>) 
 
   const show = useCallback(async () => {
     try {
-      await pane("show", agentId, size());
+      await inTurn(() => pane("show", agentId, size()));
       setState({ phase: "open" });
     } catch (problem) {
       const installed = await isInstalled(agentId).catch(() => true);
@@ -39,14 +48,11 @@ export function useShown(agentId: string, frame: RefObject<HTMLElement | null>) 
   }, [show]);
 
   useEffect(() => {
-    let here = true;
-    const hide = () => pane("hide", agentId).catch(() => undefined);
-    // It may have been left before it was open.
-    const look = () => (document.hidden ? hide() : show().then(() => (here && !document.hidden ? undefined : hide())));
-    void look();
+    const hide = () => inTurn(() => pane("hide", agentId)).catch(() => undefined);
+    const look = () => void (document.hidden ? hide() : show());
+    look();
     document.addEventListener("visibilitychange", look);
     return () => {
-      here = false;
       document.removeEventListener("visibilitychange", look);
       void hide();
     };
@@ -64,14 +70,21 @@ export function useShown(agentId: string, frame: RefObject<HTMLElement | null>) 
 
   useEffect(() => {
     if (phase !== "open") return;
-    let drawn = 0;
-    const fit = () => {
-      cancelAnimationFrame(drawn);
-      drawn = requestAnimationFrame(() => void pane("bounds", agentId, size()).catch(() => undefined));
+    let changed = false;
+    let busy = false;
+    const fit = async () => {
+      changed = true;
+      if (busy) return;
+      busy = true;
+      while (changed) {
+        changed = false;
+        await pane("bounds", agentId, size()).catch(() => undefined);
+      }
+      busy = false;
     };
-    const observer = new ResizeObserver(fit);
+    const observer = new ResizeObserver(() => void fit());
     observer.observe(frame.current!);
-    return () => (cancelAnimationFrame(drawn), observer.disconnect());
+    return () => observer.disconnect();
   }, [phase, agentId, frame, size]);
 
   return { ...state, again };
