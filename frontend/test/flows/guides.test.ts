@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page } from "./pages";
+import { connected, faults, open, page } from "./pages";
 
 test("a guide is found by a word in it, read, and given to an agent, and the list is where it was", async () => {
   await open(sample(5));
@@ -21,5 +21,14 @@ test("a guide is found by a word in it, read, and given to an agent, and the lis
   await page.getByRole("button", { name: "Let Cleo do this" }).press("Enter");
   await page.getByRole("radio", { name: /Cleo/, checked: true }).waitFor();
   expect(await page.getByRole("textbox").inputValue()).toContain("“Posts and brand voice” (copy)");
+  expect(faults).toEqual([]);
+});
+
+test("whoever has no agent hires one with the same press", async () => {
+  await open(connected());
+  await page.evaluate(() => (location.hash = "#/promotion/guides/offers"));
+  await page.getByRole("button", { name: "Hire Mila for this" }).press("Enter");
+  await page.getByRole("radio", { name: /Mila/, checked: true }).waitFor();
+  expect(await page.getByRole("textbox").inputValue()).toContain("“Offers and pricing hooks”");
   expect(faults).toEqual([]);
 });

@@ -16,18 +16,24 @@ interface Props {
   onHired?: (id: string) => unknown;
 }
 
+/** Takes somebody from the gallery on, and gives their id. */
+export function useHiring() {
+  const accounts = useWorkspace(({ accounts }) => accounts);
+  return async (agent: ReadyMade): Promise<string> => {
+    const id = crypto.randomUUID();
+    await saveRecord("agents", { ...agent, id, ...firstRights(accounts, agent.permission) });
+    return id;
+  };
+}
+
 /** Stands where an agent is needed and none is there: one press, and somebody does it. */
 export function Hire({ why, fitting, onHired }: Props) {
-  const { accounts, agents } = useWorkspace(({ accounts, agents }) => ({ accounts, agents }));
+  const agents = useWorkspace(({ agents }) => agents);
+  const hire = useHiring();
   const all = readyMade();
   const offered = fitting
     .flatMap((name) => all.find((agent) => agent.name === name) ?? [])
     .filter(({ name }) => !agents.some((agent) => agent.name === name));
-  const hire = async (agent: ReadyMade) => {
-    const id = crypto.randomUUID();
-    await saveRecord("agents", { ...agent, id, ...firstRights(accounts, agent.permission) });
-    onHired?.(id);
-  };
   return (
     <section className={css.hire}>
       <Status>{why}</Status>
@@ -43,7 +49,7 @@ export function Hire({ why, fitting, onHired }: Props) {
               size="small"
               tone={agent === offered[0] ? "main" : undefined}
               aria-label={t("Hire {0}", "Najmout: {0}", agent.name)}
-              onPress={() => hire(agent)}
+              onPress={async () => onHired?.(await hire(agent))}
             >
               {t("Hire", "Najmout")}
             </Button>

@@ -1,8 +1,6 @@
-import { ArrowLeft, PencilLine, UsersRound } from "lucide-react";
+import { ArrowLeft, PencilLine, UserRoundPlus } from "lucide-react";
 import { Activity, useState } from "react";
 import { usePromotionAgents } from "../../bridge/promotion";
-import type { Agent } from "../../bridge/records";
-import { useWorkspace } from "../../bridge/workspace";
 import { useNewMessage } from "../../frame/newMessage";
 import type { ViewProps } from "../../frame/pages";
 import { go } from "../../frame/place";
@@ -13,24 +11,26 @@ import { Menu } from "../../parts/Menu";
 import { Page, Section } from "../../parts/Page";
 import { agentOption } from "../../parts/options";
 import { t, useLanguage } from "../../texts";
+import { useHiring } from "../gallery/Hire";
+import { readyMade } from "../gallery/readyMade";
 import helpCss from "../help/help.module.css";
-import { remembered } from "../library/places";
+import { useProject } from "../library/project";
 import css from "./guides.module.css";
 import { type Guide, allGuides, groups, guideAddress, searchGuides, textOf } from "./guides";
 
-/** Begins a message about the project whose library the person looked into last. */
+/** Begins a message to an agent about the project of this page. */
 function useAsk() {
   const beginMessage = useNewMessage();
-  const projects = useWorkspace(({ projects }) => projects);
-  const { id = "" } = projects.find(({ id }) => id === remembered("project")) ?? projects[0] ?? {};
-  return (agent: Agent, message: string) => beginMessage(message, agent.id, id);
+  const [project] = useProject();
+  return (agent: string, message: string) => beginMessage(message, agent, project);
 }
 
-/** A press has an agent do it. Several are offered to choose from; without any, there is one to be found. */
+/** A press has an agent do it. Several are offered to choose from; without any, somebody is hired. */
 function Doing({ guide }: { guide: Guide }) {
   const agents = usePromotionAgents();
+  const hire = useHiring();
   const ask = useAsk();
-  const begin = (agent: Agent) =>
+  const begin = (agent: string) =>
     ask(
       agent,
       t(
@@ -41,20 +41,22 @@ function Doing({ guide }: { guide: Guide }) {
       ),
     );
   const [only] = agents;
-  if (!only)
+  if (!only) {
+    const fitting = readyMade().find(({ promotionKit }) => promotionKit)!;
     return (
-      <Button tone="main" icon={UsersRound} onPress={() => go("agents", "gallery")}>
-        {t("Find an agent for this", "Najít na to agenta")}
+      <Button tone="main" icon={UserRoundPlus} onPress={async () => begin(await hire(fitting))}>
+        {t("Hire {0} for this", "Najmout na to: {0}", fitting.name)}
       </Button>
     );
+  }
   if (agents.length === 1)
     return (
-      <Button tone="main" icon={PencilLine} onPress={() => begin(only)}>
+      <Button tone="main" icon={PencilLine} onPress={() => begin(only.id)}>
         {t("Let {0} do this", "Ať to udělá {0}", only.name)}
       </Button>
     );
   return (
-    <Menu items={agents.map((agent) => ({ ...agentOption(agent), onChoose: () => begin(agent) }))}>
+    <Menu items={agents.map((agent) => ({ ...agentOption(agent), onChoose: () => begin(agent.id) }))}>
       <Button tone="main" icon={PencilLine}>
         {t("Let an agent do this", "Ať to udělá agent")}
       </Button>
@@ -113,7 +115,7 @@ function NothingFound({ search }: { search: string }) {
   return (
     <div className={css.nothing}>
       <p>{t("Nothing about that yet. Try another word.", "O tom tu zatím nic není. Zkuste jiné slovo.")}</p>
-      {agent && <Button onPress={() => ask(agent, search)}>{t("Ask {0}", "Zeptat se: {0}", agent.name)}</Button>}
+      {agent && <Button onPress={() => ask(agent.id, search)}>{t("Ask {0}", "Zeptat se: {0}", agent.name)}</Button>}
     </div>
   );
 }
