@@ -61,6 +61,7 @@ test("the first files make a place for themselves, and one that can't be taken k
   await page.getByRole("button", { name: "All photos and videos" }).press("Enter");
   await page.getByRole("button", { name: "Photo, rolls.jpg" }).waitFor();
   await page.getByRole("button", { name: "Add", exact: true }).press("Enter");
+  await page.getByRole("menuitem", { name: "From this computer…" }).press("Enter");
   await expect.poll(() => page.getByRole("button", { name: "Photo, rolls.jpg" }).count()).toBe(2);
   expect(records.projects!.map(({ name }) => name)).toEqual(["Horák Bakery"]);
 
@@ -68,5 +69,37 @@ test("the first files make a place for themselves, and one that can't be taken k
   await page.getByRole("button", { name: "Remove" }).press("Enter");
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
   await expect.poll(() => page.getByRole("button", { name: "Photo, rolls.jpg" }).count()).toBe(0);
+  expect(faults).toEqual([]);
+});
+
+test("photos come out of a folder in the cloud, and an agent writes a post with them", async () => {
+  const records = sample(5);
+  await open(records);
+  await library();
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).press("Enter");
+  await press("Add");
+  await page.getByRole("menuitem", { name: /Connect a folder/ }).press("Enter");
+  await press("Connect Dropbox");
+  for (let step = 1; step < 4; step++) await press("Done, next");
+  await page.getByRole("textbox", { name: "App key" }).fill("app");
+  await page.getByRole("textbox", { name: "App secret" }).fill("secret");
+  await press("Connect");
+  await page.getByText("Anna Horák").waitFor();
+  await press("Yes, choose a folder");
+  await press("Bread");
+  await press("Use “Bread”");
+
+  await press("Add");
+  await page.getByRole("menuitem", { name: /Bread/ }).press("Enter");
+  await page.getByRole("dialog").getByRole("checkbox", { name: /rolls/ }).press(" ");
+  await press("Add 1 file");
+  const copies = page.getByRole("checkbox", { name: "Mark rolls.jpg" });
+  await expect.poll(() => copies.count()).toBe(2);
+  await copies.first().press(" ");
+  await press("Ask Cleo for a post");
+  // Two have that name, so the agent is told which one is meant.
+  const message = page.getByRole("textbox", { name: "Write to Cleo" });
+  await message.waitFor();
+  expect(await message.inputValue()).toContain("rolls.jpg (cloud-rolls.jpg)");
   expect(faults).toEqual([]);
 });

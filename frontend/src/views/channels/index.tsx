@@ -1,38 +1,18 @@
 import { type Channel, type ServiceAccount, useAccounts, useChannels, usePromoter } from "../../bridge/channels";
 import type { ViewProps } from "../../frame/pages";
 import { go } from "../../frame/place";
-import { Button } from "../../parts/Button";
-import { NetworkSign } from "../../parts/NetworkSign";
-import { Card, Entry, Page, Section } from "../../parts/Page";
+import { Card, Page, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { t, useMinute } from "../../texts";
 import { remember } from "../library/places";
 import { Connect } from "./Connect";
 import { Connected } from "./Connected";
+import { WayList } from "./WayList";
 import { Who } from "./Who";
-import css from "./channels.module.css";
-import { type Way, allWays, takes } from "./ways";
+import { type Way, allWays } from "./ways";
 
 const openAll = () => go("promotion", "channels");
-
-/** Each says honestly what it takes. */
-const Ways = ({ ways }: { ways: readonly Way[] }) => (
-  <div className={css.ways}>
-    {ways.map((way) => (
-      <Card key={way.id}>
-        <Entry leading={<NetworkSign name={way.platforms[0]!} />} title={way.name} detail={takes(way)}>
-          <Button
-            size="small"
-            aria-label={t("Connect {0}", "Připojit {0}", way.name)}
-            onPress={() => go("promotion", "channels", way.id)}
-          >
-            {t("Connect", "Připojit")}
-          </Button>
-        </Entry>
-      </Card>
-    ))}
-  </div>
-);
+const open = ({ id }: Way) => go("promotion", "channels", id);
 
 /** What was connected that way before: as it is asked for, or an account to which the person has not said yes yet. */
 function useBefore(way: Way | undefined, id: string | undefined): Channel | ServiceAccount | undefined {
@@ -83,7 +63,7 @@ export default function Channels({ rest: [wanted, id] }: ViewProps) {
   if (channels.length === 0)
     return (
       <Page wide title={t("Where should your posts go?", "Kam mají vaše příspěvky chodit?")} lead={nothingUnasked}>
-        <Ways ways={ways} />
+        <WayList ways={ways} onConnect={open} />
       </Page>
     );
   return (
@@ -101,7 +81,10 @@ export default function Channels({ rest: [wanted, id] }: ViewProps) {
         ))}
       </Card>
       <Section title={t("Connect another", "Připojit další")}>
-        <Ways ways={[...ways].sort((left, right) => Number(isConnected(left)) - Number(isConnected(right)))} />
+        <WayList
+          ways={[...ways].sort((left, right) => Number(isConnected(left)) - Number(isConnected(right)))}
+          onConnect={open}
+        />
       </Section>
     </Page>
   );

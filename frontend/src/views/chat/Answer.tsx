@@ -26,6 +26,7 @@ import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, sinceSwitch } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { MadeMedia } from "../library/Made";
+import { WrittenPosts } from "../posts/Waiting";
 import { Together } from "../together/Together";
 import { Attempts } from "./Attempts";
 import { Face } from "./Face";
@@ -242,6 +243,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {told.reportConversation && <ToReport chat={told.reportConversation} />}
       {task ? <GeneratedPictures task={task} /> : <Files files={told.attachments ?? []} />}
       {task && <MadeMedia run={task.id} />}
+      {task && <WrittenPosts run={task.id} />}
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}
       {task && isOver(task) && <RunChanges task={task} />}

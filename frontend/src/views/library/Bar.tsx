@@ -1,14 +1,15 @@
-import { Clapperboard, Crop, Image, LayoutGrid, type LucideIcon, Trash2, X } from "lucide-react";
+import { Clapperboard, Crop, Image, LayoutGrid, type LucideIcon, PenLine, Trash2, X } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton } from "../../parts/Button";
 import { counted, formatNumber, t } from "../../texts";
+import { useAsking } from "./asking";
 import { type Kind, mostSources } from "./draft";
 import type { Copy, Library } from "./media";
 import { openEditor } from "./places";
 import { RemoveCopies } from "./RemoveCopies";
 import css from "./library.module.css";
 
-/** What can become of the marked ones; the first is what most people want. */
+/** What can become of the marked ones. */
 function waysOf(copies: readonly Copy[]): { kind: Kind; icon: LucideIcon; label: string }[] {
   const photos = copies.filter(({ type }) => type === "image").length;
   const videos = copies.length - photos;
@@ -32,6 +33,7 @@ interface Props {
 
 export function Bar({ marked, library, onClear }: Props) {
   const [removing, setRemoving] = useState(false);
+  const asking = useAsking(marked[0]?.projectId ?? "");
   return (
     <>
       <div role="toolbar" aria-label={t("What to do with the marked ones", "Co s označenými")} className={css.bar}>
@@ -41,11 +43,10 @@ export function Bar({ marked, library, onClear }: Props) {
         {marked.length > mostSources && (
           <small>{t("Up to {0} at a time", "Nejvýš {0} najednou", formatNumber(mostSources))}</small>
         )}
-        {waysOf(marked).map(({ kind, icon, label }, index) => (
+        {waysOf(marked).map(({ kind, icon, label }) => (
           <Button
             key={kind}
             icon={icon}
-            tone={index === 0 ? "main" : "normal"}
             onPress={() =>
               openEditor(
                 kind,
@@ -56,6 +57,11 @@ export function Bar({ marked, library, onClear }: Props) {
             {label}
           </Button>
         ))}
+        {asking && (
+          <Button tone="main" icon={PenLine} onPress={() => asking.forPost(marked, library.copies ?? [])}>
+            {t("Ask {0} for a post", "Příspěvek napíše {0}", asking.agent.name)}
+          </Button>
+        )}
         <IconButton icon={Trash2} label={t("Remove", "Odebrat")} onPress={() => setRemoving(true)} />
         <IconButton icon={X} label={t("Unmark all", "Zrušit označení")} shortcut="Escape" onPress={onClear} />
       </div>

@@ -10,6 +10,7 @@ import { Problem } from "../../parts/Page";
 import { Progress } from "../../parts/Progress";
 import { formatDuration, formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
+import { useAsking } from "./asking";
 import { type Draft, type Kind, cut, hasEmoji, longestTitle } from "./draft";
 import type { Copy } from "./media";
 import { ShapeChoice } from "./ShapeChoice";
@@ -148,7 +149,8 @@ function Subtitles({ draft, change }: Pick<Props, "draft" | "change">) {
 }
 
 /** What can be chosen, the usual things first and the rest under "More". */
-export function Choices({ kind, draft, pieces, piece, change }: Props) {
+export function Choices({ kind, draft, pieces, piece, all, change }: Props & { all: readonly Copy[] }) {
+  const asking = useAsking(piece.projectId);
   const hasLogo = useWorkspace(({ settings }) =>
     settings.some(({ id, logoAsset }) => id === `promo-brand-${piece.projectId}` && Boolean(logoAsset)),
   );
@@ -157,16 +159,23 @@ export function Choices({ kind, draft, pieces, piece, change }: Props) {
   const more = {
     video: <MoreOfVideo draft={draft} pieces={pieces} piece={piece} change={change} />,
     photos: pieces.length === 1 && (
-      <Select
-        showLabel
-        label={t("Cut into slides", "Rozřezat na snímky")}
-        value={String(draft.slices)}
-        options={[0, 2, 3, 4, 5, 6, 7, 8, 9, 10].map((slices) => ({
-          value: String(slices),
-          label: slices ? String(slices) : t("No", "Ne"),
-        }))}
-        onChange={(slices) => change({ slices: Number(slices) })}
-      />
+      <>
+        <Select
+          showLabel
+          label={t("Cut into slides", "Rozřezat na snímky")}
+          value={String(draft.slices)}
+          options={[0, 2, 3, 4, 5, 6, 7, 8, 9, 10].map((slices) => ({
+            value: String(slices),
+            label: slices ? String(slices) : t("No", "Ne"),
+          }))}
+          onChange={(slices) => change({ slices: Number(slices) })}
+        />
+        {asking && (
+          <Button size="small" onPress={() => asking.forPlainBackground(piece, all)}>
+            {t("Ask {0} for a plain background", "Čisté pozadí udělá {0}", asking.agent.name)}
+          </Button>
+        )}
+      </>
     ),
     collage: null,
     cover: <WholePicture draft={draft} change={change} />,
@@ -199,6 +208,13 @@ export function Choices({ kind, draft, pieces, piece, change }: Props) {
           label={t("Our logo in the corner", "Naše logo v rohu")}
           checked={draft.logo}
           onChange={(logo) => change({ logo })}
+        />
+      )}
+      {(kind === "photos" || kind === "cover") && (
+        <Toggle
+          label={t("Show what the app covers", "Ukázat, co aplikace zakryje")}
+          checked={draft.covered}
+          onChange={(covered) => change({ covered })}
         />
       )}
       {more && (

@@ -255,7 +255,7 @@ export function Editor({ kind, pieces: given, library }: Props) {
           )}
         </section>
         <fieldset className={css.side} disabled={works}>
-          <Choices kind={kind} draft={draft} pieces={pieces} piece={piece} change={change} />
+          <Choices kind={kind} draft={draft} pieces={pieces} piece={piece} all={library.copies ?? []} change={change} />
         </fieldset>
       </div>
     </div>

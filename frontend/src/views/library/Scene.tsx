@@ -24,6 +24,21 @@ export function Title({ text, shape }: { text: string; shape: Shape }) {
   );
 }
 
+/** A story and a reel have bars and buttons there; a profile shows three wide for four high. */
+function hiddenParts(shape: Shape): CSSProperties[] {
+  if (shape === "portrait") return [{ inset: "0 0 86% 0" }, { inset: "80% 0 0 0" }, { inset: "45% 0 20% 86%" }];
+  const { width, height } = shapes[shape];
+  const side = percent((width - (height * 3) / 4) / 2, width);
+  return [
+    { insetBlock: 0, left: 0, width: side },
+    { insetBlock: 0, right: 0, width: side },
+  ];
+}
+
+/** Reddens what nobody will see. */
+export const Hidden = ({ shape }: { shape: Shape }) =>
+  hiddenParts(shape).map((place, index) => <span key={index} className={css.hidden} style={place} />);
+
 interface Props {
   kind: Kind;
   draft: Draft;

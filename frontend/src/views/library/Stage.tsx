@@ -5,7 +5,7 @@ import { Problem } from "../../parts/Page";
 import { t } from "../../texts";
 import { type Draft, type Kind, secondsOf } from "./draft";
 import { type Copy, type Shape, addressOf, letGo, largePicture, shapes, smallPicture } from "./media";
-import { Scene, Title, inView } from "./Scene";
+import { Hidden, Scene, Title, inView } from "./Scene";
 import css from "./editor.module.css";
 
 /** As large as there is room, in its shape. */
@@ -186,6 +186,7 @@ export function Stage({ kind, draft, change, pieces, current, onCurrent, from, t
           onLoad={({ naturalWidth, naturalHeight }) => setSize({ width: naturalWidth, height: naturalHeight })}
         />
       )}
+      {draft.covered && <Hidden shape={draft.seen} />}
       <Title text={draft.title} shape={draft.seen} />
       {plays && (
         <button

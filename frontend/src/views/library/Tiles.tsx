@@ -1,14 +1,17 @@
-import { Ellipsis, Plus } from "lucide-react";
+import { Ellipsis } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from "react";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
-import { Button, IconButton } from "../../parts/Button";
+import { IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Menu, Select } from "../../parts/Menu";
 import { Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { projectOption } from "../../parts/options";
 import { formatNumber, t } from "../../texts";
+import { Add } from "./Add";
 import { Bar } from "./Bar";
+import type { Given } from "./adding";
+import { useAsking, useIsOpenToAgents } from "./asking";
 import { JobTile, useShownJobs } from "./JobTile";
 import { type Library, isWorking, letAgentsUse } from "./media";
 import { openCopy } from "./places";
@@ -43,18 +46,18 @@ interface Props {
   library: Library;
   project: string;
   chooseProject: (id: string) => void;
-  onAdd: () => Promise<void>;
+  onFiles: () => Promise<void>;
+  onAdd: (files: Given[]) => void;
   adding?: { done: number; all: number };
   /** Why files could not be added. */
   leftOut: string[];
 }
 
-export function Tiles({ library, project, chooseProject, onAdd, adding, leftOut }: Props) {
+export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding, leftOut }: Props) {
   const { copies, jobs, problem, reload } = library;
   const projects = useWorkspace(({ projects }) => projects);
-  const isOpenToAgents = useWorkspace(
-    ({ settings }) => settings.find(({ id }) => id === `promotion-media:${project}`)?.enabled !== false,
-  );
+  const isOpenToAgents = useIsOpenToAgents(project);
+  const asking = useAsking(project);
   const [marks, setMarks] = useState<string[]>([]);
   const [reachable, setReachable] = useState("");
   const grid = useRef<HTMLUListElement>(null);
@@ -76,11 +79,7 @@ export function Tiles({ library, project, chooseProject, onAdd, adding, leftOut 
   const [shownJobs, putAway] = useShownJobs(jobs);
   const working = new Set(jobs.filter(isWorking).map(({ id }) => id));
   const shown = copies?.filter(({ mediaJobId }) => !working.has(mediaJobId ?? ""));
-  const add = (
-    <Button tone="main" icon={Plus} onPress={onAdd}>
-      {t("Add", "Přidat")}
-    </Button>
-  );
+  const add = <Add project={project} onFiles={onFiles} onAdd={onAdd} />;
   if (problem && !shown)
     return (
       <Page title={title()}>
@@ -128,6 +127,14 @@ export function Tiles({ library, project, chooseProject, onAdd, adding, leftOut 
             <Menu
               placement="bottom-end"
               items={[
+                ...(asking
+                  ? [
+                      {
+                        label: t("Find weak and double photos", "Najít slabé a dvojité fotky"),
+                        onChoose: asking.forCheck,
+                      },
+                    ]
+                  : []),
                 {
                   label: t("Agents may use what is here", "Agenti smějí používat, co tu je"),
                   checked: isOpenToAgents,

@@ -16,7 +16,7 @@ const inBase64 = (file: File) =>
     reader.readAsDataURL(file);
   });
 
-interface Given {
+export interface Given {
   name: string;
   add: (project: string) => Promise<unknown>;
 }
@@ -92,5 +92,5 @@ export function useAdding(project: string, onAdded: (project: string) => void) {
   }, []);
 
   const choose = async () => addPaths(await call("choose_files", { purpose: "media" }));
-  return { adding, leftOut, over, choose };
+  return { adding, leftOut, over, choose, addAll };
 }

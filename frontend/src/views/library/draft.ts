@@ -35,6 +35,8 @@ export interface Draft {
   layout: Layout;
   slices: number;
   logo: boolean;
+  /** What the app of a network covers or cuts off is reddened. */
+  covered: boolean;
   /** The moment of the cover; without one Tavrel finds it. */
   moment?: number;
 }
@@ -64,6 +66,7 @@ export const firstDraft = (kind: Kind, sources: string[]): Draft => ({
   layout: "grid",
   slices: 0,
   logo: false,
+  covered: false,
 });
 
 /** "1:05" */

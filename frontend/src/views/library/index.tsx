@@ -1,6 +1,7 @@
 import type { ViewProps } from "../../frame/pages";
 import { useAdding } from "./adding";
 import { type Kind, kinds } from "./draft";
+import { ConnectFolder } from "./ConnectFolder";
 import { Editor } from "./Editor";
 import { useLibrary } from "./media";
 import { useProject } from "./project";
@@ -10,10 +11,11 @@ import css from "./library.module.css";
 export default function Library({ rest: [what = "", ...ids] }: ViewProps) {
   const [project, chooseProject] = useProject();
   const library = useLibrary(project);
-  const { adding, leftOut, over, choose } = useAdding(project, (home) => {
+  const { adding, leftOut, over, choose, addAll } = useAdding(project, (home) => {
     chooseProject(home);
     void library.reload();
   });
+  if (what === "connect") return <ConnectFolder service={ids[0]} id={ids[1]} />;
   const pieces = ids.flatMap((id) => library.copies?.find((copy) => copy.id === id) ?? []);
   const isEditing = kinds.includes(what) && ids.length > 0;
   return (
@@ -25,7 +27,8 @@ export default function Library({ rest: [what = "", ...ids] }: ViewProps) {
           library={library}
           project={project}
           chooseProject={chooseProject}
-          onAdd={choose}
+          onFiles={choose}
+          onAdd={addAll}
           adding={adding}
           leftOut={leftOut}
         />

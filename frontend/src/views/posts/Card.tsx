@@ -11,6 +11,7 @@ import { NetworkSign } from "../../parts/NetworkSign";
 import { Ways } from "../../parts/Ways";
 import { formatComing, formatMoment, t } from "../../texts";
 import { explain } from "../../texts/problems";
+import { Change } from "./Change";
 import { Shown, mediaOf } from "./Shown";
 import { approve, refuse } from "./answers";
 import { faultOf, rulesOf } from "./rules";
@@ -132,31 +133,31 @@ function Answers({ post, channel, isWrong, answer, onChange }: AnswerProps) {
 interface Props {
   post: Post;
   channel?: Channel;
-  /** Why the last answer was refused. */
-  problem?: unknown;
-  onProblem: (problem?: unknown) => void;
-  onChange: () => void;
+  /** Why it could not be approved together with others. */
+  refused?: unknown;
 }
 
 /** A post that waits for the person's word. */
-export function Card({ post, channel, problem, onProblem, onChange }: Props) {
+export function Card({ post, channel, refused }: Props) {
   const card = useRef<HTMLElement>(null);
+  const [problem, setProblem] = useState<unknown>();
+  const [isChanging, setChanging] = useState(false);
   const obstacle = useObstacle(channel);
   const fault = channel && faultOf(post, channel);
   const platform = channel?.platform ?? "";
   const home = rulesOf(platform).home;
 
   const answer = (work: () => Promise<unknown>) => async () => {
-    onProblem(undefined);
+    setProblem(undefined);
     const next = card.current?.nextElementSibling ?? card.current?.previousElementSibling;
     try {
       await work();
     } catch (failure) {
-      return onProblem(failure);
+      return setProblem(failure);
     }
     next?.querySelector<HTMLElement>("footer button")?.focus();
   };
-  const refusal = problem ?? (post.status === "failed" ? post.error : undefined);
+  const refusal = problem ?? refused ?? (post.status === "failed" ? post.error : undefined);
   const trouble = refusal ? explain(refusal) : (fault ?? obstacle);
   return (
     <article
@@ -171,7 +172,7 @@ export function Card({ post, channel, problem, onProblem, onChange }: Props) {
       <header>
         <NetworkSign name={platform} />
         <div>
-          <Time post={post} channel={channel} onOther={onChange} />
+          <Time post={post} channel={channel} onOther={() => setChanging(true)} />
           <small>
             {[channel?.name, post.placement === "story" && t("Story", "Příběh")].filter(Boolean).join(" · ")}
           </small>
@@ -189,8 +190,15 @@ export function Card({ post, channel, problem, onProblem, onChange }: Props) {
       )}
       <Shown post={post} platform={platform} media={mediaOf(post)} />
       <footer>
-        <Answers post={post} channel={channel} isWrong={Boolean(fault)} answer={answer} onChange={onChange} />
+        <Answers
+          post={post}
+          channel={channel}
+          isWrong={Boolean(fault)}
+          answer={answer}
+          onChange={() => setChanging(true)}
+        />
       </footer>
+      {isChanging && channel && <Change post={post} channel={channel} onClose={() => setChanging(false)} />}
     </article>
   );
 }

@@ -2,8 +2,8 @@ import { Check, MessageCircleQuestion } from "lucide-react";
 import { useState } from "react";
 import { type Channel, networkNames } from "../../bridge/channels";
 import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
-import type { Agent } from "../../bridge/records";
 import { today } from "../../bridge/todos";
+import { useWorkspace } from "../../bridge/workspace";
 import { useNewMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
@@ -46,12 +46,12 @@ async function putInto(post: Post, media: readonly Medium[]) {
 interface Props {
   post: Post;
   channel: Channel;
-  writer?: Agent;
   onClose: () => void;
 }
 
 /** One thing is changed, without explaining it to anybody. The post is seen as it will look. */
-export function Change({ post, channel, writer, onClose }: Props) {
+export function Change({ post, channel, onClose }: Props) {
+  const writer = useWorkspace(({ agents }) => agents.find(({ id }) => id === post.agentId));
   const planned = timeOf(post, channel);
   const [text, setText] = useState(post.text);
   const [title, setTitle] = useState(post.title ?? "");

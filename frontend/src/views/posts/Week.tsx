@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { type Channel, networkNames } from "../../bridge/channels";
 import { type Post, isWaiting, pictureOfPost } from "../../bridge/posts";
 import type { Agent } from "../../bridge/records";
@@ -8,6 +8,7 @@ import { Button } from "../../parts/Button";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Section } from "../../parts/Page";
 import { formatComing, formatDate, formatTime, t } from "../../texts";
+import { Change } from "./Change";
 import css from "./posts.module.css";
 import { type EmptyPlace, type Slot, emptyPlaces, isSameDay, nextDays, timeOf } from "./week";
 
@@ -25,37 +26,41 @@ const toCard = (id: string) => {
 
 const clock = (at: Date) => formatTime(at.getTime() / 1000);
 
-function Planned({ post, at, platform, onOpen }: { post: Post; at: Date; platform: string; onOpen: () => void }) {
+function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channel }) {
+  const [isOpen, setOpen] = useState(false);
   const waits = isWaiting(post);
   const isOnItsWay = post.status === "sending";
   return (
-    <button
-      type="button"
-      className={css.planned}
-      data-waits={waits || undefined}
-      disabled={isOnItsWay}
-      onClick={() => (waits ? toCard(post.id) : onOpen())}
-    >
-      {!waits && post.media.length > 0 && (
-        <img
-          src={pictureOfPost(post, 0)}
-          alt=""
-          loading="lazy"
-          onError={({ currentTarget }) => (currentTarget.hidden = true)}
-        />
-      )}
-      <span>
-        <NetworkSign name={platform} />
-        <strong>{clock(at)}</strong>
-      </span>
-      <small>
-        {waits
-          ? t("waits for you", "čeká na vás")
-          : isOnItsWay
-            ? t("on its way", "právě odchází")
-            : t("goes out", "vyjde")}
-      </small>
-    </button>
+    <>
+      <button
+        type="button"
+        className={css.planned}
+        data-waits={waits || undefined}
+        disabled={isOnItsWay}
+        onClick={() => (waits ? toCard(post.id) : setOpen(true))}
+      >
+        {!waits && post.media.length > 0 && (
+          <img
+            src={pictureOfPost(post, 0)}
+            alt=""
+            loading="lazy"
+            onError={({ currentTarget }) => (currentTarget.hidden = true)}
+          />
+        )}
+        <span>
+          <NetworkSign name={channel?.platform ?? ""} />
+          <strong>{clock(at)}</strong>
+        </span>
+        <small>
+          {waits
+            ? t("waits for you", "čeká na vás")
+            : isOnItsWay
+              ? t("on its way", "právě odchází")
+              : t("goes out", "vyjde")}
+        </small>
+      </button>
+      {isOpen && channel && <Change post={post} channel={channel} onClose={() => setOpen(false)} />}
+    </>
   );
 }
 
@@ -95,25 +100,24 @@ interface Props {
   slots?: Slot[];
   writer?: Agent;
   projectId?: string;
-  onOpen: (post: Post) => void;
 }
 
 /** The seven days from today on: what waits, what goes out, and where the weekly plan has an empty place. */
-export function Week({ posts, channelOf, slots, writer, projectId, onOpen }: Props) {
+export function Week({ posts, channelOf, slots, writer, projectId }: Props) {
   const beginMessage = useNewMessage();
   const coming = posts
     .filter(({ status }) => status === "draft" || status === "approved" || status === "sending")
     .map((post) => ({ post, channel: channelOf(post) }))
-    .map(({ post, channel }) => ({ post, platform: channel?.platform ?? "", time: timeOf(post, channel) }));
+    .map(({ post, channel }) => ({ post, channel, platform: channel?.platform ?? "", time: timeOf(post, channel) }));
   const sent = posts.flatMap((post) =>
     post.status === "sent" && post.sentAt
       ? [{ time: new Date(post.sentAt * 1000), platform: channelOf(post)?.platform ?? "" }]
       : [],
   );
   const entries: Entry[] = [
-    ...coming.map(({ post, platform, time }) => ({
+    ...coming.map(({ post, channel, time }) => ({
       at: time,
-      content: <Planned key={post.id} post={post} at={time} platform={platform} onOpen={() => onOpen(post)} />,
+      content: <Planned key={post.id} post={post} at={time} channel={channel} />,
     })),
     ...emptyPlaces(slots ?? [], [...coming, ...sent]).map((place) => ({
       at: place.at,

@@ -32,12 +32,13 @@ export async function approve(post: Post, channel: Channel): Promise<void> {
 }
 
 /** Gives why some could not be approved, by their ids. The others are. */
-export async function approveAll(posts: readonly Post[]): Promise<Record<string, unknown>> {
+export async function approveAll(all: readonly { post: Post; channel: Channel }[]): Promise<Record<string, unknown>> {
   const problems: Record<string, unknown> = {};
-  for (const post of posts)
+  for (const { post } of all)
     await changePost({ ...seen(post), status: "approved" }).catch((problem) => (problems[post.id] = problem));
   void sendDuePosts();
-  const approved = posts.filter(({ id }) => !(id in problems));
+  const approved = all.filter(({ post }) => !(post.id in problems));
+  const later = approved.filter(({ post, channel }) => timeOf(post, channel).getTime() > Date.now());
   if (approved.length > 0)
     notify(
       counted(
@@ -45,7 +46,7 @@ export async function approveAll(posts: readonly Post[]): Promise<Record<string,
         ["{0} post is approved", "{0} posts are approved"],
         ["{0} příspěvek je schválený", "{0} příspěvky jsou schválené", "{0} příspěvků je schválených"],
       ),
-      bringBack(approved),
+      later.length > 0 ? bringBack(later.map(({ post }) => post)) : undefined,
     );
   return problems;
 }

@@ -1,33 +1,19 @@
-import { Check, PenLine } from "lucide-react";
-import { useState } from "react";
-import { type Channel, isSentByHand, setWriter } from "../../bridge/channels";
-import { type Post, isWaiting, loadPosts, usePosts } from "../../bridge/posts";
+import { PenLine } from "lucide-react";
+import { type Channel, setWriter } from "../../bridge/channels";
+import { type Post, loadPosts, usePosts } from "../../bridge/posts";
 import { go } from "../../frame/place";
 import { useNewMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
-import { counted, formatComing, t, useMinute } from "../../texts";
+import { formatComing, t, useMinute } from "../../texts";
 import { Hire } from "../gallery/Hire";
-import { Card } from "./Card";
-import { Change } from "./Change";
+import { useWaiting } from "./Waiting";
 import { Week } from "./Week";
 import { WentOut } from "./WentOut";
-import { approveAll } from "./answers";
-import css from "./posts.module.css";
-import { faultOf } from "./rules";
 import { useView } from "./useView";
 import { timeOf } from "./week";
-
-/** What could not be sent comes first, then what goes out soonest. */
-const inOrder = (posts: readonly Post[]) =>
-  posts.toSorted(
-    (left, right) =>
-      Number(right.status === "failed") - Number(left.status === "failed") ||
-      left.at - right.at ||
-      left.id.localeCompare(right.id),
-  );
 
 /** Nothing can be written yet: what is missing comes with one press. */
 function Beginning({ channels }: { channels: readonly Channel[] }) {
@@ -62,14 +48,16 @@ function Beginning({ channels }: { channels: readonly Channel[] }) {
   );
 }
 
+const none: Post[] = [];
+
 /** What waits for the person's word, the week, and what went out. */
 export default function Posts() {
   useMinute();
   const beginMessage = useNewMessage();
   const { posts: all, problem } = usePosts((state) => state);
   const { channels, channelOf, isShown, choice, writer, slots, projectId } = useView();
-  const [problems, setProblems] = useState<Record<string, unknown>>({});
-  const [changed, setChanged] = useState<string>();
+  const posts = (all ?? none).filter(isShown);
+  const { count, ready, words, forAll, cards } = useWaiting(posts);
   if (!all)
     return problem === undefined ? (
       <Working label={t("Looking for your posts…", "Hledají se vaše příspěvky…")} />
@@ -81,33 +69,16 @@ export default function Posts() {
   const networks = channels.filter(({ platform }) => platform !== "email");
   if (all.length === 0 && !(networks.length > 0 && writer)) return <Beginning channels={networks} />;
 
-  const posts = all.filter(isShown);
-  const waiting = inOrder(posts.filter(isWaiting));
-  const ready = waiting.filter((post) => {
-    const channel = channelOf(post);
-    return post.status === "draft" && channel && !isSentByHand(channel) && !faultOf(post, channel);
-  });
   const next = posts
     .filter(({ status }) => status === "approved")
     .map((post) => timeOf(post, channelOf(post)))
     .sort((left, right) => left.getTime() - right.getTime())[0];
-  const open = posts.find(({ id }) => id === changed);
-  const channel = open && channelOf(open);
-
   return (
     <Page
       wide
-      title={
-        waiting.length === 0
-          ? t("Nothing waits for you", "Nic na vás nečeká")
-          : counted(
-              waiting.length,
-              ["{0} post waits for you", "{0} posts wait for you"],
-              ["{0} příspěvek čeká na vás", "{0} příspěvky čekají na vás", "{0} příspěvků čeká na vás"],
-            )
-      }
+      title={count > 0 ? words : t("Nothing waits for you", "Nic na vás nečeká")}
       lead={
-        waiting.length > 0
+        count > 0
           ? t("Each goes out at its time once you approve it.", "Každý vyjde ve svůj čas, jakmile ho schválíte.")
           : next && t("The next post goes out: {0}", "Příští příspěvek vyjde: {0}", formatComing(next))
       }
@@ -117,7 +88,7 @@ export default function Posts() {
           {writer && (
             <Button
               icon={PenLine}
-              tone={ready.length > 0 ? "normal" : "main"}
+              tone={ready > 1 ? "normal" : "main"}
               onPress={() =>
                 beginMessage(
                   t("Write our posts for the next week.", "Napiš naše příspěvky na příští týden."),
@@ -129,41 +100,14 @@ export default function Posts() {
               {t("Ask {0} for posts", "Příspěvky napíše {0}", writer.name)}
             </Button>
           )}
-          {ready.length > 1 && (
-            <Button tone="main" icon={Check} onPress={async () => setProblems(await approveAll(ready))}>
-              {t("Approve all {0}", "Schválit všechny: {0}", ready.length)}
-            </Button>
-          )}
+          {forAll}
         </>
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={loadPosts} />}
-      {waiting.length > 0 && (
-        <div className={css.posts}>
-          {waiting.map((post) => (
-            <Card
-              key={post.id}
-              post={post}
-              channel={channelOf(post)}
-              problem={problems[post.id]}
-              onProblem={(problem) => setProblems((others) => ({ ...others, [post.id]: problem }))}
-              onChange={() => setChanged(post.id)}
-            />
-          ))}
-        </div>
-      )}
-      <Week
-        posts={posts}
-        channelOf={channelOf}
-        slots={slots}
-        writer={writer}
-        projectId={projectId}
-        onOpen={({ id }) => setChanged(id)}
-      />
+      {cards}
+      <Week posts={posts} channelOf={channelOf} slots={slots} writer={writer} projectId={projectId} />
       <WentOut posts={posts} channelOf={channelOf} writer={writer} projectId={projectId} />
-      {open && channel && (
-        <Change key={open.id} post={open} channel={channel} writer={writer} onClose={() => setChanged(undefined)} />
-      )}
     </Page>
   );
 }

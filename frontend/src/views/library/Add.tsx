@@ -1,0 +1,53 @@
+import { FolderPlus, Monitor, Plus } from "lucide-react";
+import { useState } from "react";
+import type { ServiceAccount } from "../../bridge/channels";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { Menu } from "../../parts/Menu";
+import { NetworkSign } from "../../parts/NetworkSign";
+import { t } from "../../texts";
+import { Folder } from "./Folder";
+import { useFolders } from "./cloud";
+
+interface Props {
+  project: string;
+  onFiles: () => Promise<void>;
+  onAdd: (files: { name: string; add: () => Promise<unknown> }[]) => void;
+}
+
+/** Photos come from this computer or from a folder in the cloud. */
+export function Add({ project, onFiles, onAdd }: Props) {
+  const folders = useFolders(project);
+  const [open, setOpen] = useState<ServiceAccount>();
+  return (
+    <>
+      <Menu
+        placement="bottom-end"
+        items={[
+          { label: t("From this computer…", "Z počítače…"), icon: Monitor, onChoose: onFiles },
+          ...folders.map((folder) => ({
+            label: folder.folderName ?? folder.name,
+            hint: folder.status === "authorized" ? folder.name : t("Sign in again", "Znovu přihlásit"),
+            picture: <NetworkSign name={folder.service} />,
+            onChoose: () =>
+              folder.status === "authorized"
+                ? setOpen(folder)
+                : go("promotion", "library", "connect", folder.service, folder.id),
+          })),
+          null,
+          {
+            label: t("Connect a folder in the cloud…", "Připojit složku v cloudu…"),
+            hint: "Google Drive, OneDrive, Dropbox",
+            icon: FolderPlus,
+            onChoose: () => go("promotion", "library", "connect"),
+          },
+        ]}
+      >
+        <Button tone="main" icon={Plus}>
+          {t("Add", "Přidat")}
+        </Button>
+      </Menu>
+      {open && <Folder account={open} onAdd={onAdd} onClose={() => setOpen(undefined)} />}
+    </>
+  );
+}

@@ -1,0 +1,99 @@
+import { ArrowLeft, Check } from "lucide-react";
+import { useState } from "react";
+import { type ServiceAccount, isAccount, useAccounts, usePromoter } from "../../bridge/channels";
+import { type CloudItem, browseFolders, chooseFolder } from "../../bridge/services";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { NetworkSign } from "../../parts/NetworkSign";
+import { Card, Entry, Page } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import { Connect } from "../channels/Connect";
+import { WayList } from "../channels/WayList";
+import { type Way, allFolders } from "../channels/ways";
+import { Browser } from "./Folder";
+import { openAll } from "./places";
+import css from "./library.module.css";
+
+const back = () => ({ label: t("All photos and videos", "Všechny fotky a videa"), onPress: openAll });
+
+function ChooseFolder({ account, way }: { account: ServiceAccount; way: Way }) {
+  const [path, setPath] = useState<readonly CloudItem[]>([]);
+  const here = path.at(-1);
+  const choose = async () => {
+    await chooseFolder(account.id, here!.id);
+    notify(t("{0} is connected", "Připojeno: {0}", here!.name));
+    openAll();
+  };
+  return (
+    <Page
+      title={t("Which folder?", "Která složka?")}
+      lead={t(
+        "Open the one with your photos. Tavrel and your agents see it, and nothing else of {0}.",
+        "Otevřete tu se svými fotkami. Tavrel a vaši agenti uvidí ji, a z {0} nic jiného.",
+        way.name,
+      )}
+      actions={
+        <Button tone="main" icon={Check} disabled={!here} onPress={choose}>
+          {here ? t("Use “{0}”", "Použít „{0}“", here.name) : t("Use this folder", "Použít tuto složku")}
+        </Button>
+      }
+    >
+      <Browser load={(folder, cursor) => browseFolders(account.id, folder, cursor)} path={path} onPath={setPath} />
+    </Page>
+  );
+}
+
+/** `#/promotion/library/connect/SERVICE/ACCOUNT`: the way to a folder in the cloud, like those of the channels. */
+export function ConnectFolder({ service, id }: { service?: string; id?: string }) {
+  const accounts = useAccounts();
+  const helper = usePromoter();
+  const [chosen, setChosen] = useState<ServiceAccount>();
+  const ways = allFolders();
+  const way = ways.find((one) => one.id === service);
+  const isUnfinished = (account: ServiceAccount) => account.service === service && !account.rootId;
+  const before = accounts.find((account) => (id ? account.id === id : isUnfinished(account)));
+  if (!way)
+    return (
+      <Page
+        wide
+        title={t("Where are your photos?", "Kde máte fotky?")}
+        actions={
+          <Button icon={ArrowLeft} onPress={openAll}>
+            {back().label}
+          </Button>
+        }
+      >
+        <WayList ways={ways} onConnect={({ id }) => go("promotion", "library", "connect", id)} />
+      </Page>
+    );
+  if (chosen) return <ChooseFolder account={chosen} way={way} />;
+  return (
+    <Connect key={way.id} way={way} before={before} helper={helper} back={back()}>
+      {([found], onRefused) => (
+        <Page
+          title={t("Is this you?", "Jste to vy?")}
+          lead={t("Nothing of it was read yet.", "Zatím se z něj nic nečetlo.")}
+        >
+          <Card>
+            <Entry leading={<NetworkSign framed name={way.id} />} title={found!.name} detail={way.name} />
+          </Card>
+          <div className={css.answers}>
+            <Button
+              tone="main"
+              icon={Check}
+              onPress={async () => {
+                const account = await found!.accept();
+                if (isAccount(account) && !account.rootId) setChosen(account);
+                else openAll();
+              }}
+            >
+              {t("Yes, choose a folder", "Ano, vybrat složku")}
+            </Button>
+            <Button onPress={() => found!.refuse().then(onRefused)}>{t("No, another account", "Ne, jiný účet")}</Button>
+          </div>
+        </Page>
+      )}
+    </Connect>
+  );
+}

@@ -1,0 +1,116 @@
+import { ArrowLeft, Folder as FolderIcon } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import type { ServiceAccount } from "../../bridge/channels";
+import { type CloudItem, type CloudPage, disconnectAccount, importFromFolder, listFolder } from "../../bridge/services";
+import { Button } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { Row } from "../../parts/Row";
+import { notify } from "../../parts/Toast";
+import { counted, formatBytes, t } from "../../texts";
+import { useListing } from "./cloud";
+import css from "./library.module.css";
+
+interface BrowserProps {
+  load: (folder?: string, cursor?: string) => Promise<CloudPage>;
+  path: readonly CloudItem[];
+  onPath: (path: readonly CloudItem[]) => void;
+  /** How a file is shown; without it there are only folders. */
+  file?: (item: CloudItem) => ReactNode;
+}
+
+/** A folder in the cloud, from which one goes on to those in it. */
+export function Browser({ load, path, onPath, file }: BrowserProps) {
+  const { items, more, problem, isLoading } = useListing(load, path.at(-1)?.id);
+  const shown = items.filter(({ folder }) => folder || file);
+  if (isLoading) return <Working small label={t("Looking into the folder…", "Otevírá se složka…")} />;
+  return (
+    <div className={css.folder}>
+      {path.length > 0 && (
+        <Row leading={<ArrowLeft aria-hidden />} title={t("Back", "Zpět")} onPress={() => onPath(path.slice(0, -1))} />
+      )}
+      {problem !== undefined && <Problem problem={problem} />}
+      {shown.map((item) =>
+        item.folder ? (
+          <Row
+            key={item.id}
+            leading={<FolderIcon aria-hidden />}
+            title={item.name}
+            onPress={() => onPath([...path, item])}
+          />
+        ) : (
+          file!(item)
+        ),
+      )}
+      {shown.length === 0 && problem === undefined && <p>{t("Nothing is in here.", "Nic tu není.")}</p>}
+      {more && (
+        <Button size="small" onPress={more}>
+          {t("Show more", "Ukázat další")}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+interface Props {
+  account: ServiceAccount;
+  onAdd: (files: { name: string; add: () => Promise<unknown> }[]) => void;
+  onClose: () => void;
+}
+
+/** Photos and videos from the person's folder in the cloud. Copies come into the library. */
+export function Folder({ account, onAdd, onClose }: Props) {
+  const [path, setPath] = useState<readonly CloudItem[]>([]);
+  const [marked, setMarked] = useState<readonly CloudItem[]>([]);
+  const isMarked = ({ id }: CloudItem) => marked.some((one) => one.id === id);
+  const add = () => {
+    onAdd(marked.map(({ id, name }) => ({ name, add: () => importFromFolder(account.id, id) })));
+    onClose();
+  };
+  const disconnect = async () => {
+    await disconnectAccount(account.id);
+    notify(t("“{0}” is disconnected", "„{0}“ je odpojený", account.folderName ?? account.name));
+    onClose();
+  };
+  return (
+    <Dialog
+      title={path.at(-1)?.name ?? account.folderName ?? account.name}
+      onClose={onClose}
+      onSubmit={() => marked.length > 0 && add()}
+      footer={
+        <>
+          <Button tone="quiet" onPress={disconnect}>
+            {t("Disconnect", "Odpojit")}
+          </Button>
+          <Button type="submit" tone="main" disabled={marked.length === 0}>
+            {marked.length === 0
+              ? t("Add", "Přidat")
+              : counted(
+                  marked.length,
+                  ["Add {0} file", "Add {0} files"],
+                  ["Přidat {0} soubor", "Přidat {0} soubory", "Přidat {0} souborů"],
+                )}
+          </Button>
+        </>
+      }
+    >
+      <Browser
+        load={(folder, cursor) => listFolder(account.id, folder, cursor)}
+        path={path}
+        onPath={setPath}
+        file={(item) => (
+          <label key={item.id} className={css.file}>
+            <input
+              type="checkbox"
+              checked={isMarked(item)}
+              onChange={() => setMarked(isMarked(item) ? marked.filter(({ id }) => id !== item.id) : [...marked, item])}
+            />
+            <span>{item.name}</span>
+            <small>{formatBytes(item.bytes)}</small>
+          </label>
+        )}
+      />
+    </Dialog>
+  );
+}

@@ -1,0 +1,57 @@
+import { usePromoter } from "../../bridge/channels";
+import type { Agent } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { useNewMessage } from "../../frame/newMessage";
+import { formatList, t } from "../../texts";
+import type { Copy } from "./media";
+
+/** What agents know photos by: their names, with the id where several have the same one. */
+const namesOf = (chosen: readonly Copy[], all: readonly Copy[]) =>
+  formatList(
+    chosen.map(({ id, name }) => (all.filter((copy) => copy.name === name).length > 1 ? `${name} (${id})` : name)),
+  );
+
+export const useIsOpenToAgents = (project: string) =>
+  useWorkspace(({ settings }) => settings.find(({ id }) => id === `promotion-media:${project}`)?.enabled !== false);
+
+interface Asking {
+  agent: Agent;
+  forPost: (copies: readonly Copy[], all: readonly Copy[]) => void;
+  forPlainBackground: (copy: Copy, all: readonly Copy[]) => void;
+  forCheck: () => void;
+}
+
+/** What an agent can be asked about the photos of a project; nothing where it may not see them. */
+export function useAsking(project: string): Asking | undefined {
+  const agent = usePromoter();
+  const isOpen = useIsOpenToAgents(project);
+  const beginMessage = useNewMessage();
+  if (!agent || !isOpen) return undefined;
+  const ask = (text: string) => beginMessage(text, agent.id, project);
+  return {
+    agent,
+    forPost: (copies, all) =>
+      ask(
+        t(
+          "Write a post with this from our library: {0}",
+          "Napiš příspěvek, z knihovny použij: {0}",
+          namesOf(copies, all),
+        ),
+      ),
+    forPlainBackground: (copy, all) =>
+      ask(
+        t(
+          "Give {0} from our library a plain background.",
+          "Dej fotce {0} z knihovny čisté pozadí.",
+          namesOf([copy], all),
+        ),
+      ),
+    forCheck: () =>
+      ask(
+        t(
+          "Look through our library for weak and double photos, and tell me which ones I could remove. Delete nothing.",
+          "Projdi knihovnu a najdi slabé a dvojité fotky. Řekni mi, které bych mohl odebrat. Nic nemaž.",
+        ),
+      ),
+  };
+}

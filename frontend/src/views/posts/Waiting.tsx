@@ -1,0 +1,73 @@
+import { Check } from "lucide-react";
+import { useState } from "react";
+import { isSentByHand, useChannels } from "../../bridge/channels";
+import { type Post, isWaiting, usePosts } from "../../bridge/posts";
+import { address } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { counted, t } from "../../texts";
+import { Card } from "./Card";
+import { approveAll } from "./answers";
+import css from "./posts.module.css";
+import { faultOf } from "./rules";
+
+/** What could not be sent comes first, then what goes out soonest. */
+const inOrder = (posts: readonly Post[]) =>
+  posts.toSorted(
+    (left, right) =>
+      Number(right.status === "failed") - Number(left.status === "failed") ||
+      left.at - right.at ||
+      left.id.localeCompare(right.id),
+  );
+
+/** Those among the posts that wait for the person's word: a card for each, and one press for all of them. */
+export function useWaiting(posts: readonly Post[]) {
+  const channels = useChannels();
+  const [problems, setProblems] = useState<Record<string, unknown>>({});
+  const waiting = inOrder(posts.filter(isWaiting));
+  const channelOf = (post: Post) => channels.find(({ id }) => id === post.channelId);
+  const ready = waiting.flatMap((post) => {
+    const channel = channelOf(post);
+    const isReady = post.status === "draft" && channel && !isSentByHand(channel) && !faultOf(post, channel);
+    return isReady ? [{ post, channel }] : [];
+  });
+  return {
+    count: waiting.length,
+    ready: ready.length,
+    words: counted(
+      waiting.length,
+      ["{0} post waits for you", "{0} posts wait for you"],
+      ["{0} příspěvek čeká na vás", "{0} příspěvky čekají na vás", "{0} příspěvků čeká na vás"],
+    ),
+    forAll: ready.length > 1 && (
+      <Button tone="main" icon={Check} onPress={async () => setProblems(await approveAll(ready))}>
+        {t("Approve all {0}", "Schválit všechny: {0}", ready.length)}
+      </Button>
+    ),
+    cards: waiting.length > 0 && (
+      <div className={css.posts}>
+        {waiting.map((post) => (
+          <Card key={post.id} post={post} channel={channelOf(post)} refused={problems[post.id]} />
+        ))}
+      </div>
+    ),
+  };
+}
+
+const none: Post[] = [];
+
+/** Below the answer in which an agent has written posts. */
+export function WrittenPosts({ run }: { run: string }) {
+  const posts = usePosts(({ posts }) => posts?.filter(({ taskId }) => taskId === run) ?? none);
+  const { count, words, forAll, cards } = useWaiting(posts);
+  if (posts.length === 0) return null;
+  return (
+    <section className={css.written}>
+      <header>
+        {count > 0 && <strong>{words}</strong>}
+        <a href={address("promotion", "posts")}>{t("See all posts", "Všechny příspěvky")}</a>
+        {forAll}
+      </header>
+      {cards}
+    </section>
+  );
+}
