@@ -80,14 +80,12 @@ constexpr Guide all[] = {
     {"copywriting--natural-transitions", texts::copywriting_natural_transitions},
 };
 
-Json read_manifest() {
+std::string digest() {
     std::string kit{texts::manifest};
     kit += texts::skill;
     for (const Guide& guide : all)
         kit.append(guide.topic).append(guide.text);
-    Json manifest = base::read_json(texts::manifest).value();
-    manifest["digest"] = base::sha256_hex(kit);
-    return manifest;
+    return base::sha256_hex(kit);
 }
 
 }  // namespace
@@ -102,8 +100,14 @@ const Guide* find_guide(std::string_view topic) {
 }
 
 const Json& manifest() {
-    static const Json read = read_manifest();
+    static const Json read = base::read_json(texts::manifest).value();
     return read;
+}
+
+const Json& signature() {
+    static const Json known_by{
+        {"id", manifest()["id"]}, {"version", manifest()["version"]}, {"digest", digest()}};
+    return known_by;
 }
 
 std::string_view manners() {

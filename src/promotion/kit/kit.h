@@ -15,8 +15,11 @@ struct Guide {
 std::span<const Guide> guides();
 const Guide* find_guide(std::string_view topic);
 
-// The kit's version and topics, with a digest of all its texts.
+// The kit's id, version and topics.
 const Json& manifest();
+
+// By what this very kit is known: its id, its version and a digest of all its texts.
+const Json& signature();
 
 // How an agent goes about marketing, whatever the topic.
 std::string_view manners();

@@ -13,7 +13,6 @@ namespace marketing {
 namespace {
 
 constexpr const char* member = "promotionKit";
-constexpr const char* known_by[] = {"id", "version", "digest"};
 
 std::string describe_kit(std::string_view how_to_read) {
     return fmt::format("\nTavrel marketing kit {} (built in, automatically assigned):\n{}\n{}\n",
@@ -34,9 +33,7 @@ bool is_for(const runs::Preparation& preparation) {
 
 void add_kit(runs::Preparation& preparation) {
     if (!is_for(preparation)) return;
-    Json& kit = preparation.task[member] = Json::object();
-    for (const char* const mark : known_by)
-        kit[mark] = manifest()[mark];
+    preparation.task[member] = signature();
     // Agent programs are told when they begin.
     if (preparation.method().agent) return;
     preparation.add_context(
@@ -48,8 +45,8 @@ void add_kit(runs::Preparation& preparation) {
 void check_kit(store::Connection&, const Json& task) {
     const Json& kit = base::member(task, member);
     if (kit.is_null()) return;
-    for (const char* const mark : known_by) {
-        if (base::member(kit, mark) != manifest()[mark]) {
+    for (const auto& [name, mark] : signature().items()) {
+        if (base::member(kit, name) != mark) {
             throw Failure{
                 "The marketing kit changed after this request was prepared. Prepare the request again."};
         }
