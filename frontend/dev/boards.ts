@@ -69,7 +69,7 @@ function shown(board: any) {
   return { ...board, palette: [...new Set(colours)].slice(0, 6) };
 }
 
-const summary = ({ id, name, projectIds, daily, updatedAt, cards }: any) => {
+const summary = ({ id, name, projectIds, agentIds, daily, updatedAt, cards }: any) => {
   const pictures = cards.filter(({ kind }: any) => kind === "image").slice(0, 3);
   const colors = cards.find(({ kind }: any) => kind === "colors")?.colors ?? [];
   return {
@@ -77,6 +77,7 @@ const summary = ({ id, name, projectIds, daily, updatedAt, cards }: any) => {
     name,
     daily,
     projectIds,
+    agentIds,
     updatedAt,
     count: cards.length,
     covers: pictures.map((one: any) => one.image),

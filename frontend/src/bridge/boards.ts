@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { call } from "./call";
 import { listen } from "./events";
+import { createStore, useStore } from "./store";
 import { type Answer, useAnswer } from "./useAnswer";
 
 export type Kind = "image" | "video" | "link" | "note" | "goal" | "quote" | "word" | "colors";
@@ -53,7 +54,7 @@ export interface Board {
 }
 
 /** A board in the list of all. */
-export interface Summary extends Pick<Board, "id" | "name" | "projectIds" | "daily"> {
+export interface Summary extends Pick<Board, "id" | "name" | "projectIds" | "agentIds" | "daily"> {
   count: number;
   /** The files of its first pictures. */
   covers: (string | null)[];
@@ -127,12 +128,37 @@ function useAnswerOfBoards<Value>(ask: () => Promise<Value>, on: readonly unknow
   return answer;
 }
 
-/** All boards, the last changed first. */
-export const useBoards = () =>
-  useAnswerOfBoards(
-    async () => (await act("list", {})).boards.sort((left, right) => right.updatedAt - left.updatedAt),
-    [],
+const all = createStore<{ value?: Summary[]; problem?: unknown }>({});
+let watchers = 0;
+let turn = 0;
+
+async function loadBoards(): Promise<void> {
+  const mine = ++turn;
+  const answer = await act("list", {}).then(
+    ({ boards }) => ({ value: boards.sort((left, right) => right.updatedAt - left.updatedAt) }),
+    (problem: unknown) => ({ value: all.get().value, problem }),
   );
+  if (mine === turn) all.set(answer);
+}
+
+let isFollowed = false;
+function follow() {
+  if (isFollowed) return;
+  isFollowed = true;
+  const reload = () => void (watchers > 0 && loadBoards());
+  listen("quarn:vision-changed", reload);
+  listen("bridge:reconnected", reload);
+}
+
+/** All boards, the last changed first. However many show them, they are asked for once. */
+export function useBoards(): Pick<Answer<Summary[]>, "value" | "problem" | "reload"> {
+  useEffect(() => {
+    follow();
+    if (watchers++ === 0) void loadBoards();
+    return () => void watchers--;
+  }, []);
+  return { ...useStore(all), reload: loadBoards };
+}
 
 /** Cards that are as they were stay the same objects: then only the others are drawn anew. */
 function keepSame(before: Board | undefined, board: Board): Board {

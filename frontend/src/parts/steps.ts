@@ -7,6 +7,7 @@ import {
   Globe,
   History,
   Image,
+  Images,
   ListTodo,
   type LucideIcon,
   MessageSquareText,
@@ -61,6 +62,7 @@ const known: [RegExp, LucideIcon, () => string][] = [
   [/^(mcp__)?tavrel_history\b/, History, () => t("Looks into earlier chats", "Nahlíží do dřívějších chatů")],
   [/^(mcp__)?tavrel_files\b/, Paperclip, () => t("Reads the attached files", "Čte přiložené soubory")],
   [/^(mcp__)?tavrel_media\b/, Image, () => t("Works with photos and videos", "Pracuje s fotkami a videi")],
+  [/^(mcp__)?tavrel_vision\b/, Images, () => t("Works on your boards", "Pracuje na vašich nástěnkách")],
   [/^(mcp__)?tavrel_(folder|projects)\b/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
 ];
 

@@ -8,7 +8,7 @@ import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import { Add } from "./Add";
 import { AskAgent } from "./AskAgent";
-import { coming } from "./adding";
+import { coming, newest } from "./adding";
 import { CardDialog } from "./CardDialog";
 import { type Moved, type Where, Cards } from "./Cards";
 import { ComingCard } from "./ComingCard";
@@ -69,6 +69,11 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
     tell(moved);
   };
   const open = useCallback((card: string) => openBoard(id, card), [id]);
+  useEffect(() => {
+    if (opened !== "newest") return;
+    newest.set(cards.at(-1)?.id ?? "");
+    openBoard(id);
+  }, [opened]);
   const isEmpty = cards.length === 0 && arriving.length === 0;
   return (
     <section className={css.board} aria-label={board.name} {...asBoard(id)}>
@@ -102,7 +107,7 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
           />
         </div>
       )}
-      {opened && <CardDialog board={board} cards={cards} id={opened} />}
+      {opened && opened !== "newest" && <CardDialog board={board} cards={cards} id={opened} />}
     </section>
   );
 }

@@ -25,6 +25,7 @@ import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, sinceSwitch } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
+import { ChangedBoard } from "../boards/ChangedBoard";
 import { MadeMedia } from "../library/Made";
 import { WrittenPosts } from "../posts/Waiting";
 import { Together } from "../together/Together";
@@ -244,6 +245,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {task ? <GeneratedPictures task={task} /> : <Files files={told.attachments ?? []} />}
       {task && <MadeMedia run={task.id} />}
       {task && <WrittenPosts run={task.id} />}
+      {latest && task?.status === "completed" && <ChangedBoard task={task} />}
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}
       {task && isOver(task) && <RunChanges task={task} />}
