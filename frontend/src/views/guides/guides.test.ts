@@ -3,7 +3,7 @@ import { readFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import kit from "../../../../src/promotion/kit/manifest.json";
-import { allGuides, groups, searchGuides, textOf } from "./guides";
+import { allGuides, findGuides, textOf } from "./guides";
 import { tools } from "./words";
 
 const room = "../src/promotion";
@@ -26,7 +26,7 @@ test("guides name only tools, values and guides that there are", () => {
 });
 
 test("every guide is found in one group, and can be read without names that only agents need", () => {
-  const shown = groups().flatMap(({ topics }) => topics);
+  const shown = findGuides(allGuides(), "").flatMap(({ guides }) => guides.map(({ id }) => id));
   expect(shown.sort()).toEqual(kit.topics.map(({ id }) => id).sort());
   const names = new RegExp(`\`|\\*{4}|${Object.keys(tools).join("|")}`);
   const strange = allGuides().filter((guide) => names.test(textOf(guide)));
@@ -35,9 +35,9 @@ test("every guide is found in one group, and can be read without names that only
 
 test("a search looks in titles first, then in texts, whatever the accents", () => {
   const guides = [
-    { id: "one", title: "Letters", text: "A café that bakes" },
-    { id: "two", title: "Cafés", text: "" },
-    { id: "three", title: "Shops", text: "" },
+    { id: "strategy", title: "Plans", text: "A café that bakes" },
+    { id: "posting-schedule", title: "Rhythm", text: "" },
+    { id: "seo", title: "Cafés", text: "" },
   ];
-  expect(searchGuides(guides, " CAFE ").map(({ id }) => id)).toEqual(["two", "one"]);
+  expect(findGuides(guides, " CAFE ").map(({ guides }) => guides.map(({ id }) => id))).toEqual([["seo"], ["strategy"]]);
 });

@@ -30,21 +30,13 @@ export const textOf = ({ text }: Guide) =>
     return other && `[${other.en}](${guideAddress(name)})`;
   });
 
-/** Those whose titles have all the words come first. */
-export function searchGuides(guides: Guide[], search: string): Guide[] {
-  const words = plain(search).split(/\s+/).filter(Boolean);
-  const holds = (text: string) => words.every((word) => plain(text).includes(word));
-  const [named, others] = [guides.filter(({ title }) => holds(title)), guides.filter(({ title }) => !holds(title))];
-  return [...named, ...others.filter((guide) => holds(`${guide.title} ${guide.id} ${guide.text}`))];
-}
-
 interface Group {
   name: string;
   topics: string[];
 }
 
 /** Everything that a shop owner would look for in the same place. */
-export const groups = (): Group[] => [
+const groups = (): Group[] => [
   {
     name: t("Plan", "Plán"),
     topics: [
@@ -136,3 +128,24 @@ export const groups = (): Group[] => [
     topics: ["measure-results", "analytics", "analytics-measurement", "growth-loops"],
   },
 ];
+
+/** The guides that have all the words, group by group. Titles count more than texts, and the best comes first. */
+export function findGuides(guides: readonly Guide[], search: string) {
+  const words = plain(search).split(/\s+/).filter(Boolean);
+  const has = (text: string) => {
+    const all = plain(text);
+    return words.every((word) => all.includes(word));
+  };
+  const rankOf = ({ id, title, text }: Guide) => (has(title) ? 0 : has(`${title} ${id} ${text}`) ? 1 : Infinity);
+  return groups()
+    .map(({ name, topics }) => {
+      const ranked = topics
+        .flatMap((topic) => guides.find(({ id }) => id === topic) ?? [])
+        .map((guide) => ({ guide, rank: rankOf(guide) }))
+        .filter(({ rank }) => rank < Infinity)
+        .sort((left, right) => left.rank - right.rank);
+      return { name, rank: ranked[0]?.rank ?? Infinity, guides: ranked.map(({ guide }) => guide) };
+    })
+    .filter(({ guides }) => guides.length > 0)
+    .sort((left, right) => left.rank - right.rank);
+}

@@ -16,7 +16,7 @@ import { readyMade } from "../gallery/readyMade";
 import helpCss from "../help/help.module.css";
 import { useProject } from "../library/project";
 import css from "./guides.module.css";
-import { type Guide, allGuides, groups, guideAddress, searchGuides, textOf } from "./guides";
+import { type Guide, allGuides, findGuides, guideAddress, textOf } from "./guides";
 
 /** Begins a message to an agent about the project of this page. */
 function useAsk() {
@@ -124,7 +124,8 @@ function AllGuides() {
   useLanguage();
   const [search, setSearch] = useState("");
   const guides = allGuides();
-  const found = searchGuides(guides, search);
+  const found = findGuides(guides, search);
+  const best = search.trim() && found[0]?.guides[0];
   const titleOf = (id: string) => guides.find((guide) => guide.id === id)?.title;
   return (
     <Page wide title={t("What would you like to do better?", "Co byste chtěli dělat líp?")}>
@@ -134,7 +135,7 @@ function AllGuides() {
           label={t("Search the guides", "Hledat v návodech")}
           value={search}
           onChange={setSearch}
-          onKeyDown={(event) => event.key === "Enter" && found[0] && go("promotion", "guides", found[0].id)}
+          onKeyDown={(event) => event.key === "Enter" && best && go("promotion", "guides", best.id)}
         />
       </div>
       {!search.trim() && (
@@ -151,21 +152,17 @@ function AllGuides() {
       )}
       {found.length === 0 && <NothingFound search={search.trim()} />}
       <div className={helpCss.categories}>
-        {groups().map(({ name, topics }) => {
-          const shown = topics.filter((topic) => found.some(({ id }) => id === topic));
-          if (shown.length === 0) return null;
-          return (
-            <Section key={name} title={name}>
-              <ul role="list">
-                {shown.map((id) => (
-                  <li key={id}>
-                    <a href={guideAddress(id)}>{titleOf(id)}</a>
-                  </li>
-                ))}
-              </ul>
-            </Section>
-          );
-        })}
+        {found.map(({ name, guides }) => (
+          <Section key={name} title={name}>
+            <ul role="list">
+              {guides.map(({ id, title }) => (
+                <li key={id}>
+                  <a href={guideAddress(id)}>{title}</a>
+                </li>
+              ))}
+            </ul>
+          </Section>
+        ))}
       </div>
     </Page>
   );
