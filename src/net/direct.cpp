@@ -11,4 +11,8 @@ std::optional<std::string> maker() {
     return std::nullopt;
 }
 
+std::optional<std::string> relay() {
+    return std::nullopt;
+}
+
 }  // namespace net

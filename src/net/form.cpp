@@ -50,6 +50,15 @@ std::string base64_for_addresses(std::string_view bytes) {
     return text.substr(0, text.find('='));
 }
 
+std::optional<std::string> read_base64_for_addresses(std::string_view text) {
+    if (text.find_first_of("+/") != std::string_view::npos) return std::nullopt;
+    std::string usual{text.substr(0, text.find_last_not_of('=') + 1)};
+    std::ranges::replace(usual, '-', '+');
+    std::ranges::replace(usual, '_', '/');
+    usual.resize((usual.size() + 3) / 4 * 4, '=');
+    return base::read_base64(usual);
+}
+
 Form::Form() : boundary_("tavrel-" + base::hex(base::random_bytes(16))) {}
 
 void Form::begin(std::string_view name, std::string_view more) {

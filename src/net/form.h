@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "net/http.h"
 
 namespace net {
@@ -11,6 +13,7 @@ Fields read_fields(std::string_view text);                 // decoded, in their 
 void give_fields(const Fields& fields, Request& request);  // as its body
 
 std::string base64_for_addresses(std::string_view bytes);  // with "-" and "_", and without "=" at the end
+std::optional<std::string> read_base64_for_addresses(std::string_view text);
 
 // A form with files, as browsers send it (multipart/form-data).
 class Form {

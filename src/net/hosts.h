@@ -25,4 +25,8 @@ std::optional<std::string> redirected(std::string_view origin);
 // nothing is contacted.
 std::optional<std::string> maker();
 
+// The relay that brings phones on other networks to this computer: "https://relay.example.com". There is none
+// yet; a workspace may name one of its own.
+std::optional<std::string> relay();
+
 }  // namespace net

@@ -56,6 +56,8 @@ class Stream {
 class WebSocket {
   public:
     virtual void send(std::string message) = 0;
+    // For whoever sends much: waits until at most so many bytes are still unsent. False once it has ended.
+    virtual bool wait_for_room(std::size_t unsent) = 0;
     virtual std::optional<std::string> receive() = 0;  // waits; nothing once the connection has ended
     virtual void close() = 0;
 

@@ -7,6 +7,8 @@
 #include "phone/addresses.h"
 #include "phone/code.h"
 #include "phone/devices.h"
+#include "phone/relay/pairing.h"
+#include "phone/relay/sealing.h"
 #include "store/records.h"
 
 namespace phone {
@@ -57,7 +59,10 @@ void note_tailscale_way(Connection& db, bool is_open) {
 Access::Access(Computer computer)
     : workspace_(computer.profile.workspace),
       pages_(computer.front_end),
-      router_(std::move(computer), pages_, pairing_) {}
+      router_(std::move(computer), pages_, pairing_),
+      relay_(pages_, [this](const net::Incoming& request) {
+          return is_running() ? std::optional{router_.answer(request)} : std::nullopt;
+      }) {}
 
 Access::~Access() {
     stop_.request_stop();
@@ -75,7 +80,10 @@ void Access::start_phone_access_at_launch(const std::stop_token& stop) {
         if (chosen.is_on && base::member(row, "homeNetwork").is_null()) save_switch(*db, chosen);
     }
     try {
-        if (chosen.is_on) return start_phone_access_server(chosen.port, stop);
+        if (chosen.is_on) {
+            start_phone_access_server(chosen.port, stop);
+            return start_relay();
+        }
     } catch (const Failure&) {
     }
     // Whoever has the port now must not be handed what phones send.
@@ -114,6 +122,11 @@ void Access::start_phone_access_server(int port, const std::stop_token& stop) {
     if (!load(*workspace_.lock(), "mobile-tailscale").is_null()) open_tailscale_way(port);
 }
 
+void Access::start_relay() {
+    const Json pairing = load(*workspace_.lock(), "mobile-relay");
+    if (base::flag(pairing, "enabled")) relay_.start(pairing);
+}
+
 // What it is in the middle of may take its time; nobody new is let in.
 void Access::end_beside(std::unique_ptr<net::Server> server) {
     ending_ = std::jthread{[server = std::move(server)]() mutable { server.reset(); }};
@@ -124,6 +137,7 @@ void Access::stop_phone_access_server() {
         const std::lock_guard held{mutex_};
         if (server_) end_beside(std::move(server_));
     }
+    relay_.stop();
     close_tailscale_way();
 }
 
@@ -149,11 +163,16 @@ bool Access::is_running() {
 Json Access::status() {
     const auto db = workspace_.lock();
     const Switch chosen = read_switch(load(*db, "mobile-access"));
+    const Json relay = load(*db, "mobile-relay");
     return {{"enabled", chosen.is_on},
             {"port", chosen.port},
             {"address", or_null(lan_phone_url(chosen.port))},
             {"tailscale", or_null(tailscale_phone_url(chosen.port))},
-            {"devices", list_paired_device_views(*db)}};
+            {"devices", list_paired_device_views(*db)},
+            {"relay",
+             {{"available", !resolve_relay_server_address(relay).empty()},
+              {"enabled", base::flag(relay, "enabled")},
+              {"status", relay_.status()}}}};
 }
 
 Json Access::enable(const Json& wish) {
@@ -163,6 +182,7 @@ Json Access::enable(const Json& wish) {
     if (1024 <= port && port <= 65535) chosen.port = static_cast<int>(port);
     if (chosen.is_on) {
         start_phone_access_server(chosen.port);
+        start_relay();
     } else {
         stop_phone_access_server();
         pairing_.end();
@@ -184,10 +204,27 @@ Json Access::pair_code(const Json& wish) {
     const std::string code = pairing_.begin();
     const std::string_view language = base::text(wish, "lang");
     const std::string more = base::is_language(language) ? fmt::format("&lang={}", language) : "";
+    if (base::is_text(wish, "via", "relay")) return pair_by_relay(code, more);
     if (base::is_text(wish, "via", "tailscale")) return pair_by_tailscale(chosen.port, code, more);
     throw Failure{
         "Pairing over the plain home network is no longer offered; use Tavrel's encrypted connection or "
         "Tailscale"};
+}
+
+Json Access::pair_by_relay(const std::string& code, const std::string& more) {
+    const Json pairing = pair_mobile_relay(*workspace_.lock());
+    if (!base::flag(pairing, "enabled")) throw Failure{"Switch on phone access through Tavrel first"};
+    const std::string address =
+        fmt::format("{}/p/{}/", resolve_relay_server_address(pairing), base::text(pairing, "pair"));
+    const std::string link =
+        fmt::format("{}#k={}&pair={}{}", address, relay_public_key_text(pairing), code, more);
+    return {{"address", address},
+            {"code", code},
+            {"expiresIn", Pairing::lifetime},
+            {"link", link},
+            {"qr", render_pairing_qr(link)},
+            {"secure", true},
+            {"via", "relay"}};
 }
 
 Json Access::pair_by_tailscale(int port, const std::string& code, const std::string& more) {
@@ -202,6 +239,26 @@ Json Access::pair_by_tailscale(int port, const std::string& code, const std::str
             {"link", link},
             {"qr", render_pairing_qr(link)},
             {"secure", encrypted.has_value()}};
+}
+
+Json Access::switch_relay(const Json& wish) {
+    const bool is_on = base::flag(wish, "on");
+    if (is_on && !read_switch(load(*workspace_.lock(), "mobile-access")).is_on) enable({{"on", true}});
+    set_relay_enabled(*workspace_.lock(), is_on);
+    if (is_on) {
+        start_relay();
+    } else {
+        relay_.stop();
+    }
+    return {{"relay", is_on}, {"status", relay_.status()}};
+}
+
+// Every phone that came by the relay has to be connected anew.
+Json Access::reset_relay() {
+    leave_relay(pair_mobile_relay(*workspace_.lock()));
+    relay_.stop();
+    forget_relay(*workspace_.lock());
+    return {{"relay", false}};
 }
 
 }  // namespace phone

@@ -5,6 +5,7 @@
 #include <optional>
 #include <thread>
 
+#include "phone/relay/relay.h"
 #include "phone/router.h"
 #include "phone/tailscale.h"
 
@@ -22,9 +23,11 @@ class Access {
     void stop_phone_access_server();
 
     Json status();
-    Json enable(const Json& wish);     // {on, port}
-    Json revoke(const Json& wish);     // {id}
-    Json pair_code(const Json& wish);  // {via, lang}
+    Json enable(const Json& wish);        // {on, port}
+    Json revoke(const Json& wish);        // {id}
+    Json pair_code(const Json& wish);     // {via, lang}
+    Json switch_relay(const Json& wish);  // {on}
+    Json reset_relay();
 
   private:
     void start_phone_access_server(int port, const std::stop_token& stop = {});
@@ -32,6 +35,8 @@ class Access {
     bool is_running();
     std::optional<std::string> open_tailscale_way(int port);
     void close_tailscale_way();
+    void start_relay();
+    Json pair_by_relay(const std::string& code, const std::string& more);
     Json pair_by_tailscale(int port, const std::string& code, const std::string& more);
 
     store::Workspace& workspace_;
@@ -39,6 +44,7 @@ class Access {
     Pairing pairing_;
     Router router_;
     TailscaleWay tailscale_;
+    Relay relay_;
     std::stop_source stop_;
 
     std::mutex mutex_;  // of what follows

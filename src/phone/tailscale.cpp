@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/json.h"
 #include "platform/folders.h"
+#include "platform/line_reader.h"
 
 namespace phone {
 
@@ -12,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int public_port = 8443;
+constexpr const char* public_port = "--https=8443";
 constexpr auto time_to_end = 10s;
 
 std::optional<std::string> run_tailscale(std::vector<std::string> arguments, std::chrono::seconds time) {
@@ -26,10 +27,6 @@ std::optional<std::string> run_tailscale(std::vector<std::string> arguments, std
     } catch (const Failure&) {
     }
     return std::nullopt;
-}
-
-std::vector<std::string> ending() {
-    return {"serve", fmt::format("--https={}", public_port), "off"};
 }
 
 // The computer's name in the person's network, if that has certificates.
@@ -47,33 +44,40 @@ std::optional<std::string> name_with_certificate() {
 
 std::optional<std::string> TailscaleWay::publish_tailscale_https(int port) {
     const std::lock_guard held{mutex_};
+    close();
     const auto name = name_with_certificate();
-    if (!name || !run_tailscale({"serve", "--bg", fmt::format("--https={}", public_port),
-                                 fmt::format("http://127.0.0.1:{}", port)},
-                                20s))
-        return std::nullopt;
-    if (!ending_) {
-        std::vector<std::string> arguments{
-            "/bin/sh", "-c", "cat > /dev/null; exec \"$0\" \"$@\"",
-            platform::find_program("tailscale").value_or("tailscale").string()};
-        for (std::string& argument : ending())
-            arguments.push_back(std::move(argument));
-        ending_.emplace(platform::Program{.arguments = std::move(arguments), .finishing = time_to_end});
-    }
-    return fmt::format("https://{}:{}", *name, public_port);
+    if (!name) return std::nullopt;
+    // Opens the way, and closes it when its input ends: also when the app was killed in the middle of this.
+    constexpr const char* keep_open = R"("$0" serve --bg "$1" "$2" > /dev/null 2>&1 || exit 1
+echo open
+cat > /dev/null
+"$0" serve "$1" off > /dev/null 2>&1)";
+    way_.emplace(platform::Program{
+        .arguments = {"/bin/sh", "-c", keep_open, platform::find_program("tailscale").value().string(),
+                      public_port, fmt::format("http://127.0.0.1:{}", port)},
+        .finishing = time_to_end});
+    platform::LineReader output{way_->output(), 100};
+    std::string_view line;
+    if (output.next(line, 20s) == platform::LineReader::line) return fmt::format("https://{}:8443", *name);
+    close();
+    return std::nullopt;
 }
 
 bool TailscaleWay::end() {
     const std::lock_guard held{mutex_};
-    if (!ending_) return false;
-    ending_->close_input();
-    ending_->wait_for(time_to_end);
-    ending_.reset();
+    return close();
+}
+
+bool TailscaleWay::close() {
+    if (!way_) return false;
+    way_->close_input();
+    way_->wait_for(time_to_end);
+    way_.reset();
     return true;
 }
 
 void TailscaleWay::end_left_one() {
-    run_tailscale(ending(), time_to_end);
+    run_tailscale({"serve", public_port, "off"}, time_to_end);
 }
 
 }  // namespace phone

@@ -23,8 +23,10 @@ class TailscaleWay {
     static void end_left_one();
 
   private:
+    bool close();
+
     std::mutex mutex_;
-    std::optional<platform::Child> ending_;  // waits for our end and then closes the way
+    std::optional<platform::Child> way_;
 };
 
 }  // namespace phone

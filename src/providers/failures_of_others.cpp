@@ -13,6 +13,7 @@ constexpr std::string_view beginnings[] = {
     "The account hit its usage limit",
     "start the agent once and sign in, then try again",
     "The agent program ended before it answered",
+    "Relay unreachable",
 };
 
 }  // namespace

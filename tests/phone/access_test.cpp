@@ -1,7 +1,9 @@
+#include <gmock/gmock.h>
+
 #include "app/headless.h"
 #include "net/http.h"
-#include "net/server.h"
 #include "phone/code.h"
+#include "phone/free_port.h"
 #include "phone/tailscale.h"
 #include "runs/test_profile.h"
 #include "store/records.h"
@@ -29,10 +31,6 @@ struct Tailscale {
     }
     const TestFolder folder;
 };
-
-int free_port() {
-    return net::Server{{}}.port();
-}
 
 TEST(TailscaleWay, IsOpenAsLongAsPhonesMayCome) {
     const Tailscale tailscale;
@@ -103,7 +101,6 @@ TEST_F(PhoneAccess, EndsTheWayThroughTailscaleWhenTavrelIsKilled) {
     }
     open_tavrel();
     wait_until([&] { return tailscale.told().find("serve --bg") != std::string::npos; }, "the way");
-    std::this_thread::sleep_for(std::chrono::milliseconds{100});
     tavrel->kill();
     wait_until([&] { return tailscale.told().ends_with("serve --https=8443 off\n"); }, "the end of the way");
 }

@@ -53,6 +53,12 @@ std::optional<std::string> redirected(std::string_view origin) {
     return "http://127.0.0.1:9";  // where nobody listens
 }
 
+std::optional<std::string> relay() {
+    const std::lock_guard held{standins::mutex};
+    const auto found = standins::table().find("relay");
+    return found == standins::table().end() ? std::nullopt : std::optional{found->second};
+}
+
 std::optional<std::string> maker() {
     const std::lock_guard held{standins::mutex};
     constexpr const char* origin = "https://maker.example";

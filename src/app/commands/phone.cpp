@@ -9,9 +9,16 @@ std::vector<Command> phone_commands() {
     const auto enable = [](Services& services, const Json& wish) { return services.phone.enable(wish); };
     const auto revoke = [](Services& services, const Json& wish) { return services.phone.revoke(wish); };
     const auto pair = [](Services& services, const Json& wish) { return services.phone.pair_code(wish); };
+    const auto relay = [](Services& services, const Json& wish) { return services.phone.switch_relay(wish); };
+    const auto reset = [](Services& services, const Json&) { return services.phone.reset_relay(); };
     return {{"mobile_action", action_and_payload,
              Actions{"Unknown phone action",
-                     {{"status", +status}, {"enable", +enable}, {"revoke", +revoke}, {"pairCode", +pair}}}}};
+                     {{"status", +status},
+                      {"enable", +enable},
+                      {"revoke", +revoke},
+                      {"pairCode", +pair},
+                      {"relay", +relay},
+                      {"relayReset", +reset}}}}};
 }
 
 }  // namespace app

@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/ids.h"
 #include "ciphers/ciphers.h"
+#include "ciphers/module/curve.h"
 
 namespace ciphers {
 
@@ -64,11 +65,27 @@ std::string hmac_sha1(std::string_view key, std::string_view text) {
     return code;
 }
 
-std::string encipher(std::string_view key, std::string_view nonce, std::string_view text) {
+std::string hmac_sha256(std::string_view key, std::string_view text) {
+    std::string code(32, '\0');
+    if (!::HMAC(::EVP_sha256(), key.data(), static_cast<int>(key.size()), readable(text), text.size(),
+                writable(code), nullptr))
+        throw Failure{"Encryption failed"};
+    return code;
+}
+
+std::string derive_key(std::string_view secret, std::string_view salt, std::string_view purpose) {
+    const std::string bare = hmac_sha256(salt, secret);
+    return hmac_sha256(bare, std::string{purpose} + '\x01');
+}
+
+std::string encipher(std::string_view key, std::string_view nonce, std::string_view text,
+                     std::string_view purpose) {
     const Cipher cipher{::EVP_CIPHER_CTX_new(), &::EVP_CIPHER_CTX_free};
     std::string bytes(text.size() + tag_size, '\0');
     int length = 0;
     check(::EVP_EncryptInit_ex(cipher.get(), ::EVP_aes_256_gcm(), nullptr, readable(key), readable(nonce)));
+    check(::EVP_EncryptUpdate(cipher.get(), nullptr, &length, readable(purpose),
+                              static_cast<int>(purpose.size())));
     check(::EVP_EncryptUpdate(cipher.get(), writable(bytes), &length, readable(text),
                               static_cast<int>(text.size())));
     check(::EVP_EncryptFinal_ex(cipher.get(), writable(bytes) + length, &length));
@@ -76,14 +93,16 @@ std::string encipher(std::string_view key, std::string_view nonce, std::string_v
     return bytes;
 }
 
-std::optional<std::string> decipher(std::string_view key, std::string_view nonce,
-                                    std::string_view enciphered) {
+std::optional<std::string> decipher(std::string_view key, std::string_view nonce, std::string_view enciphered,
+                                    std::string_view purpose) {
     if (enciphered.size() < tag_size) return std::nullopt;
     const Cipher cipher{::EVP_CIPHER_CTX_new(), &::EVP_CIPHER_CTX_free};
     std::string text(enciphered.size() - tag_size, '\0');
     std::string tag{enciphered.substr(text.size())};
     int length = 0;
     check(::EVP_DecryptInit_ex(cipher.get(), ::EVP_aes_256_gcm(), nullptr, readable(key), readable(nonce)));
+    check(::EVP_DecryptUpdate(cipher.get(), nullptr, &length, readable(purpose),
+                              static_cast<int>(purpose.size())));
     check(::EVP_DecryptUpdate(cipher.get(), writable(text), &length, readable(enciphered),
                               static_cast<int>(text.size())));
     check(::EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_GCM_SET_TAG, tag_size, tag.data()));
@@ -101,4 +120,7 @@ extern "C" const ciphers::Functions tavrel_ciphers{
     .hmac_sha1 = ciphers::hmac_sha1,
     .encipher = ciphers::encipher,
     .decipher = ciphers::decipher,
+    .public_key = ciphers::public_key,
+    .shared_secret = ciphers::shared_secret,
+    .derive_key = ciphers::derive_key,
 };

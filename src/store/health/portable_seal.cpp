@@ -93,7 +93,7 @@ PasswordKey::~PasswordKey() {
 std::string PasswordKey::seal(std::string_view text) const {
     const std::string nonce = base::random_bytes(nonce_size);
     return base::or_say("Encryption failed", [&] {
-        return std::string{mark} + nonce + ciphers::module().encipher(key_, nonce, text);
+        return std::string{mark} + nonce + ciphers::module().encipher(key_, nonce, text, {});
     });
 }
 
@@ -102,7 +102,7 @@ std::string PasswordKey::open(std::string_view sealed) const {
         throw Failure{"The backup is damaged"};
     sealed.remove_prefix(mark.size());
     std::optional<std::string> text =
-        ciphers::module().decipher(key_, sealed.substr(0, nonce_size), sealed.substr(nonce_size));
+        ciphers::module().decipher(key_, sealed.substr(0, nonce_size), sealed.substr(nonce_size), {});
     if (!text) throw Failure{"Wrong password, or the backup is damaged"};
     return std::move(*text);
 }

@@ -1,0 +1,58 @@
+#include "phone/relay/bundle.h"
+
+#include <fmt/format.h>
+
+#include "base/ids.h"
+#include "base/text.h"
+
+namespace phone {
+
+namespace {
+
+std::vector<std::string> names() {
+    std::vector<std::string> all{"", "manifest.webmanifest", "icon.svg", "icon-180.png", "icon-512.png"};
+    for (const char* const letters : {"latin", "latin-ext"})
+        for (const int weight : {400, 500, 600, 700, 800})
+            all.push_back(fmt::format("font/plus-jakarta-sans-{}-{}-normal.woff2", letters, weight));
+    return all;
+}
+
+// What a policy names of an address: "relay.example:8080".
+std::string_view host_of(std::string_view address) {
+    const auto mark = address.find("://");
+    if (mark == std::string_view::npos) return {};
+    address.remove_prefix(mark + 3);
+    return address.substr(0, address.find('/'));
+}
+
+}  // namespace
+
+PageBundle build_page_bundle(const Pages& pages, std::string_view relay) {
+    PageBundle bundle{.files = Json::object()};
+    for (const std::string& name : names()) {
+        const auto file = pages.find("/" + name);
+        if (!file || file->status != 200) continue;
+        bundle.files[name.empty() ? "app.html" : name] = {
+            {"type", net::header(file->headers, "Content-Type")}, {"b64", base::base64(file->body)}};
+    }
+    std::vector<std::string> lines;
+    for (const auto& [name, file] : bundle.files.items())
+        for (const std::string& line :
+             {name, file["type"].get<std::string>(), file["b64"].get<std::string>()})
+            lines.push_back(line);
+    bundle.hash = base::sha256_hex(base::join(lines, "\n"));
+    constexpr const char* own_host = "connect-src 'self'";
+    bundle.policy =
+        base::replace_all(pages.policy(), own_host, fmt::format("{} wss://{}", own_host, host_of(relay)));
+    return bundle;
+}
+
+std::string PageBundle::have_message() const {
+    return base::write_json({{"t", "bundle-have"}, {"hash", hash}});
+}
+
+std::string PageBundle::message() const {
+    return base::write_json({{"t", "bundle"}, {"hash", hash}, {"files", files}, {"csp", policy}});
+}
+
+}  // namespace phone

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace phone {
+
+// A few threads that take what is given to them in its order. At the end they finish what they have begun.
+class Workers {
+  public:
+    using Work = std::function<void(const std::stop_token& stop)>;
+    explicit Workers(int count);
+    ~Workers();
+    void add(Work work);
+
+  private:
+    void run(const std::stop_token& stop);
+
+    std::mutex mutex_;
+    std::condition_variable_any added_;
+    std::deque<Work> waiting_;
+    std::vector<std::jthread> threads_;
+};
+
+}  // namespace phone

@@ -1,0 +1,145 @@
+#include <gmock/gmock.h>
+
+#include "app/headless.h"
+#include "phone/free_port.h"
+#include "phone/relay/answer.h"
+#include "phone/relay/workers.h"
+#include "platform/line_reader.h"
+#include "runs/test_profile.h"
+#include "standins/redirects.h"
+#include "wait_until.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+// The service between phone and computer, which writes down all that it gets to see.
+struct RelayService {
+    RelayService() {
+        platform::Program program{.arguments = {"node", TEST_FILES "/relay/relay.mjs"}};
+        program.environment = platform::own_environment();
+        (*program.environment)["LOG"] = folder.path / "seen";
+        process.emplace(program);
+        platform::LineReader reader{process->output(), 1000};
+        std::string_view line;
+        reader.next(line, std::chrono::minutes{1});
+        address = line;
+        standins::redirect("relay", address);
+    }
+    std::string seen() const { return base::read_file(folder.path / "seen", 256 << 20); }
+
+    const TestFolder folder;
+    std::optional<platform::Child> process;
+    std::string address;
+};
+
+class RelayedPhone : public testing::Test {
+  protected:
+    Json act(const std::string& action, const Json& payload = Json::object()) {
+        return tavrel.call("mobile_action", {{"action", action}, {"payload", payload}});
+    }
+    void wait_for_connection() {
+        wait_until([&] { return act("status")["relay"]["status"]["connected"] == true; }, "the connection");
+    }
+    // Status and body, as a phone without a screen gets them.
+    std::string ask(const std::string& method, const std::string& path, const Json& body = nullptr) {
+        platform::Program program{.arguments = {"node", "--experimental-websocket",
+                                                TEST_FILES "/relay/phone.mjs", link, method, path,
+                                                body.is_null() ? "" : body.dump()}};
+        program.environment = platform::own_environment();
+        if (!token.empty()) (*program.environment)["TOKEN"] = token;
+        const platform::Outcome outcome = platform::run_program(program);
+        return outcome.output + outcome.errors;
+    }
+
+    RelayService relay;
+    Headless tavrel;
+    std::string link, token;
+};
+
+TEST_F(RelayedPhone, ComesInAndIsShutOutByOnePress) {
+    ASSERT_TRUE(act("status")["relay"]["available"]);
+    act("enable", {{"on", true}, {"port", free_port()}});
+    act("relay", {{"on", true}});
+    wait_for_connection();
+    const Json code = act("pairCode", {{"via", "relay"}, {"lang", "de"}});
+    link = code["link"];
+    EXPECT_THAT(link, testing::EndsWith("&pair=" + code["code"].get<std::string>() + "&lang=de"));
+
+    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("401"));
+    const std::string answer = ask("POST", "/api/pair", {{"code", code["code"]}, {"name", "Ann's phone"}});
+    ASSERT_THAT(answer, HasSubstr("200 {\"token\":"));
+    token = Json::parse(answer.substr(4))["token"];
+    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("404 {\"error\":\"Ikona"));
+    EXPECT_THAT(ask("GET", "/secret"), HasSubstr("404 {\"error\":\"Not found"));
+
+    net::send({.url = relay.address + "/trial/drop", .method = "POST"});
+    wait_until([&] { return act("status")["relay"]["status"]["connected"] == false; }, "the break");
+    wait_for_connection();
+    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("404"));
+
+    const Json devices = act("status")["devices"];
+    ASSERT_EQ(devices.size(), 1);
+    EXPECT_EQ(act("revoke", {{"id", devices[0]["id"]}}), Json::array());
+    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("401"));
+    for (const std::string& secret : {token, code["code"].get<std::string>(), std::string{"Ann's phone"},
+                                      std::string{"/api/"}, std::string{"Ikona"}})
+        EXPECT_THAT(relay.seen(), Not(HasSubstr(secret)));
+
+    EXPECT_FALSE(act("relayReset")["relay"]);
+    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("does not let this phone in"));
+}
+
+TEST_F(RelayedPhone, WaitsForARelayThatIsGone) {
+    relay.process.reset();
+    act("enable", {{"on", true}, {"port", free_port()}});
+    act("relay", {{"on", true}});
+    wait_until([&] { return act("status")["relay"]["status"]["error"] != ""; }, "the failure");
+    const Json status = act("status")["relay"]["status"];
+    EXPECT_THAT(status["error"].get<std::string>(), testing::StartsWith("Relay unreachable: "));
+    EXPECT_TRUE(status["running"]);
+    act("enable", {{"on", false}});
+    EXPECT_FALSE(act("status")["relay"]["status"]["running"]);
+}
+
+TEST(RelayedRequests, ReachOnlyWhatPhonesMayAskFor) {
+    net::Incoming heard;
+    const phone::Answering answering = [&](const net::Incoming& request) {
+        heard = request;
+        heard.body = request.rest->read_all(100, std::chrono::seconds{1}).value();
+        return std::optional{net::answer("text/plain", "fine")};
+    };
+    const auto ask = [&](const Json& request) {
+        return Json::parse(phone::answer_relayed_request(answering, request, {}));
+    };
+    EXPECT_EQ(
+        ask({{"id", 5},
+             {"m", "POST"},
+             {"p", "/api/a%20b?c=d"},
+             {"b", "aGk"},
+             {"h", {{"authorization", "Bearer x"}, {"host", "x"}, {"x-file-name", std::string(1000, 'x')}}}}),
+        (Json{{"id", 5}, {"s", 200}, {"ty", "text/plain"}, {"b", "ZmluZQ"}}));
+    EXPECT_EQ(heard.target, "/api/a%20b?c=d");
+    EXPECT_EQ(heard.parameter("c"), "d");
+    EXPECT_EQ(heard.body, "hi");
+    EXPECT_EQ(heard.headers, (net::Headers{{"authorization", "Bearer x"}}));
+
+    const std::pair<Json, int> cases[] = {
+        {{{"p", "/api"}}, 404},
+        {{{"p", "/"}}, 404},
+        {{{"p", "/API/x"}}, 404},
+        {{{"p", "/api/../x"}}, 404},
+        {{{"p", "/api/%2e%2E/x"}}, 404},
+        {{{"p", "/avatars/a\\b"}}, 404},
+        {{{"p", "/api/" + std::string(1995, 'x')}}, 404},
+        {{{"p", "/api/" + std::string(1994, 'x')}}, 200},
+        {{{"p", "/api/"}, {"b", "a+b"}}, 400},
+        {{{"p", "/api/"}, {"h", {{"authorization", "a\r\nb"}}}}, 502},
+        {nullptr, 404},
+    };
+    for (const auto& [request, status] : cases)
+        EXPECT_EQ(ask(request)["s"], status) << request;
+}
+
+}  // namespace

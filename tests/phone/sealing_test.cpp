@@ -1,0 +1,135 @@
+#include "phone/relay/sealing.h"
+
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "ciphers/ciphers.h"
+#include "net/form.h"
+#include "phone/relay/letters.h"
+
+using namespace phone;
+using testing::HasSubstr;
+
+namespace {
+
+// Made by another program, which speaks as the phone's page does.
+const Json& vectors() {
+    static const Json read = Json::parse(base::read_file(TEST_FILES "/relay/vectors.json", 1 << 20));
+    return read;
+}
+std::string pair_id() {
+    return vectors()["pair"];
+}
+Key own_key() {
+    return decode_relay_key(vectors()["computer"]);
+}
+Key session() {
+    return derive_session_key(own_key(), pair_id(), vectors()["phone"]["public"].get<std::string>());
+}
+
+TEST(Sealing, AgreesWithThePhonesBrowser) {
+    EXPECT_EQ(Json(relay_public_key_text(vectors()["computer"])), vectors()["computer"]["public"]);
+    EXPECT_EQ(Json(base::hex(session()->bytes())), vectors()["session_key_hex"]);
+    for (const auto& [form, key] : vectors()["same_session_key"].items())
+        EXPECT_EQ(derive_session_key(own_key(), pair_id(), key.get<std::string>())->bytes(),
+                  session()->bytes())
+            << form;
+    for (const auto& [fault, key] : vectors()["Bad phone key"].items())
+        EXPECT_FALSE(derive_session_key(own_key(), pair_id(), key.get<std::string>())) << fault;
+    for (const auto& [form, pairing] : vectors()["private_keys"].items())
+        EXPECT_EQ(Json(relay_public_key_text(pairing)), pairing["public"]) << form;
+    for (const auto& [fault, key] : vectors()["Relay key damaged"].items())
+        EXPECT_THROW(decode_relay_key({{"key", key}}), Failure) << fault;
+    for (const Json& text : vectors()["from_phone"])
+        EXPECT_EQ(open_from_phone(session(), text["sealed"].get<std::string>()),
+                  text["plain"].get<std::string>());
+    for (const char* const kind : {"Bad message", "Message could not be opened"})
+        for (const auto& [fault, sealed] : vectors()[kind].items())
+            EXPECT_FALSE(open_from_phone(session(), sealed.get<std::string>())) << fault;
+
+    const std::string sealed = net::read_base64_for_addresses(seal_for_phone(session(), "hello")).value();
+    EXPECT_EQ(ciphers::module().decipher(session()->bytes(), sealed.substr(0, 12), sealed.substr(12), "c2p"),
+              "hello");
+    EXPECT_NE(seal_for_phone(session(), "hello"), seal_for_phone(session(), "hello"));
+}
+
+// What phones say through the relay.
+class PhoneLetters : public testing::Test {
+  protected:
+    PhoneLetters() { greet("a"); }
+    void greet(const std::string& phone) {
+        letters.take({{"t", "hello"}, {"c", phone}, {"pub", vectors()["phone"]["public"]}});
+    }
+    std::string seal(const Json& request) const {
+        const std::string nonce = base::random_bytes(12);
+        return net::base64_for_addresses(
+            nonce + ciphers::module().encipher(session()->bytes(), nonce, request.dump(), "p2c"));
+    }
+    Json request(const std::string& id, std::int64_t seconds = now) const {
+        return {{"id", id}, {"ts", seconds * 1000}, {"p", "/api/state"}};
+    }
+    bool take(const std::string& piece, const std::string& phone = "a") {
+        return letters.take({{"t", "msg"}, {"c", phone}, {"d", piece}}).has_value();
+    }
+    bool send(const Json& request) { return take("m:0:1:" + seal(request)); }
+
+    static constexpr std::int64_t now = 1'800'000'000;
+    base::TestClock clock{now};
+    TakenRequests taken;
+    Letters letters{own_key(), pair_id(), taken};
+};
+
+TEST_F(PhoneLetters, ArriveInPieces) {
+    const std::string sealed = seal(request("1"));
+    EXPECT_FALSE(take("x:+1:2:" + sealed.substr(10)));
+    EXPECT_FALSE(take("x:1:3:" + sealed.substr(10)));
+    for (const char* const odd : {"", "x:0:2", ":0:2:y", "x:-1:2:y", "x::2:y", "x:2:2:y", "x:0:62:y"})
+        EXPECT_FALSE(take(odd)) << odd;
+    EXPECT_FALSE(take("x:0:2:" + sealed.substr(0, 10), "stranger"));
+    EXPECT_TRUE(take("x:0:2:" + sealed.substr(0, 10)));
+
+    const std::string large = seal({{"id", "2"}, {"ts", now * 1000}, {"b", std::string(3'000'000, 'x')}});
+    ASSERT_GT(count_pieces(large), 5);
+    for (std::size_t i = count_pieces(large) - 1; i > 0; --i)
+        EXPECT_FALSE(take(piece_of("y", large, i)));
+    EXPECT_TRUE(take(piece_of("y", large, 0)));
+}
+
+TEST_F(PhoneLetters, CountOnceAndForFiveMinutes) {
+    EXPECT_TRUE(send(request("1")));
+    EXPECT_FALSE(send(request("1")));
+    EXPECT_TRUE(send(request("2", now - 300)));
+    EXPECT_FALSE(send(request("3", now - 301)));
+    EXPECT_FALSE(send(request("4", now + 301)));
+    EXPECT_FALSE(send({{"id", std::string(41, 'x')}, {"ts", now * 1000}}));
+    // The relay could end the connection and say everything again.
+    Letters again{own_key(), pair_id(), taken};
+    again.take({{"t", "hello"}, {"c", "a"}, {"pub", vectors()["phone"]["public"]}});
+    EXPECT_FALSE(again.take({{"t", "msg"}, {"c", "a"}, {"d", "m:0:1:" + seal(request("1"))}}));
+}
+
+TEST_F(PhoneLetters, NeverFillTheMemory) {
+    const std::string piece(700'000, 'x');
+    const auto fill = [&](const std::string& phone) {
+        for (int i = 0; i < 59; ++i)
+            take("big:" + std::to_string(i) + ":61:" + piece, phone);
+    };
+    const std::string sealed = seal(request("1"));
+    fill("a");
+    take("x:0:2:" + sealed.substr(0, 10));
+    EXPECT_TRUE(take("x:1:2:" + sealed.substr(10)));  // beside it
+    for (const char* const phone : {"b", "c"}) {
+        greet(phone);
+        fill(phone);
+    }
+    greet("d");
+    take("x:0:2:" + piece, "d");
+    take("x:0:2:" + piece, "d");
+    const std::string other = seal(request("2"));
+    take("x:0:2:" + other.substr(0, 10), "d");
+    EXPECT_TRUE(take("x:1:2:" + other.substr(10), "d"));  // small ones still fit
+}
+
+}  // namespace
