@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import react from "@vitejs/plugin-react";
 import { defineConfig, type Plugin } from "vitest/config";
 import { faceFiles } from "./vite.faces.ts";
+import { phonePage } from "./vite.phone.ts";
 import { languageModules } from "./vite.texts.ts";
 import product from "./package.json" with { type: "json" };
 import projectIcons from "./src/parts/projectIcons.json" with { type: "json" };
@@ -27,7 +28,7 @@ const buildRecord: Plugin = {
 };
 
 export default defineConfig({
-  plugins: [modernFontsOnly, languageModules, react(), buildRecord, faceFiles],
+  plugins: [modernFontsOnly, languageModules, react(), buildRecord, faceFiles, phonePage],
   build: {
     target: "safari16.4",
     // The page policy allows fonts from files only, so nothing may be folded into the style sheet.

@@ -40,20 +40,6 @@ export interface ServiceAccount extends Setting {
   identity?: Partial<Record<"name" | "displayName" | "email" | "mail" | "sub", string>>;
 }
 
-export const networkNames: Record<string, string> = {
-  discord: "Discord",
-  reddit: "Reddit",
-  instagram: "Instagram",
-  facebook: "Facebook",
-  gmail: "Gmail",
-  linkedin: "LinkedIn",
-  outlook: "Outlook",
-  youtube: "YouTube",
-  tiktok: "TikTok",
-  x: "X",
-  email: "E-mail",
-};
-
 /** They take letters, which wait there as drafts until the person sends them. */
 export const keepsDrafts = ({ platform }: Pick<Channel, "platform">) => platform === "gmail" || platform === "outlook";
 

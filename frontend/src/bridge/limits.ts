@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import { formatNumber } from "../texts";
 import { call } from "./call";
+import { type Gauge, type Limit, gaugesOf } from "./gauges";
 import { methodOf } from "./methods";
 import type { Account, Setting } from "./records";
 import { refreshWorkspace, useWorkspace } from "./workspace";
@@ -9,19 +9,6 @@ declare module "./commands" {
   interface Results {
     refresh_account_metadata: Observation;
   }
-}
-
-interface Window {
-  usedPercent: number | null;
-  windowDurationMins: number | null;
-  resetsAt: number | null;
-}
-
-interface Limit {
-  id?: string | null;
-  name?: string | null;
-  primary?: Window | null;
-  secondary?: Window | null;
 }
 
 /** What an account's program or service told about it last. */
@@ -39,14 +26,6 @@ export interface Observation extends Setting {
   loginExpiresAt?: number | null;
 }
 
-/** How much of what an account may do is used. */
-export interface Gauge {
-  label: string;
-  percent: number;
-  /** When it begins anew. */
-  resetsAt?: number;
-}
-
 const connection = ["method", "profile", "executable"] as const;
 
 /** What was told of an account before it was set up otherwise says nothing any more. */
@@ -59,25 +38,6 @@ function rowOf<Row extends Setting>(settings: Setting[], kind: string, account: 
 
 export const useObservation = (account: Account) =>
   useWorkspace(({ settings }) => rowOf<Observation>(settings, "account-observation", account));
-
-/** "5 hours", "7 days"; a limit without a time is an amount of money. */
-function lengthOf(minutes: number): string {
-  const unit = minutes % 1440 === 0 ? "day" : "hour";
-  return formatNumber(minutes / (unit === "day" ? 1440 : 60), { style: "unit", unit, unitDisplay: "long" });
-}
-
-export function gaugesOf(limits: Limit[], now: number): Gauge[] {
-  return limits.flatMap(({ name, primary, secondary }) =>
-    [primary, secondary].flatMap((window) => {
-      if (typeof window?.usedPercent !== "number") return [];
-      const { usedPercent, windowDurationMins: minutes, resetsAt } = window;
-      const label = [limits.length > 1 && name, minutes && lengthOf(minutes)].filter(Boolean).join(" · ");
-      // Once its time has passed, it is free again, whether or not anybody has told so.
-      const isOver = resetsAt !== null && resetsAt <= now;
-      return [{ label, percent: isOver ? 0 : usedPercent, resetsAt: isOver ? undefined : (resetsAt ?? undefined) }];
-    }),
-  );
-}
 
 /** What a run told last counts as much as what a check found: the newer one holds. */
 export function useGauges(account: Account): Gauge[] {

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { today } from "../texts/days";
 import { call } from "./call";
 import { listen } from "./events";
 import { createStore, useStore } from "./store";
@@ -73,10 +74,6 @@ export function useTodos<Part>(select: (state: State) => Part): Part {
   useEffect(follow, []);
   return useStore(state, select);
 }
-
-/** Today's day as tasks have it. */
-export const today = (now = new Date()) =>
-  [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
 
 /** What the person wanted to do until today. */
 export const useDueTodos = () =>

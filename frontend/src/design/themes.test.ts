@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import { looks, themes } from "./appearance";
+import { looks, themes } from "./themes";
 
 const read = (file: string) => readFileSync(new URL(file, import.meta.url), "utf8");
 

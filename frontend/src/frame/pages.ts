@@ -215,6 +215,11 @@ const map: Page[] = [
         name: () => t("Tool servers", "Servery nástrojů"),
         view: later(() => import("../views/toolServers")),
       },
+      phone: {
+        name: () => t("Phone", "Telefon"),
+        view: later(() => import("../views/phone")),
+        alsoOn: "settings",
+      },
       calendars: {
         name: () => t("Calendars", "Kalendáře"),
         view: later(() => import("../views/calendars")),

@@ -98,8 +98,15 @@ function toField(refusal: HTMLElement) {
   if (fields.length === 1) fields[0]!.focus();
 }
 
+interface ProblemProps {
+  problem: unknown;
+  onRetry?: () => unknown;
+  /** What the other try does differently. */
+  retry?: string;
+}
+
 /** A failure in its place: what happened, and another try if that can help. */
-export function Problem({ problem, onRetry }: { problem: unknown; onRetry?: () => unknown }) {
+export function Problem({ problem, onRetry, retry }: ProblemProps) {
   const words = explain(problem);
   const frame = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -114,7 +121,7 @@ export function Problem({ problem, onRetry }: { problem: unknown; onRetry?: () =
       </p>
       {onRetry && (
         <Button size="small" onPress={onRetry}>
-          {t("Try again", "Zkusit znovu")}
+          {retry ?? t("Try again", "Zkusit znovu")}
         </Button>
       )}
     </div>

@@ -5,7 +5,7 @@ import { IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { formatNumber, t } from "../../texts";
-import { nextDays, typedDay, withDay } from "../plan/days";
+import { nextDays, typedDay, withDay } from "../../texts/days";
 import { Way } from "./Card";
 import { Colours } from "./Colours";
 import css from "./boards.module.css";

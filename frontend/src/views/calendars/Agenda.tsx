@@ -1,5 +1,5 @@
 import { CalendarPlus } from "lucide-react";
-import { dayAfter } from "../plan/days";
+import { dayAfter } from "../../texts/days";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";

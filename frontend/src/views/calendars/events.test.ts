@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { today } from "../../bridge/todos";
+import { today } from "../../texts/days";
 import { type Event, byDay, inOwnTime } from "./events";
 
 const event = (start: string, timeZone: string | null = null): Event => ({

@@ -1,4 +1,4 @@
-import { today } from "../../bridge/todos";
+import { today } from "../../texts/days";
 
 /** An event as its calendar has it. `start` names the day and, unless it lasts all day, the time there. */
 export interface Event {

@@ -4,7 +4,6 @@ import {
   type Channel,
   isSentByHand,
   keepsDrafts,
-  networkNames,
   removeChannel,
   saveChannel,
   signInOf,
@@ -12,7 +11,8 @@ import {
   useAccounts,
   writesFor,
 } from "../../bridge/channels";
-import { today } from "../../bridge/todos";
+import { networkNames } from "../../bridge/networkNames";
+import { today } from "../../texts/days";
 import { useWorkspace } from "../../bridge/workspace";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";

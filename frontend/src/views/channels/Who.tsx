@@ -1,6 +1,7 @@
 import { Check } from "lucide-react";
 import { useState } from "react";
-import { isChannel, keepsDrafts, networkNames, setWriter, usePromoter } from "../../bridge/channels";
+import { isChannel, keepsDrafts, setWriter, usePromoter } from "../../bridge/channels";
+import { networkNames } from "../../bridge/networkNames";
 import { useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";

@@ -4,11 +4,11 @@ import {
   type ServiceAccount,
   isAccount,
   isChannel,
-  networkNames,
   removeChannel,
   saveChannel,
   testChannel,
 } from "../../bridge/channels";
+import { networkNames } from "../../bridge/networkNames";
 import {
   checkAccount,
   createChannel,

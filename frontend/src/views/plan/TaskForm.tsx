@@ -10,7 +10,7 @@ import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { projectOption } from "../../parts/options";
 import { formatMoment, t } from "../../texts";
-import { nextDays, typedDay, withDay } from "./days";
+import { nextDays, typedDay, withDay } from "../../texts/days";
 import { givingInWords, letStart } from "./giving";
 import { useOwners } from "./owners";
 import css from "./plan.module.css";

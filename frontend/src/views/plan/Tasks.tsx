@@ -1,6 +1,6 @@
 import { Check, Play, Plus } from "lucide-react";
 import { type FormEvent, type KeyboardEvent, useMemo, useRef, useState } from "react";
-import { type Todo, clearDoneTodos, deleteTodo, saveTodo, today, useTodos } from "../../bridge/todos";
+import { type Todo, clearDoneTodos, deleteTodo, saveTodo, useTodos } from "../../bridge/todos";
 import { useWorkspace } from "../../bridge/workspace";
 import { Badge } from "../../parts/Badge";
 import { Button } from "../../parts/Button";
@@ -13,9 +13,9 @@ import { Row } from "../../parts/Row";
 import { notify, report } from "../../parts/Toast";
 import { VirtualList } from "../../parts/VirtualList";
 import { formatDay, t, useMinute } from "../../texts";
+import { nextDays, readTask, today, typedDay, withDay } from "../../texts/days";
 import { Face } from "../chat/Face";
 import { TaskForm } from "./TaskForm";
-import { nextDays, readTask, typedDay, withDay } from "./days";
 import { givingInWords, letStart } from "./giving";
 import { useOwners } from "./owners";
 import css from "./plan.module.css";

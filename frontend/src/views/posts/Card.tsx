@@ -1,6 +1,7 @@
 import { Check, ExternalLink } from "lucide-react";
 import { useRef, useState } from "react";
-import { type Channel, isSentByHand, networkNames, signInOf, useAccounts } from "../../bridge/channels";
+import { type Channel, isSentByHand, signInOf, useAccounts } from "../../bridge/channels";
+import { networkNames } from "../../bridge/networkNames";
 import { openLink } from "../../bridge/links";
 import { type Post, changePost } from "../../bridge/posts";
 import { address } from "../../frame/place";

@@ -1,9 +1,10 @@
 import { Check, MessageCircleQuestion } from "lucide-react";
 import { useState } from "react";
-import { type Channel, networkNames } from "../../bridge/channels";
+import { type Channel } from "../../bridge/channels";
+import { networkNames } from "../../bridge/networkNames";
 import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
-import { today } from "../../bridge/todos";
 import { useWorkspace } from "../../bridge/workspace";
+import { today } from "../../texts/days";
 import { useNewMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";

@@ -1,6 +1,7 @@
 import { Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { type Channel, networkNames } from "../../bridge/channels";
+import { type Channel } from "../../bridge/channels";
+import { networkNames } from "../../bridge/networkNames";
 import { type Post, isWaiting, pictureOfPost } from "../../bridge/posts";
 import type { Agent } from "../../bridge/records";
 import { useNewMessage } from "../../frame/newMessage";

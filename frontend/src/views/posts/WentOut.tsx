@@ -1,6 +1,7 @@
 import { ChartColumn, ExternalLink } from "lucide-react";
 import { useState } from "react";
-import { type Channel, keepsDrafts, networkNames } from "../../bridge/channels";
+import { type Channel, keepsDrafts } from "../../bridge/channels";
+import { networkNames } from "../../bridge/networkNames";
 import { openLink } from "../../bridge/links";
 import { type Post, pictureOfPost } from "../../bridge/posts";
 import type { Agent } from "../../bridge/records";

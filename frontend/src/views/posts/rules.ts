@@ -1,4 +1,5 @@
-import { type Channel, networkNames } from "../../bridge/channels";
+import { type Channel } from "../../bridge/channels";
+import { networkNames } from "../../bridge/networkNames";
 import type { Post } from "../../bridge/posts";
 import { formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";

@@ -7,11 +7,11 @@ import { Select } from "../../parts/Menu";
 import { Card, Entry, Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
 import { currentLanguage, t } from "../../texts";
+import { countries } from "../../texts/countries";
 import {
   type Asset,
   chooseNameDay,
   chooseTicker,
-  countries,
   linkTrading,
   mostAssets,
   readShare,

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { type Day, type DayAnswer, firstCountry, tickerOf, withAnswer } from "./day";
+import { firstCountry } from "../../texts/countries";
+import { type Day, type DayAnswer, tickerOf, withAnswer } from "./day";
 
 const answer = (at: number, parts: Partial<DayAnswer>): DayAnswer => ({
   nameDay: { error: "none" },

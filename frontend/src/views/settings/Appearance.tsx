@@ -1,5 +1,5 @@
 import { savePlain, usePlain } from "../../bridge/interfaceState";
-import { type Look, type Theme, defaultLook, defaultTheme, looks, shownTheme, themes } from "../../design/appearance";
+import { type Look, type Theme, defaultLook, defaultTheme, looks, shownTheme, themes } from "../../design/themes";
 import { Choices } from "../../parts/Choice";
 import { Page, Section } from "../../parts/Page";
 import { t } from "../../texts";

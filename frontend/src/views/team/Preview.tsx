@@ -1,9 +1,10 @@
 import { useEffect, useRef } from "react";
 import { methodOf } from "../../bridge/methods";
-import { ExactlySent, permissionOf } from "../../parts/Approval";
+import { ExactlySent } from "../../parts/Approval";
 import { Asking } from "../../parts/Asking";
 import { Avatar } from "../../parts/Avatar";
 import { Code } from "../../parts/Code";
+import { permissionOf } from "../../parts/permission";
 import { Status } from "../../parts/Status";
 import { t } from "../../texts";
 import type { Member, Scope } from "./team";

@@ -1,14 +1,12 @@
-import { today } from "../../bridge/todos";
-import { currentLanguage, formatDay } from "../../texts";
+import { currentLanguage, formatDay } from ".";
+import { plain } from "./plain";
+
+/** Today's day as tasks have it. */
+export const today = (now = new Date()) =>
+  [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
 
 export const dayAfter = (days: number, now = new Date()) =>
   today(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
-
-const plain = (text: string) =>
-  text
-    .normalize("NFD")
-    .replace(/\p{Mn}/gu, "")
-    .toLowerCase();
 
 /** What the next days are called, in the person's language and in English. */
 function names(now: Date): [name: string, day: string][] {

@@ -1,0 +1,94 @@
+import { ConciergeBell, FolderKanban, ListChecks } from "lucide-react";
+import { useStore } from "../bridge/store";
+import { Strands } from "../parts/Empty";
+import { Toasts } from "../parts/Toast";
+import { t, useLanguage } from "../texts";
+import { today } from "../texts/days";
+import { Asleep } from "./Asleep";
+import { Chat } from "./Chat";
+import { Connecting } from "./Connecting";
+import { NewAgent } from "./NewAgent";
+import { PostPage } from "./PostPage";
+import { ProjectPage } from "./ProjectPage";
+import { Projects } from "./Projects";
+import { Reception } from "./Reception";
+import { Tasks } from "./Tasks";
+import css from "./phone.module.css";
+import { type Opened, type Page, choosePage, usePlace } from "./place";
+import { away } from "./talk/computer";
+import { device } from "./talk/device";
+import { useHome } from "./talk/home";
+
+const pages = { reception: Reception, projects: Projects, tasks: Tasks };
+
+function Dock({ page }: { page: Page }) {
+  const counts = useHome(({ home }) => ({
+    reception: (home?.approvals.length ?? 0) + (home?.posts.length ?? 0),
+    projects: 0,
+    tasks:
+      home?.todos.filter(({ ownerId, status, due }) => ownerId === "user" && status !== "done" && due && due <= today())
+        .length ?? 0,
+  }));
+  const items = [
+    { id: "reception", name: t("Reception", "Recepce"), icon: ConciergeBell },
+    { id: "projects", name: t("Projects", "Projekty"), icon: FolderKanban },
+    { id: "tasks", name: t("Tasks", "Úkoly"), icon: ListChecks },
+  ] as const;
+  return (
+    <nav className={css.dock}>
+      {items.map(({ id, name, icon: Icon }) => (
+        <button key={id} type="button" aria-current={id === page ? "page" : undefined} onClick={() => choosePage(id)}>
+          <span>
+            <Icon aria-hidden />
+            {counts[id] > 0 && <i>{counts[id]}</i>}
+          </span>
+          {name}
+        </button>
+      ))}
+    </nav>
+  );
+}
+
+function OpenedPage({ opened }: { opened: Opened }) {
+  switch (opened.kind) {
+    case "chat":
+      return (
+        <Chat key={opened.agent + opened.conversation} agentId={opened.agent} conversation={opened.conversation} />
+      );
+    case "post":
+      return <PostPage key={opened.id} id={opened.id} />;
+    case "project":
+      return <ProjectPage key={opened.id} id={opened.id} />;
+    case "newAgent":
+      return <NewAgent project={opened.project} />;
+  }
+}
+
+function Pages() {
+  const { page, opened } = usePlace();
+  const Chosen = pages[page];
+  return (
+    <div className={css.frame} data-opened={opened ? true : undefined}>
+      <div className={css.pages}>
+        <main className={css.page}>
+          <Chosen />
+        </main>
+        <Dock page={page} />
+      </div>
+      <section className={css.opened}>{opened ? <OpenedPage opened={opened} /> : <Strands />}</section>
+    </div>
+  );
+}
+
+export function App() {
+  useLanguage();
+  const { token } = useStore(device);
+  const isAway = useStore(away) !== undefined;
+  const isKnown = useHome(({ home }) => home !== undefined);
+  return (
+    <>
+      {!token ? <Connecting /> : isAway && !isKnown ? <Asleep /> : <Pages />}
+      <Toasts />
+    </>
+  );
+}

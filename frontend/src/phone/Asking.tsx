@@ -1,0 +1,148 @@
+import { ChevronRight } from "lucide-react";
+import { type ReactNode, useRef, useState } from "react";
+import { networkNames } from "../bridge/networkNames";
+import type { Task } from "../bridge/records";
+import { Button } from "../parts/Button";
+import { useSettled } from "../parts/Asking";
+import { Problem } from "../parts/Page";
+import { LowText } from "../parts/PlainText";
+import { permissionOf } from "../parts/permission";
+import { showInLine, showUnseen } from "../parts/unseen";
+import { t } from "../texts";
+import { Face, Photo } from "./Pictures";
+import css from "./phone.module.css";
+import { open } from "./place";
+import { type Agent, type Home, type RunApproval, type WaitingPost, decideRun, useHome } from "./talk/home";
+
+interface CardProps {
+  agent?: Agent;
+  title: string;
+  /** "1 of 2", with the way to the next one. */
+  more?: ReactNode;
+  children: ReactNode;
+  answers: ReactNode;
+}
+
+/** A question at the foot of a page. It takes no press until the person can have seen what it is. */
+function Card({ agent, title, more, children, answers }: CardProps) {
+  const footer = useRef<HTMLElement>(null);
+  const settled = useSettled(footer);
+  return (
+    <section className={css.asking} role="group" aria-label={title}>
+      <header>
+        {agent && <Face agent={agent} size={34} />}
+        <h2>{showInLine(title)}</h2>
+        {more}
+      </header>
+      {children}
+      <footer ref={footer} {...settled}>
+        {answers}
+      </footer>
+    </section>
+  );
+}
+
+/** What the agent may do once it runs, in a line. */
+function rightsOf(name: string, { byProgram, ...rights }: RunApproval["rights"]): string {
+  const { executionMode, access, accessNote, isolated } = rights;
+  if (executionMode !== "work" || accessNote || isolated) return permissionOf(rights as Task, byProgram);
+  if (access === "full")
+    return t(
+      "{0} may do everything on the computer without asking.",
+      "{0} smí na počítači cokoli a nebude se ptát.",
+      name,
+    );
+  if (access !== "ask" || byProgram) return permissionOf(rights as Task, byProgram);
+  return t(
+    "If {0} needs more permission later, the question comes at the computer.",
+    "Bude-li {0} potřebovat další svolení, otázka přijde na počítači.",
+    name,
+  );
+}
+
+interface RunProps {
+  run: { id: string; approval: RunApproval };
+  agent?: Agent;
+  more?: ReactNode;
+  /** The text leads to its chat, when that isn't open already. */
+  onOpen?: () => void;
+}
+
+/** Whether a run that waits may begin. */
+export function RunQuestion({ run, agent, more, onOpen }: RunProps) {
+  const [problem, setProblem] = useState<unknown>();
+  const name = agent?.name ?? t("An agent", "Agent");
+  const { text, rights } = run.approval;
+  const answer = async (approve: boolean) => {
+    setProblem(undefined);
+    await decideRun(run, approve).catch(setProblem);
+  };
+  return (
+    <Card
+      agent={agent}
+      title={t("May {0} start this?", "Smí {0} začít?", name)}
+      more={more}
+      answers={
+        <>
+          <Button tone="agent" size="large" onPress={() => answer(true)}>
+            {t("Let it start", "Spustit")}
+          </Button>
+          <Button size="large" onPress={() => answer(false)}>
+            {t("Don't start", "Nespouštět")}
+          </Button>
+        </>
+      }
+    >
+      <LowText>
+        <div className={css.asked} onClick={onOpen}>
+          {showUnseen(text)}
+        </div>
+      </LowText>
+      <small>{rightsOf(name, rights)}</small>
+      {problem !== undefined && <Problem problem={problem} />}
+    </Card>
+  );
+}
+
+/** Where a post goes: the network, and whose account there. */
+export function whereOf(home: Home | undefined, { channel, approval }: WaitingPost) {
+  const { platform = "" } = home?.promotion.channels.find(({ id }) => id === approval.channelId) ?? {};
+  return { network: networkNames[platform] ?? channel ?? "", account: channel ?? "" };
+}
+
+/** A post is long and has pictures: it is decided on a page of its own. */
+export function PostQuestion({ post, agent, more }: { post: WaitingPost; agent?: Agent; more?: ReactNode }) {
+  const { network } = useHome(({ home }) => whereOf(home, post));
+  return (
+    <Card
+      agent={agent}
+      title={
+        agent
+          ? t("{0} has a post for {1}", "{0} má příspěvek: {1}", agent.name, network)
+          : t("A post for {0}", "Příspěvek: {0}", network)
+      }
+      more={more}
+      answers={
+        <Button tone="agent" size="large" onPress={() => open({ kind: "post", id: post.id })}>
+          {t("Look at it", "Podívat se")}
+        </Button>
+      }
+    >
+      <div className={css.beginning}>
+        <Photo small path={post.image} />
+        <p>{showInLine(post.text)}</p>
+      </div>
+    </Card>
+  );
+}
+
+/** "1 of 2": a press shows the next one. */
+export function Next({ at, count, onNext }: { at: number; count: number; onNext: () => void }) {
+  if (count < 2) return null;
+  return (
+    <button type="button" className={css.next} aria-label={t("Next question", "Další otázka")} onClick={onNext}>
+      {t("{0} of {1}", "{0} z {1}", at + 1, count)}
+      <ChevronRight aria-hidden />
+    </button>
+  );
+}

@@ -1,0 +1,37 @@
+import { useStore } from "../bridge/store";
+import { Button } from "../parts/Button";
+import { t } from "../texts";
+import { Sign } from "./Connecting";
+import css from "./phone.module.css";
+import { askAgain } from "./talk/asking";
+import { away } from "./talk/computer";
+import { computerName } from "./talk/home";
+import { lastDraft } from "./drafts";
+
+/** Opened while the computer sleeps. It goes on by itself as soon as somebody answers. */
+export function Asleep() {
+  const isOffline = useStore(away)?.why === "offline";
+  const draft = lastDraft();
+  return (
+    <Sign
+      title={isOffline ? t("No connection here", "Tady není připojení") : t("{0} is asleep", "{0} spí", computerName())}
+      lead={
+        isOffline
+          ? t("As soon as there is one, this page goes on by itself.", "Jakmile bude, stránka se rozběhne sama.")
+          : t(
+              "Or it is offline, or Tavrel is closed there. As soon as it is back, this page goes on by itself.",
+              "Nebo je bez internetu, nebo na něm není otevřený Tavrel. Jakmile se vrátí, stránka se rozběhne sama.",
+            )
+      }
+    >
+      {draft && (
+        <p className={css.quiet}>
+          {t("What you began to write to {0} is kept.", "Co jste začali psát, zůstává ({0}).", draft)}
+        </p>
+      )}
+      <Button size="large" onPress={askAgain}>
+        {t("Try again", "Zkusit znovu")}
+      </Button>
+    </Sign>
+  );
+}

@@ -1,0 +1,170 @@
+import { Plus } from "lucide-react";
+import { useState } from "react";
+import { gaugesOf } from "../bridge/gauges";
+import { useAnswer } from "../bridge/useAnswer";
+import { Button } from "../parts/Button";
+import { Problem } from "../parts/Page";
+import { Row, RowPlace } from "../parts/Row";
+import { formatAgo, formatNumber, t } from "../texts";
+import { Choice } from "./Preferences";
+import { Sheet } from "./Sheet";
+import css from "./phone.module.css";
+import { openInstead } from "./place";
+import type { ChatState } from "./talk/chat";
+import { get, post, readJson } from "./talk/computer";
+import { type Agent, type Home, newChat, useHome } from "./talk/home";
+
+interface Account {
+  id: string;
+  name: string | null;
+  efforts: string[];
+  modelEfforts: Record<string, string[]>;
+  models: { id: string; label: string }[];
+}
+
+interface Chosen {
+  accountId: string;
+  model: string;
+  effort: string;
+}
+
+interface Choices {
+  accounts: Account[];
+  agent: { accountId: string | null; model: string | null };
+  chosen: Chosen | null;
+}
+
+const answer = async <Value,>(path: string) => readJson<Value>(await get(path));
+
+const efforts = {
+  low: () => t("Low", "Nízké"),
+  medium: () => t("Medium", "Střední"),
+  high: () => t("High", "Vysoké"),
+  xhigh: () => t("Very high", "Velmi vysoké"),
+  max: () => t("Highest", "Nejvyšší"),
+};
+
+/** "93 % of 5 hours used" */
+function usedOf(home: Home | undefined, account: string | null | undefined) {
+  const limits = home?.limits.find(({ id }) => id === account)?.limits ?? [];
+  const [gauge] = gaugesOf(limits as Parameters<typeof gaugesOf>[0], Date.now() / 1000);
+  if (!gauge) return undefined;
+  const percent = formatNumber(gauge.percent / 100, { style: "percent" });
+  return gauge.label
+    ? t("{0} of {1} used", "Využito {0} z {1}", percent, gauge.label)
+    : t("{0} used", "Využito {0}", percent);
+}
+
+interface AnswersProps {
+  agent: Agent;
+  conversationId: string;
+  choices: Choices;
+  onChange: (choices: Choices) => void;
+}
+
+/** With which account, model and effort the agent answers in this chat. */
+function AnswersWith({ agent, conversationId, choices, onChange }: AnswersProps) {
+  const { accounts, chosen } = choices;
+  const account = accounts.find(({ id }) => id === chosen?.accountId);
+  const choose = async (change: Partial<Chosen>) => {
+    const next = { accountId: "", model: "", effort: "", ...chosen, ...change };
+    const wish = next.accountId ? next : { clear: true };
+    const saved = await post<Pick<Choices, "chosen">>("/api/choice", { agentId: agent.id, conversationId, ...wish });
+    onChange({ ...choices, ...saved });
+  };
+  const known = account?.modelEfforts[chosen?.model ?? ""]?.filter((effort) => effort in efforts);
+  const levels = (known?.length ? known : (account?.efforts ?? [])) as (keyof typeof efforts)[];
+  const usual = t("Default", "Výchozí");
+  return (
+    <>
+      <Choice
+        label={t("Account", "Účet")}
+        value={account?.id ?? ""}
+        options={[["", usual], ...accounts.map(({ id, name }): [string, string] => [id, name ?? id])]}
+        onChange={(accountId) => choose({ accountId, model: "", effort: "" })}
+      />
+      {account && account.models.length > 0 && (
+        <Choice
+          label={t("Model", "Model")}
+          value={chosen?.model ?? ""}
+          options={[["", usual], ...account.models.map(({ id, label }): [string, string] => [id, label])]}
+          onChange={(model) => choose({ model, effort: "" })}
+        />
+      )}
+      {levels.length > 0 && (
+        <Choice
+          label={t("Effort", "Úsilí")}
+          value={chosen?.effort ?? ""}
+          options={[["", usual], ...levels.map((level): [string, string] => [level, efforts[level]()])]}
+          onChange={(effort) => choose({ effort })}
+        />
+      )}
+    </>
+  );
+}
+
+interface Props {
+  agent: Agent;
+  chat: ChatState;
+  onClose: () => void;
+}
+
+/** An agent's chats, and with what it answers in this one. */
+export function Chats({ agent, chat: { conversationId }, onClose }: Props) {
+  const [isChoosing, setChoosing] = useState(false);
+  const home = useHome(({ home }) => home);
+  const query = `agent=${encodeURIComponent(agent.id)}&conversation=${encodeURIComponent(conversationId ?? "")}`;
+  const chats = useAnswer(
+    () =>
+      answer<{ conversations: { id: string; title: string; project: string | null; at: number }[] }>(
+        `/api/conversations?${query}`,
+      ),
+    [query],
+  );
+  const choices = useAnswer(() => answer<Choices>(`/api/choices?${query}`), [query]);
+  const { accounts = [], chosen, agent: own } = choices.value ?? {};
+  const account = accounts.find(({ id }) => id === (chosen?.accountId ?? own?.accountId));
+  const model = chosen ? chosen.model : own?.model;
+  const show = (conversation?: string) => {
+    onClose();
+    openInstead({ kind: "chat", agent: agent.id, conversation });
+  };
+  return (
+    <Sheet title={t("Chats with {0}", "Chaty: {0}", agent.name)} onClose={onClose}>
+      {chats.problem !== undefined && <Problem problem={chats.problem} onRetry={chats.reload} />}
+      <div className={css.list}>
+        {!chats.value && chats.problem === undefined && <RowPlace />}
+        {chats.value?.conversations.map(({ id, title, project, at }) => (
+          <Row
+            key={id}
+            title={title || t("New chat", "Nový chat")}
+            detail={project}
+            trailing={formatAgo(at)}
+            chosen={id === conversationId}
+            onPress={() => show(id)}
+          />
+        ))}
+      </div>
+      {conversationId && accounts.length > 0 && (
+        <button
+          type="button"
+          className={css.answers}
+          aria-expanded={isChoosing}
+          onClick={() => setChoosing(!isChoosing)}
+        >
+          <span>
+            {t("Answers with", "Odpovídá přes")}
+            <small>{usedOf(home, account?.id)}</small>
+          </span>
+          {[account?.name ?? t("Any account", "Kterýkoli účet"), model].filter(Boolean).join(" · ")}
+        </button>
+      )}
+      {isChoosing && choices.value && (
+        <AnswersWith agent={agent} conversationId={conversationId!} choices={choices.value} onChange={choices.set} />
+      )}
+      <Button tone="main" size="large" icon={Plus} onPress={async () => show((await newChat(agent.id)).conversationId)}>
+        {t("New chat", "Nový chat")}
+      </Button>
+    </Sheet>
+  );
+}

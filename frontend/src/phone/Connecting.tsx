@@ -1,0 +1,110 @@
+import { Share, SquarePlus } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { useStore } from "../bridge/store";
+import { Button } from "../parts/Button";
+import { Strands } from "../parts/Empty";
+import { TextField } from "../parts/Field";
+import { Problem } from "../parts/Page";
+import { t } from "../texts";
+import css from "./phone.module.css";
+import { connect } from "./talk/computer";
+import { device, givenCode, isIPhone, isOnHomeScreen } from "./talk/device";
+
+/** Says what there is to say in the middle, and has what can be pressed at the foot. */
+export function Sign({ title, lead, children }: { title: string; lead: string; children: ReactNode }) {
+  return (
+    <main className={css.sign}>
+      <div>
+        <Strands />
+        <h1>{title}</h1>
+        <p>{lead}</p>
+      </div>
+      <footer>{children}</footer>
+    </main>
+  );
+}
+
+/** "K7QM 4XPA" is easier to compare than eight letters. */
+const spaced = (code: string) => {
+  const letters = code
+    .toUpperCase()
+    .replace(/[^A-Z0-9]/g, "")
+    .slice(0, 8);
+  return letters.length > 4 ? `${letters.slice(0, 4)} ${letters.slice(4)}` : letters;
+};
+
+/**
+ * An icon on the home screen of an iPhone has a memory of its own, and Safari forgets a page after a week: so the icon
+ * comes first, as long as the code is good.
+ */
+function HomeScreenFirst({ onSkip }: { onSkip: () => void }) {
+  return (
+    <Sign
+      title={t("First onto your home screen", "Nejdřív na plochu")}
+      lead={t(
+        "Then Tavrel opens with one touch, and this iPhone stays connected.",
+        "Tavrel se pak otevře jedním klepnutím a tenhle iPhone zůstane připojený.",
+      )}
+    >
+      <ol className={css.steps}>
+        <li>
+          {t("Press Share", "Klepněte na Sdílet")} <Share aria-hidden />
+        </li>
+        <li>
+          {t("Choose “Add to Home Screen”", "Vyberte „Přidat na plochu“")} <SquarePlus aria-hidden />
+        </li>
+        <li>{t("Open Tavrel there", "Otevřete Tavrel odtamtud")}</li>
+      </ol>
+      <Button tone="quiet" size="large" onPress={onSkip}>
+        {t("Connect in Safari instead", "Raději připojit v Safari")}
+      </Button>
+    </Sign>
+  );
+}
+
+export function Connecting() {
+  const { wasRemoved } = useStore(device);
+  const [skipped, setSkipped] = useState(false);
+  const [code, setCode] = useState(wasRemoved ? "" : spaced(givenCode));
+  const [problem, setProblem] = useState<unknown>();
+  if (isIPhone && !isOnHomeScreen && !skipped && !wasRemoved)
+    return <HomeScreenFirst onSkip={() => setSkipped(true)} />;
+  const send = async () => {
+    setProblem(undefined);
+    await connect(code.replace(" ", "")).catch(setProblem);
+  };
+  const lead = wasRemoved
+    ? t(
+        "This phone was removed. On the computer, under Connections › Phone, you can connect it anew.",
+        "Tenhle telefon je odebraný. Znovu ho připojíte na počítači v Propojení › Telefon.",
+      )
+    : t(
+        "This phone will see your chats and may give your agents work.",
+        "Tenhle telefon uvidí vaše chaty a bude moct agentům zadávat práci.",
+      );
+  return (
+    <Sign title={t("Your agents, in your pocket", "Vaši agenti v kapse")} lead={lead}>
+      {problem !== undefined && <Problem problem={problem} />}
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          event.currentTarget.querySelector<HTMLElement>("button[data-tone]")?.click();
+        }}
+      >
+        <TextField
+          label={t("Code from the computer", "Kód z počítače")}
+          value={code}
+          onChange={(text) => setCode(spaced(text))}
+          autoCapitalize="characters"
+          autoComplete="one-time-code"
+          autoCorrect="off"
+          spellCheck={false}
+          data-code
+        />
+        <Button tone="main" size="large" disabled={code.length < 9} onPress={send}>
+          {t("Connect this phone", "Připojit tenhle telefon")}
+        </Button>
+      </form>
+    </Sign>
+  );
+}

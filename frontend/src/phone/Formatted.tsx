@@ -1,0 +1,138 @@
+import type { Token, Tokens } from "marked";
+import { Fragment, type ReactNode, createContext, createElement, memo, useContext, useMemo } from "react";
+import { type Suggestion, readNews, readSuggestions } from "../parts/AnswerBlocks";
+import { Button } from "../parts/Button";
+import markdown from "../parts/Markdown.module.css";
+import { readBlocks } from "../parts/blocks";
+import { decode } from "../parts/entities";
+import { t } from "../texts";
+import css from "./phone.module.css";
+
+/** Sends a suggestion to the agent that made it. */
+export const Suggested = createContext<((suggestion: Suggestion) => Promise<unknown>) | undefined>(undefined);
+
+const inline = (tokens: Token[] = []): ReactNode[] =>
+  tokens.map((token, index) => <Fragment key={index}>{drawInline(token)}</Fragment>);
+
+/** Files lie on the computer: here their names are words. */
+function drawInline(token: Token): ReactNode {
+  switch (token.type) {
+    case "strong":
+    case "em":
+    case "del":
+      return createElement(token.type, null, ...inline(token.tokens));
+    case "codespan":
+    case "formula":
+      return <code>{token.text}</code>;
+    case "br":
+      return <br />;
+    case "link":
+    case "image":
+      if (!/^(https?|mailto):/i.test(token.href)) return token.text || token.href;
+      return (
+        <a href={token.href} target="_blank" rel="noreferrer">
+          {token.type === "link" ? inline(token.tokens) : token.text || token.href}
+        </a>
+      );
+    default:
+      if ("tokens" in token && token.tokens) return inline(token.tokens);
+      return decode("text" in token ? String(token.text) : token.raw);
+  }
+}
+
+function News({ text }: { text: string }) {
+  const news = readNews(text);
+  if (!news) return null;
+  return (
+    <>
+      <p>{news.summary}</p>
+      {news.sections.map(({ title, items }, index) => (
+        <Fragment key={index}>
+          <h3 data-depth="3">{title}</h3>
+          <ul>
+            {items.map(({ title, url, why }, place) => (
+              <li key={place}>
+                {url ? (
+                  <a href={url} target="_blank" rel="noreferrer">
+                    {title}
+                  </a>
+                ) : (
+                  <strong>{title}</strong>
+                )}
+                {why && <p>{why}</p>}
+              </li>
+            ))}
+          </ul>
+        </Fragment>
+      ))}
+    </>
+  );
+}
+
+function Suggestions({ text }: { text: string }) {
+  const send = useContext(Suggested);
+  return (readSuggestions(text) ?? []).map((suggestion, index) => (
+    <section key={index} className={css.suggestion}>
+      <strong>{suggestion.title}</strong>
+      {suggestion.why && <p>{suggestion.why}</p>}
+      {send && <Button onPress={() => send(suggestion)}>{t("Do it", "Udělej to")}</Button>}
+    </section>
+  ));
+}
+
+function drawTable({ header, rows }: Tokens.Table) {
+  const line = (row: Tokens.TableCell[], tag: "th" | "td") =>
+    row.map((cell, index) => createElement(tag, { key: index }, ...inline(cell.tokens)));
+  return (
+    <div className={markdown.table}>
+      <table>
+        <thead>
+          <tr>{line(header, "th")}</tr>
+        </thead>
+        <tbody>
+          {rows.map((row, index) => (
+            <tr key={index}>{line(row, "td")}</tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  );
+}
+
+function drawBlock(token: Token): ReactNode {
+  switch (token.type) {
+    case "heading":
+      return <h3 data-depth={token.depth}>{inline(token.tokens)}</h3>;
+    case "list":
+      return createElement(
+        token.ordered ? "ol" : "ul",
+        token.ordered && token.start ? { start: token.start } : null,
+        ...(token as Tokens.List).items.map((item, index) => <li key={index}>{item.tokens.map(drawKeyed)}</li>),
+      );
+    case "code":
+      if (token.lang === "tavrel-news") return <News text={token.text} />;
+      if (token.lang === "tavrel-suggestions") return <Suggestions text={token.text} />;
+      if (token.lang?.startsWith("tavrel-")) return null;
+      return <pre className={css.code}>{token.text}</pre>;
+    case "blockquote":
+      return <blockquote>{token.tokens?.map(drawKeyed)}</blockquote>;
+    case "table":
+      return drawTable(token as Tokens.Table);
+    case "hr":
+      return <hr />;
+    case "text":
+      return inline(token.tokens ?? [token]);
+    case "space":
+      return null;
+    default:
+      return <p>{"tokens" in token ? inline(token.tokens) : token.raw}</p>;
+  }
+}
+
+const drawKeyed = (token: Token, index: number) => <Fragment key={index}>{drawBlock(token)}</Fragment>;
+
+/** What an agent has written. Raw HTML in it is shown as text. */
+export const Formatted = memo(function Formatted({ text }: { text: string }) {
+  const { blocks } = useMemo(() => readBlocks(text), [text]);
+  return <div className={markdown.text}>{blocks.map(({ token }, index) => drawKeyed(token, index))}</div>;
+});

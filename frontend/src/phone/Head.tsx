@@ -1,0 +1,44 @@
+import { ChevronLeft } from "lucide-react";
+import type { ReactNode } from "react";
+import { IconButton } from "../parts/Button";
+import { t } from "../texts";
+import css from "./phone.module.css";
+import { goBack } from "./place";
+
+interface Props {
+  picture?: ReactNode;
+  title: string;
+  detail?: string;
+  /** What can be done here, at the end. */
+  children?: ReactNode;
+  /** A press on the name shows more. */
+  onPress?: () => void;
+}
+
+/** The head of what is open over a page, with the way back. */
+export function Head({ picture, title, detail, children, onPress }: Props) {
+  const words = (
+    <>
+      {picture}
+      <span>
+        <strong>{title}</strong>
+        {detail && <small>{detail}</small>}
+      </span>
+      {children}
+    </>
+  );
+  return (
+    <header className={css.bar}>
+      <span className={css.back}>
+        <IconButton icon={ChevronLeft} label={t("Back", "Zpět")} onPress={goBack} />
+      </span>
+      {onPress ? (
+        <button type="button" aria-haspopup="dialog" onClick={onPress}>
+          {words}
+        </button>
+      ) : (
+        <div>{words}</div>
+      )}
+    </header>
+  );
+}

@@ -1,0 +1,108 @@
+import { useState } from "react";
+import { Button } from "../parts/Button";
+import { Choices } from "../parts/Choice";
+import { TextField } from "../parts/Field";
+import { Problem } from "../parts/Page";
+import { t } from "../texts";
+import { Head } from "./Head";
+import { Face } from "./Pictures";
+import { Choice } from "./Preferences";
+import css from "./phone.module.css";
+import { openInstead } from "./place";
+import { createAgent, createProject, homeNow, useHome } from "./talk/home";
+
+/** A face that none of the agents wears yet. */
+function freshFace(): string {
+  const { avatars = [], agents = [] } = homeNow() ?? {};
+  const free = avatars.filter(({ id }) => !agents.some(({ avatar }) => avatar.includes(`/${id}-`)));
+  const choice = free.length > 0 ? free : avatars;
+  return choice[Math.floor(Math.random() * choice.length)]?.id ?? "";
+}
+
+type Permission = "read-only" | "ask" | "full";
+
+export function NewAgent({ project }: { project?: string }) {
+  const projects = useHome(({ home }) => home?.projects ?? []);
+  const [face, setFace] = useState(freshFace);
+  const [name, setName] = useState("");
+  const [role, setRole] = useState("");
+  const [chosen, setChosen] = useState(project);
+  const [permission, setPermission] = useState<Permission>("ask");
+  const [problem, setProblem] = useState<unknown>();
+  const projectId = chosen ?? projects[0]?.id;
+  const create = async () => {
+    setProblem(undefined);
+    try {
+      // An agent works in a project. Whoever has none gets the first one with it.
+      const home = projectId ?? (await createProject(t("My project", "Můj projekt"), "")).id;
+      const { id } = await createAgent({ name, role, projectId: home, permission, avatar: face });
+      openInstead({ kind: "chat", agent: id });
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <>
+      <Head title={t("New agent", "Nový agent")} />
+      <div className={css.scroll}>
+        <form className={css.form} onSubmit={(event) => event.preventDefault()}>
+          <button
+            type="button"
+            className={css.portrait}
+            aria-label={t("Another face", "Jiná tvář")}
+            onClick={() => setFace(freshFace())}
+          >
+            <Face agent={{ avatar: `/avatars/${face}-static.svg` }} size={96} />
+          </button>
+          <TextField label={t("Name", "Název")} value={name} maxLength={120} autoComplete="off" onChange={setName} />
+          <TextField
+            label={t("What is it there for?", "Co má na starosti?")}
+            value={role}
+            maxLength={200}
+            onChange={setRole}
+          />
+          {projects.length > 0 && (
+            <Choice
+              label={t("Project", "Projekt")}
+              value={projectId!}
+              options={projects.map(({ id, name }) => [id, name])}
+              onChange={setChosen}
+            />
+          )}
+          <Choices
+            label={t("What it may do", "Co smí")}
+            value={permission}
+            shape="cards"
+            onChange={setPermission}
+            options={[
+              {
+                value: "read-only",
+                label: t("Only answers", "Jen odpovídá"),
+                hint: t("Reads what you give it and changes nothing.", "Čte, co mu dáte, a nic nemění."),
+              },
+              {
+                value: "ask",
+                label: t("Asks before acting", "Ptá se, než něco udělá"),
+                hint: t("You approve every change and every command.", "Každou změnu a každý příkaz povolujete vy."),
+              },
+              {
+                value: "full",
+                label: t("Works freely", "Pracuje volně"),
+                hint: t(
+                  "Runs anything without asking. For agents you trust.",
+                  "Spouští cokoli bez ptaní. Pro agenty, kterým věříte.",
+                ),
+              },
+            ]}
+          />
+        </form>
+      </div>
+      {problem !== undefined && <Problem problem={problem} />}
+      <footer className={css.decision}>
+        <Button tone="main" size="large" disabled={!name.trim()} onPress={create}>
+          {t("Create the agent", "Vytvořit agenta")}
+        </Button>
+      </footer>
+    </>
+  );
+}

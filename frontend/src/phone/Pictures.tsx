@@ -1,0 +1,59 @@
+import { useEffect, useState } from "react";
+import icons from "../parts/projectIcons.json";
+import css from "./phone.module.css";
+import { pictureAt } from "./talk/computer";
+import type { Agent, Project } from "./talk/home";
+
+/** The address of a picture once it is there; nothing as long as it is not, or when it is gone. */
+function usePicture(path: string | null | undefined): string | undefined {
+  const found = path ? pictureAt(path) : undefined;
+  const [fetched, setFetched] = useState<{ path: string; address: string }>();
+  useEffect(() => {
+    if (!path || typeof found !== "object") return;
+    found.then((address) => setFetched({ path, address })).catch(() => undefined);
+  }, [path]);
+  return typeof found === "string" ? found : fetched?.path === path ? fetched?.address : undefined;
+}
+
+/** One that is missing takes no room: posts that are out show none any more. */
+export function Photo({ path, small }: { path: string | null | undefined; small?: boolean }) {
+  const address = usePicture(path);
+  const [isGone, setGone] = useState(false);
+  if (!address || isGone) return null;
+  return (
+    <img className={css.photo} data-small={small || undefined} src={address} alt="" onError={() => setGone(true)} />
+  );
+}
+
+interface FaceProps {
+  agent: Pick<Agent, "avatar"> | undefined;
+  size?: number;
+}
+
+/** A face that moves would cost a phone much of its battery. */
+export function Face({ agent, size = 42 }: FaceProps) {
+  const address = usePicture(agent?.avatar.replace("-animated.svg", "-static.svg"));
+  return (
+    <span className={css.face} style={{ width: size, height: size }} aria-hidden>
+      {address && <img src={address} alt="" />}
+    </span>
+  );
+}
+
+const patterns = icons.flatMap(({ id, match }) => (match ? [{ id, match: new RegExp(match, "i") }] : []));
+
+export function ProjectIcon({
+  project: { icon, name },
+  size = 42,
+}: {
+  project: Pick<Project, "icon" | "name">;
+  size?: number;
+}) {
+  const known = icons.some(({ id }) => id === icon) ? icon : patterns.find(({ match }) => match.test(name))?.id;
+  const address = usePicture(icon?.startsWith("/api/") ? icon : `/project-icons/${known ?? "chat"}.svg`);
+  return (
+    <span className={css.face} data-bare style={{ width: size, height: size }} aria-hidden>
+      {address && <img src={address} alt="" />}
+    </span>
+  );
+}

@@ -1,0 +1,53 @@
+import { useStore } from "../bridge/store";
+import { themes } from "../design/themes";
+import { Button } from "../parts/Button";
+import { type Language, languages, t, useLanguage } from "../texts";
+import { Sheet } from "./Sheet";
+import { chooseLanguage, chooseTheme, theme } from "./appearance";
+import css from "./phone.module.css";
+
+interface ChoiceProps {
+  label: string;
+  value: string;
+  options: [value: string, name: string][];
+  onChange: (value: string) => unknown;
+}
+
+/** The phone's own list, which is made for thumbs. */
+export function Choice({ label, value, options, onChange }: ChoiceProps) {
+  return (
+    <label className={css.choice}>
+      {label}
+      <select value={value} onChange={(event) => void onChange(event.target.value)}>
+        {options.map(([value, name]) => (
+          <option key={value} value={value}>
+            {name}
+          </option>
+        ))}
+      </select>
+    </label>
+  );
+}
+
+export function Preferences({ onClose }: { onClose: () => void }) {
+  const language = useLanguage();
+  return (
+    <Sheet title={t("Language and look", "Jazyk a vzhled")} onClose={onClose}>
+      <Choice
+        label={t("Language", "Jazyk")}
+        value={language}
+        options={Object.entries(languages)}
+        onChange={(next) => chooseLanguage(next as Language)}
+      />
+      <Choice
+        label={t("Colours", "Barvy")}
+        value={useStore(theme)}
+        options={Object.entries(themes).map(([id, name]) => [id, name()])}
+        onChange={chooseTheme}
+      />
+      <Button tone="main" size="large" onPress={onClose}>
+        {t("Done", "Hotovo")}
+      </Button>
+    </Sheet>
+  );
+}

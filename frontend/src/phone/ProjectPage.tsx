@@ -1,0 +1,125 @@
+import { Plus } from "lucide-react";
+import { useState } from "react";
+import { Button } from "../parts/Button";
+import { Row } from "../parts/Row";
+import { counted, t } from "../texts";
+import { Head } from "./Head";
+import { Face, ProjectIcon } from "./Pictures";
+import { workIn } from "./Projects";
+import { AgentRow } from "./Reception";
+import { Sheet } from "./Sheet";
+import { Writing } from "./Writing";
+import css from "./phone.module.css";
+import { open } from "./place";
+import { type Agent, newChat, sendMessage, useHome } from "./talk/home";
+
+const fewNotes = 2;
+
+function Notes({ notes }: { notes: string[] }) {
+  const [all, setAll] = useState(false);
+  if (notes.length === 0) return null;
+  return (
+    <section className={css.notes}>
+      <h2>{t("What is remembered", "Co si pamatuje")}</h2>
+      {(all ? notes : notes.slice(0, fewNotes)).map((note, index) => (
+        <p key={index}>{note}</p>
+      ))}
+      {!all && notes.length > fewNotes && (
+        <Button tone="quiet" onPress={() => setAll(true)}>
+          {counted(
+            notes.length,
+            ["Show all {0}", "Show all {0}"],
+            ["Zobrazit {0}", "Zobrazit všechny {0}", "Zobrazit všech {0}"],
+          )}
+        </Button>
+      )}
+    </section>
+  );
+}
+
+interface WithWhomProps {
+  agents: Agent[];
+  onChoose: (id: string) => void;
+  onClose: () => void;
+}
+
+function WithWhom({ agents, onChoose, onClose }: WithWhomProps) {
+  return (
+    <Sheet title={t("New chat with", "Nový chat s")} onClose={onClose}>
+      <div className={css.list}>
+        {agents.map((agent) => (
+          <Row
+            key={agent.id}
+            leading={<Face agent={agent} />}
+            title={agent.name}
+            detail={agent.role}
+            onPress={() => onChoose(agent.id)}
+          />
+        ))}
+      </div>
+    </Sheet>
+  );
+}
+
+export function ProjectPage({ id }: { id: string }) {
+  const home = useHome(({ home }) => home);
+  const [chosen, setChosen] = useState<string>();
+  const [isChoosing, setChoosing] = useState(false);
+  const project = home?.projects.find((project) => project.id === id);
+  if (!home || !project) return <Head title={t("Project", "Projekt")} />;
+  const agents = home.agents.filter((agent) => project.agents.includes(agent.id));
+  const agent = agents.find((agent) => agent.id === chosen) ?? agents[0];
+  const begin = async (text: string, files: string[]) => {
+    const { conversationId } = await newChat(agent!.id, id);
+    await sendMessage({ agentId: agent!.id, conversationId, text, files });
+    open({ kind: "chat", agent: agent!.id, conversation: conversationId });
+  };
+  return (
+    <>
+      <Head picture={<ProjectIcon project={project} size={34} />} title={project.name} detail={workIn(home, project)} />
+      <div className={css.scroll}>
+        <div className={css.low}>
+          {project.brief && <p className={css.brief}>{project.brief}</p>}
+          <Notes notes={project.notes} />
+          <h2>{t("Agents", "Agenti")}</h2>
+          {agents.map((agent) => (
+            <AgentRow key={agent.id} home={home} agent={agent} />
+          ))}
+          <Button tone="quiet" icon={Plus} onPress={() => open({ kind: "newAgent", project: id })}>
+            {t("New agent", "Nový agent")}
+          </Button>
+        </div>
+      </div>
+      {agent && (
+        <Writing
+          key={agent.id}
+          place={`project/${id}`}
+          to={agent.name}
+          label={t("New chat with {0}", "Nový chat: {0}", agent.name)}
+          takesFiles
+          onSend={begin}
+          before={
+            <button
+              type="button"
+              className={css.whom}
+              aria-label={t("With whom: {0}", "S kým: {0}", agent.name)}
+              onClick={() => setChoosing(true)}
+            >
+              <Face agent={agent} size={32} />
+            </button>
+          }
+        />
+      )}
+      {isChoosing && (
+        <WithWhom
+          agents={agents}
+          onClose={() => setChoosing(false)}
+          onChoose={(id) => {
+            setChosen(id);
+            setChoosing(false);
+          }}
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,91 @@
+import { Plus } from "lucide-react";
+import { useState } from "react";
+import { Badge } from "../parts/Badge";
+import { Button } from "../parts/Button";
+import { TextField } from "../parts/Field";
+import { Problem } from "../parts/Page";
+import { Row, RowPlace } from "../parts/Row";
+import { formatAgo, t, useMinute } from "../texts";
+import { Symbol } from "../design/Symbol";
+import { ProjectIcon } from "./Pictures";
+import { Sheet } from "./Sheet";
+import css from "./phone.module.css";
+import { open, usePlace } from "./place";
+import { type Home, type Project, createProject, useHome } from "./talk/home";
+
+function NewProject({ onClose }: { onClose: () => void }) {
+  const [name, setName] = useState("");
+  const [about, setAbout] = useState("");
+  const [problem, setProblem] = useState<unknown>();
+  const create = async () => {
+    setProblem(undefined);
+    try {
+      const { id } = await createProject(name, about);
+      onClose();
+      open({ kind: "project", id });
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return (
+    <Sheet title={t("New project", "Nový projekt")} onClose={onClose}>
+      {problem !== undefined && <Problem problem={problem} />}
+      <TextField label={t("Name", "Název")} value={name} maxLength={120} onChange={setName} />
+      <TextField label={t("What is it about?", "O čem bude?")} value={about} onChange={setAbout} />
+      <Button tone="main" size="large" disabled={!name.trim()} onPress={create}>
+        {t("Create project", "Vytvořit projekt")}
+      </Button>
+    </Sheet>
+  );
+}
+
+/** Who works in a project, in words. */
+export function workIn(home: Home, { agents }: Project): string {
+  const members = home.agents.filter(({ id }) => agents.includes(id));
+  const waits = members.find(({ status }) => status === "waiting");
+  const works = members.find(({ status }) => status === "busy");
+  if (waits) return t("{0} asks you", "{0} se vás ptá", waits.name);
+  if (works) return t("{0} is working", "{0} pracuje", works.name);
+  return members.map(({ name }) => name).join(", ");
+}
+
+function trailing(home: Home, { agents, lastAt }: Project) {
+  const states = home.agents.filter(({ id }) => agents.includes(id)).map(({ status }) => status);
+  if (states.includes("waiting")) return <Badge tone="agent">{t("asks you", "ptá se")}</Badge>;
+  if (states.includes("busy")) return <Symbol size={20} working />;
+  return lastAt > 0 && formatAgo(lastAt);
+}
+
+export function Projects() {
+  useMinute();
+  const home = useHome(({ home }) => home);
+  const { opened } = usePlace();
+  const [isCreating, setCreating] = useState(false);
+  const projects = [...(home?.projects ?? [])].sort((left, right) => right.lastAt - left.lastAt);
+  return (
+    <div className={css.scroll}>
+      <div className={css.low}>
+        <h1>{t("Projects", "Projekty")}</h1>
+        {!home && Array.from({ length: 4 }, (_, index) => <RowPlace key={index} />)}
+        {home &&
+          projects.map((project) => (
+            <Row
+              key={project.id}
+              leading={<ProjectIcon project={project} />}
+              title={project.name}
+              detail={workIn(home, project) || project.brief}
+              trailing={trailing(home, project)}
+              chosen={opened?.kind === "project" && opened.id === project.id}
+              onPress={() => open({ kind: "project", id: project.id })}
+            />
+          ))}
+        {home && (
+          <Button tone="quiet" icon={Plus} onPress={() => setCreating(true)}>
+            {t("New project", "Nový projekt")}
+          </Button>
+        )}
+      </div>
+      {isCreating && <NewProject onClose={() => setCreating(false)} />}
+    </div>
+  );
+}

@@ -1,0 +1,209 @@
+import { Plus, SlidersHorizontal } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useStore } from "../bridge/store";
+import { Symbol } from "../design/Symbol";
+import { Badge } from "../parts/Badge";
+import { Button, IconButton } from "../parts/Button";
+import { Empty } from "../parts/Empty";
+import { Row, RowPlace } from "../parts/Row";
+import { currentLanguage, formatAgo, formatDate, formatTime, t, useMinute } from "../texts";
+import { firstCountry } from "../texts/countries";
+import { Next, PostQuestion, RunQuestion } from "./Asking";
+import { Face, Photo } from "./Pictures";
+import { Preferences } from "./Preferences";
+import css from "./phone.module.css";
+import { open, usePlace } from "./place";
+import { isNew } from "./seen";
+import { away, get, readJson } from "./talk/computer";
+import { type Agent, type Home, agentOf, computerName, useHome } from "./talk/home";
+
+function greeting(name: string, hour = new Date().getHours()): string {
+  const words =
+    hour < 5 || hour >= 18
+      ? t("Good evening", "Dobrý večer")
+      : hour < 11
+        ? t("Good morning", "Dobré ráno")
+        : t("Good day", "Dobrý den");
+  return name ? `${words}, ${name}` : words;
+}
+
+/** Whose name day it is. Where days have no names, or nobody knows them, there is none. */
+function useNameDay(): string | undefined {
+  const [names, setNames] = useState<string>();
+  const country = firstCountry(currentLanguage(), navigator.language);
+  const day = new Date().toDateString();
+  useEffect(() => {
+    setNames(undefined);
+    if (!country) return;
+    const zone = encodeURIComponent(Intl.DateTimeFormat().resolvedOptions().timeZone);
+    get(`/api/nameday?country=${country}&timezone=${zone}`)
+      .then((answer) => setNames(readJson<{ names?: string }>(answer).names))
+      .catch(() => undefined);
+  }, [country, day]);
+  return names;
+}
+
+function Head({ home }: { home?: Home }) {
+  const [isOpen, setOpen] = useState(false);
+  const nameDay = useNameDay();
+  const date = formatDate(new Date(), { weekday: "long", day: "numeric", month: "long" });
+  return (
+    <header className={css.head}>
+      <Symbol size={30} />
+      <div>
+        <h1>{greeting(home?.me.name ?? "")}</h1>
+        <p>{[date, nameDay && `${t("Name day:", "Svátek:")} ${nameDay}`].filter(Boolean).join(" · ")}</p>
+      </div>
+      <IconButton
+        icon={SlidersHorizontal}
+        label={t("Language and look", "Jazyk a vzhled")}
+        onPress={() => setOpen(true)}
+      />
+      {isOpen && <Preferences onClose={() => setOpen(false)} />}
+    </header>
+  );
+}
+
+/** What was finished in the last day, to be read without a press. */
+function Results({ home }: { home: Home }) {
+  if (home.results.length === 0) return null;
+  return (
+    <ul className={css.results} role="list">
+      {home.results.map(({ id, agentId, conversationId, title, summary, image, at }) => {
+        const agent = agentOf(home, agentId);
+        return (
+          <li key={id}>
+            <button
+              type="button"
+              onClick={() => open({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined })}
+            >
+              <span>
+                <Face agent={agent} size={22} /> {agent?.name}
+                <time>{formatAgo(at)}</time>
+              </span>
+              <strong>{title}</strong>
+              {image ? <Photo small path={image} /> : <span>{summary}</span>}
+            </button>
+          </li>
+        );
+      })}
+    </ul>
+  );
+}
+
+function trailing(home: Home, { id, status }: Agent) {
+  const waits = status === "waiting" || home.posts.some(({ agentId }) => agentId === id);
+  const at = home.chats.find(({ agentId }) => agentId === id)?.at;
+  if (waits) return <Badge tone="agent">{t("asks you", "ptá se")}</Badge>;
+  if (status === "busy" || status === "queued") return <Symbol size={20} working />;
+  if (status === "failed") return <Badge tone="bad">{t("failed", "nepovedlo se")}</Badge>;
+  if (at && isNew(id, at)) return <Badge tone="you">{t("new", "nové")}</Badge>;
+  return at && formatAgo(at);
+}
+
+export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
+  const { opened } = usePlace();
+  const asks = home.approvals.find(({ agentId }) => agentId === agent.id)?.approval.text;
+  const post = home.posts.find(({ agentId }) => agentId === agent.id)?.text;
+  const chat = home.chats.find(({ agentId }) => agentId === agent.id);
+  return (
+    <Row
+      leading={<Face agent={agent} />}
+      title={agent.name}
+      detail={asks || post || chat?.live || chat?.preview || t("Nothing yet. Say hello", "Zatím nic. Pozdravte")}
+      trailing={trailing(home, agent)}
+      chosen={opened?.kind === "chat" && opened.agent === agent.id}
+      onPress={() => open({ kind: "chat", agent: agent.id })}
+    />
+  );
+}
+
+/** Who asks comes first, then who did something last. */
+function inOrder(home: Home): Agent[] {
+  const rank = ({ id, status }: Agent) => {
+    const waits = status === "waiting" || home.posts.some(({ agentId }) => agentId === id);
+    return (waits ? 1e12 : 0) + (home.chats.find(({ agentId }) => agentId === id)?.at ?? 0);
+  };
+  return [...home.agents].sort((left, right) => rank(right) - rank(left));
+}
+
+/** The computer was there a moment ago: what was read stays, and this line takes the place of the question. */
+function Quiet() {
+  const now = useStore(away);
+  const at = useHome(({ at }) => at);
+  if (!now) return null;
+  const time = formatTime(at ?? now.since);
+  return (
+    <p className={css.quiet} role="status">
+      {now.why === "offline"
+        ? t("No connection here. You see how it was at {0}.", "Tady není připojení. Vidíte, jak to bylo v {0}.", time)
+        : t(
+            "{0} is asleep or offline. You see how it was at {1}.",
+            "{0} spí, nebo je bez internetu. Vidíte, jak to bylo v {1}.",
+            computerName(),
+            time,
+          )}
+    </p>
+  );
+}
+
+/** One question at a time. */
+function Questions({ home }: { home: Home }) {
+  const [last, setLast] = useState<string>();
+  const all = [...home.approvals, ...home.posts];
+  const at = Math.max(
+    0,
+    all.findIndex(({ id }) => id === last),
+  );
+  const question = all[at];
+  if (!question) return null;
+  const more = <Next at={at} count={all.length} onNext={() => setLast(all[(at + 1) % all.length]!.id)} />;
+  const agent = agentOf(home, question.agentId);
+  if ("channel" in question) return <PostQuestion key={question.id} post={question} agent={agent} more={more} />;
+  const { agentId, conversationId } = question;
+  return (
+    <RunQuestion
+      key={question.approval.shown}
+      run={question}
+      agent={agent}
+      more={more}
+      onOpen={() => open({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined })}
+    />
+  );
+}
+
+export function Reception() {
+  useMinute();
+  const home = useHome(({ home }) => home);
+  const isAway = useStore(away) !== undefined;
+  const newAgent = () => open({ kind: "newAgent" });
+  return (
+    <>
+      <Head home={home} />
+      <div className={css.scroll}>
+        {home && <Results home={home} />}
+        <div className={css.low}>
+          {!home && Array.from({ length: 5 }, (_, index) => <RowPlace key={index} />)}
+          {home && inOrder(home).map((agent) => <AgentRow key={agent.id} home={home} agent={agent} />)}
+          {home?.agents.length === 0 ? (
+            <Empty
+              title={t("Nobody works here yet", "Zatím tu nikdo nepracuje")}
+              action={
+                <Button tone="main" size="large" icon={Plus} onPress={newAgent}>
+                  {t("New agent", "Nový agent")}
+                </Button>
+              }
+            />
+          ) : (
+            home && (
+              <Button tone="quiet" icon={Plus} onPress={newAgent}>
+                {t("New agent", "Nový agent")}
+              </Button>
+            )
+          )}
+        </div>
+      </div>
+      {isAway ? <Quiet /> : home && <Questions home={home} />}
+    </>
+  );
+}

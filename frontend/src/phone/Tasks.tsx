@@ -1,0 +1,153 @@
+import { Check } from "lucide-react";
+import { useState } from "react";
+import { Badge } from "../parts/Badge";
+import { Button } from "../parts/Button";
+import { TextField } from "../parts/Field";
+import { Problem } from "../parts/Page";
+import { RowPlace } from "../parts/Row";
+import { report } from "../parts/Toast";
+import { formatDay, formatTime, t, useMinute } from "../texts";
+import { readTask, today } from "../texts/days";
+import { Sheet } from "./Sheet";
+import { Writing } from "./Writing";
+import css from "./phone.module.css";
+import { type Home, type Todo, agentOf, saveTodo, useHome } from "./talk/home";
+
+const byDay = (left: Todo, right: Todo) =>
+  Number(left.status === "done") - Number(right.status === "done") || (left.due || "9").localeCompare(right.due || "9");
+
+function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
+  const { id, title, due, status, note, project, owner, ownerId } = todo;
+  const isDone = status === "done";
+  const detail = ownerId === "user" ? note || project : [owner, project].filter(Boolean).join(" · ");
+  return (
+    <li className={css.todo} data-done={isDone || undefined}>
+      <button
+        type="button"
+        role="checkbox"
+        aria-checked={isDone}
+        aria-label={title}
+        onClick={() => saveTodo({ id, status: isDone ? "open" : "done" }).catch(report)}
+      >
+        <span>{isDone && <Check aria-hidden />}</span>
+      </button>
+      <button type="button" onClick={onOpen}>
+        <strong>{title}</strong>
+        {detail && !isDone && <small>{detail}</small>}
+      </button>
+      {due && !isDone && <Badge tone={due < today() ? "bad" : "plain"}>{formatDay(due)}</Badge>}
+    </li>
+  );
+}
+
+function Change({ todo, onClose }: { todo: Todo; onClose: () => void }) {
+  const [title, setTitle] = useState(todo.title);
+  const [due, setDue] = useState(todo.due ?? "");
+  const [problem, setProblem] = useState<unknown>();
+  const save = async () => {
+    setProblem(undefined);
+    await saveTodo({ id: todo.id, title, due }).then(onClose, setProblem);
+  };
+  return (
+    <Sheet title={t("Change the task", "Upravit úkol")} onClose={onClose}>
+      {problem !== undefined && <Problem problem={problem} />}
+      {todo.note && <p className={css.brief}>{todo.note}</p>}
+      {todo.result && <p className={css.brief}>{todo.result}</p>}
+      <TextField label={t("Task", "Úkol")} value={title} maxLength={260} onChange={setTitle} />
+      <TextField label={t("Due", "Termín")} type="date" value={due} onChange={setDue} />
+      <Button tone="main" size="large" disabled={!title.trim()} onPress={save}>
+        {t("Save", "Uložit")}
+      </Button>
+    </Sheet>
+  );
+}
+
+interface Coming {
+  id: string;
+  time: string;
+  title: string;
+  detail?: string;
+}
+
+/** What starts or goes out today without anybody pressing anything. */
+function comingToday(home: Home): Coming[] {
+  const starts = home.today.schedules
+    .filter(({ paused }) => !paused)
+    .flatMap(({ id, name, times, agentId }) =>
+      times.map((time) => ({ id: id + time, time, title: name, detail: agentOf(home, agentId)?.name })),
+    );
+  const midnight = new Date().setHours(24, 0, 0, 0) / 1000;
+  const posts = home.promotion.scheduled
+    .filter(({ at }) => at > midnight - 86_400 && at < midnight)
+    .map(({ id, at, text, channel }) => ({ id, time: formatTime(at), title: text, detail: channel ?? undefined }));
+  return [...starts, ...posts].sort((left, right) =>
+    left.time.padStart(5, "0").localeCompare(right.time.padStart(5, "0")),
+  );
+}
+
+export function Tasks() {
+  useMinute();
+  const home = useHome(({ home }) => home);
+  const [open, setOpen] = useState<Todo>();
+  const todos = [...(home?.todos ?? [])].sort(byDay);
+  const groups = [
+    { name: undefined, todos: todos.filter(({ ownerId }) => ownerId === "user") },
+    { name: t("Agents do", "Dělají agenti"), todos: todos.filter(({ ownerId }) => ownerId !== "user") },
+  ];
+  const coming = home ? comingToday(home) : [];
+  const add = (text: string) => saveTodo(readTask(text));
+  return (
+    <>
+      <div className={css.scroll}>
+        <div className={css.low}>
+          <h1>{t("Tasks", "Úkoly")}</h1>
+          {!home && Array.from({ length: 4 }, (_, index) => <RowPlace key={index} />)}
+          {home && todos.length === 0 && (
+            <p className={css.brief}>
+              {t(
+                "Nothing for you to do. Write down whatever comes to mind.",
+                "Nemáte nic na práci. Zapište, co vás napadne.",
+              )}
+            </p>
+          )}
+          {groups.map(
+            ({ name, todos }) =>
+              todos.length > 0 && (
+                <section key={name ?? ""}>
+                  {name && <h2>{name}</h2>}
+                  <ul role="list">
+                    {todos.map((todo) => (
+                      <Line key={todo.id} todo={todo} onOpen={() => setOpen(todo)} />
+                    ))}
+                  </ul>
+                </section>
+              ),
+          )}
+          {coming.length > 0 && (
+            <section>
+              <h2>{t("Starts by itself today", "Dnes se spustí samo")}</h2>
+              <ul role="list">
+                {coming.map(({ id, time, title, detail }) => (
+                  <li key={id} className={css.coming}>
+                    <time>{time}</time>
+                    <span>
+                      <strong>{title}</strong>
+                      {detail && <small>{detail}</small>}
+                    </span>
+                  </li>
+                ))}
+              </ul>
+            </section>
+          )}
+        </div>
+      </div>
+      <Writing
+        place="task"
+        to={t("Tasks", "Úkoly")}
+        label={t("What needs to be done?", "Co je potřeba udělat?")}
+        onSend={add}
+      />
+      {open && <Change todo={open} onClose={() => setOpen(undefined)} />}
+    </>
+  );
+}

@@ -1,0 +1,24 @@
+import "@fontsource/plus-jakarta-sans/400.css";
+import "@fontsource/plus-jakarta-sans/600.css";
+import "@fontsource/plus-jakarta-sans/700.css";
+import "../design/tokens.css";
+import "../design/themes.css";
+import "../design/looks.css";
+import "../design/base.css";
+import "./phone.css";
+import { createRoot } from "react-dom/client";
+import { App } from "./App";
+import { followAppearance, startLanguage } from "./appearance";
+import { pair } from "./talk/device";
+import { followHome } from "./talk/home";
+import { followWindow } from "./window";
+
+followAppearance();
+followWindow();
+followHome();
+// An icon on the home screen opens what its manifest says, which is another page for whoever comes through a relay.
+if (!pair) {
+  const manifest = Object.assign(document.createElement("link"), { rel: "manifest", href: "/manifest.webmanifest" });
+  document.head.append(manifest);
+}
+void startLanguage().then(() => createRoot(document.getElementById("root")!).render(<App />));

@@ -1,0 +1,28 @@
+import { keep, ownName, read } from "./talk/device";
+
+const name = ownName("tavrel-seen");
+
+type Seen = { since: number; chats: Record<string, number> };
+
+/** When this phone saw an agent's chat last. What is older than the phone itself was seen at the computer. */
+function load(): Seen {
+  try {
+    const seen = JSON.parse(read(name) ?? "");
+    if (seen.chats) return seen;
+  } catch {
+    // It is the first time.
+  }
+  const seen = { since: Date.now() / 1000, chats: {} };
+  keep(name, JSON.stringify(seen));
+  return seen;
+}
+
+export const isNew = (agent: string, at: number) => {
+  const { since, chats } = load();
+  return at > Math.max(since, chats[agent] ?? 0);
+};
+
+export function noteSeen(agent: string, at: number) {
+  const seen = load();
+  if (seen.chats[agent] !== at) keep(name, JSON.stringify({ ...seen, chats: { ...seen.chats, [agent]: at } }));
+}

@@ -1,0 +1,61 @@
+import { away, get, readJson } from "./computer";
+
+/** As the computer does it, so that it can tell whether this still holds: the length, and a sum of 32 bits. */
+export function markOf(bytes: Uint8Array): string {
+  let sum = 0x811c9dc5;
+  for (const byte of bytes) sum = Math.imul(sum ^ byte, 0x01000193);
+  return `${bytes.length}-${(sum >>> 0).toString(16).padStart(8, "0")}`;
+}
+
+const others = new Set<() => void>();
+
+/** The person has done something: whoever asks now and then does so at once. */
+export const askAgain = () => others.forEach((ask) => ask());
+
+window.addEventListener("online", askAgain);
+document.addEventListener("visibilitychange", () => document.hidden || askAgain());
+
+/**
+ * Asks again and again while somebody looks at the page. What has not changed comes as next to nothing, and is not taken
+ * anew. Ends with the returned function.
+ */
+export function keepAsking<Value>(
+  path: string,
+  every: number,
+  take: (value: Value) => void,
+  onFailure: (problem: unknown) => void,
+): () => void {
+  let mark = "";
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isAsking = false;
+  let isWanted = false;
+  let isOver = false;
+  const ask = async () => {
+    clearTimeout(timer);
+    isWanted = isAsking;
+    if (isAsking || isOver || document.hidden) return;
+    isAsking = true;
+    try {
+      const answer = await get(`${path}${path.includes("?") ? "&" : "?"}have=${mark}`);
+      if (isOver) return;
+      if (answer.bytes.length > 2) {
+        mark = markOf(answer.bytes);
+        take(readJson(answer));
+      }
+    } catch (problem) {
+      if (!isOver) onFailure(problem);
+    } finally {
+      isAsking = false;
+    }
+    if (isOver) return;
+    if (isWanted) void ask();
+    else timer = setTimeout(ask, away.get() ? 3000 : every);
+  };
+  others.add(ask);
+  void ask();
+  return () => {
+    isOver = true;
+    others.delete(ask);
+    clearTimeout(timer);
+  };
+}

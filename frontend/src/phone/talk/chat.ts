@@ -1,0 +1,38 @@
+import { useEffect, useState } from "react";
+import { keepAsking } from "./asking";
+import type { RunApproval } from "./home";
+
+export interface Message {
+  role: string;
+  text: string;
+  timestamp: number;
+  docs: string[];
+  images: string[];
+}
+
+export interface ChatState {
+  conversationId: string | null;
+  title?: string;
+  project?: string | null;
+  messages: Message[];
+  run?: { id: string; last: string | null } | null;
+  queue: { id: string; text: string }[];
+  waiting?: { id: string; prompt: string; approval: RunApproval } | null;
+  failed?: string | null;
+}
+
+/** What is said in an agent's chat, and how its work there goes. */
+export function useChat(agent: string, conversation = ""): { chat?: ChatState; problem?: unknown } {
+  const [state, setState] = useState<{ chat?: ChatState; problem?: unknown }>({});
+  useEffect(
+    () =>
+      keepAsking<ChatState>(
+        `/api/chat?agent=${encodeURIComponent(agent)}&conversation=${encodeURIComponent(conversation)}`,
+        1000,
+        (chat) => setState({ chat }),
+        (problem) => setState(({ chat }) => ({ chat, problem })),
+      ),
+    [agent, conversation],
+  );
+  return state;
+}

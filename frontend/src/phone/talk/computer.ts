@@ -1,0 +1,90 @@
+import { Refusal } from "../../bridge/call";
+import { createStore } from "../../bridge/store";
+import { t } from "../../texts";
+import { computerKey, connected, device, nameOfDevice, pair, shutOut } from "./device";
+import { relay } from "./relay";
+import { type Answer, Away, type Request, straight } from "./road";
+
+const send = pair ? relay(pair, computerKey) : straight;
+
+/** Since when nobody answers, in seconds, and why. */
+export const away = createStore<{ why: Away["why"]; since: number } | undefined>(undefined);
+
+async function ask(request: Omit<Request, "headers"> & { headers?: Record<string, string> }): Promise<Answer> {
+  const { token } = device.get();
+  const headers = { ...request.headers, ...(token && { Authorization: `Bearer ${token}` }) };
+  let answer: Answer;
+  try {
+    answer = await send({ ...request, headers });
+    away.set(undefined);
+  } catch (failure) {
+    if (failure instanceof Away)
+      away.set((before) => ({ why: failure.why, since: before?.since ?? Date.now() / 1000 }));
+    throw failure;
+  }
+  if (answer.status === 200) return answer;
+  // A request that was on its way while the phone was connected anew says nothing of the new token.
+  if (answer.status === 401 && token && token === device.get().token) shutOut();
+  throw new Refusal(
+    readJson<{ error?: string }>(answer).error ?? t("The computer doesn't answer.", "Počítač neodpovídá."),
+  );
+}
+
+export function readJson<Value>({ bytes }: Answer): Value {
+  return JSON.parse(new TextDecoder().decode(bytes) || "{}");
+}
+
+export const get = (path: string) => ask({ method: "GET", path });
+
+export const post = async <Value>(path: string, body: object): Promise<Value> =>
+  readJson(
+    await ask({
+      method: "POST",
+      path,
+      headers: { "Content-Type": "application/json" },
+      body: JSON.stringify(body),
+      time: 60_000,
+    }),
+  );
+
+const bytes = { "Content-Type": "application/octet-stream" };
+
+/** More than a relay carries at once. */
+const mostByRelay = 23_500_000;
+
+/** Gives the path under which the file lies on the computer, for the message that takes it along. */
+export async function upload(file: File, onSent: (part: number) => void): Promise<string> {
+  if (pair && file.size > mostByRelay)
+    throw t(
+      "This file is larger than 22 MB, which is the most that can be sent from here.",
+      "Tenhle soubor má víc než 22 MB. Větší se odsud poslat nedají.",
+    );
+  const headers = { ...bytes, "X-File-Name": encodeURIComponent(file.name) };
+  const answer = await ask({ method: "POST", path: "/api/upload", headers, body: file, time: 600_000, onSent });
+  return readJson<{ path: string }>(answer).path;
+}
+
+export async function transcribe(sound: Blob, form: string, language: string): Promise<string> {
+  const headers = { ...bytes, "X-Tavrel-Lang": language, "X-Tavrel-Audio": form };
+  const answer = await ask({ method: "POST", path: "/api/transcribe", headers, body: sound, time: 300_000 });
+  return readJson<{ text: string }>(answer).text.trim();
+}
+
+export async function connect(code: string): Promise<void> {
+  const { token } = await post<{ token: string }>("/api/pair", { code, name: nameOfDevice() });
+  connected(token);
+}
+
+const pictures = new Map<string, Promise<string>>();
+
+/** Pictures of the workspace want the token, which an `img` doesn't send; a relay carries sealed requests only. */
+export function pictureAt(path: string): string | Promise<string> {
+  if (!pair && !path.startsWith("/api/")) return path;
+  let picture = pictures.get(path);
+  if (!picture) {
+    picture = get(path).then(({ bytes, type }) => URL.createObjectURL(new Blob([bytes], { type })));
+    picture.catch(() => pictures.delete(path));
+    pictures.set(path, picture);
+  }
+  return picture;
+}

@@ -1,0 +1,207 @@
+import { createStore, useStore } from "../../bridge/store";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+import { askAgain, keepAsking } from "./asking";
+import { post } from "./computer";
+import { device, keep, ownName, read } from "./device";
+
+/** What the computer says of the person's workspace. Words in it are Czech: the page says them anew. */
+
+export interface Agent {
+  id: string;
+  name: string;
+  role: string | null;
+  avatar: string;
+  status: "free" | "waiting" | "busy" | "queued" | "failed";
+  projects: { id: string; name: string }[];
+}
+
+/** What a run that waits would do, whole, and a mark by which the answer is known to be meant for it. */
+export interface RunApproval {
+  text: string;
+  rights: {
+    access?: string | null;
+    accessNote?: string | null;
+    executionMode?: string | null;
+    isolated?: boolean | null;
+    mediaPreparation?: unknown;
+    workingFolderCanonical?: string | null;
+    byProgram: boolean;
+  };
+  shown: string;
+}
+
+export interface WaitingRun {
+  id: string;
+  agentId: string;
+  conversationId: string | null;
+  approval: RunApproval;
+}
+
+export interface WaitingPost {
+  id: string;
+  agentId: string | null;
+  channel: string | null;
+  image: string | null;
+  text: string;
+  approval: {
+    text: string | null;
+    title: string | null;
+    subject: string | null;
+    to: string | null;
+    at: number | null;
+    channelId: string | null;
+    media: { name: string; image: string | null }[];
+    shown: string;
+  };
+}
+
+export interface Todo {
+  id: string;
+  title: string;
+  note: string;
+  due: string | null;
+  status: "open" | "doing" | "done";
+  owner: string;
+  ownerId: string;
+  project: string;
+  result: string;
+}
+
+export interface Project {
+  id: string;
+  name: string;
+  icon: string | null;
+  brief: string;
+  agents: string[];
+  notes: string[];
+  lastAt: number;
+}
+
+export interface Result {
+  id: string;
+  agentId: string;
+  conversationId: string | null;
+  title: string;
+  summary: string;
+  image: string | null;
+  at: number;
+}
+
+export interface Home {
+  me: { name: string };
+  connection: { computer: string };
+  agents: Agent[];
+  approvals: WaitingRun[];
+  posts: WaitingPost[];
+  chats: { agentId: string; at: number; preview: string; live: string | null }[];
+  results: Result[];
+  projects: Project[];
+  avatars: { id: string; accent: string }[];
+  limits: { id: string; name: string; limits: unknown[] }[];
+  todos: Todo[];
+  today: {
+    schedules: { id: string; agentId: string | null; name: string; times: string[]; paused: boolean }[];
+  };
+  promotion: {
+    channels: { id: string; name: string; platform: string }[];
+    scheduled: { id: string; agentId: string | null; channel: string | null; text: string; at: number }[];
+  };
+}
+
+interface State {
+  home?: Home;
+  /** When it was like that, in seconds. */
+  at?: number;
+  problem?: unknown;
+}
+
+const state = createStore<State>({});
+
+export const useHome = <Part>(select: (state: State) => Part): Part => useStore(state, select);
+export const homeNow = () => state.get().home;
+
+export const agentOf = (home: Home | undefined, id: string | null) => home?.agents.find((agent) => agent.id === id);
+
+const nameOfComputer = ownName("tavrel-computer");
+
+/** Known also while it sleeps. */
+export const computerName = () => read(nameOfComputer) ?? t("The computer", "Počítač");
+
+/** What this phone has answered. What else goes was answered at the computer. */
+const answered = new Set<string>();
+
+function take(home: Home) {
+  const before = state.get().home;
+  state.set({ home, at: Date.now() / 1000 });
+  const { computer } = home.connection;
+  if (computer !== "Počítač" && read(nameOfComputer) !== computer) keep(nameOfComputer, computer);
+  const waits = new Set([...home.approvals, ...home.posts].map(({ id }) => id));
+  const gone = [...(before?.approvals ?? []), ...(before?.posts ?? [])].filter(
+    ({ id }) => !waits.has(id) && !answered.has(id),
+  );
+  for (const { agentId } of gone) {
+    const name = agentOf(home, agentId)?.name ?? t("An agent", "Agent");
+    notify(t("{0}: answered at the computer", "{0}: vyřízeno na počítači", name));
+  }
+}
+
+let end: (() => void) | undefined;
+
+/** Follows the workspace for as long as the phone is connected. */
+export function followHome() {
+  const follow = () => {
+    end?.();
+    end = undefined;
+    if (device.get().token)
+      end = keepAsking<Home>("/api/state", 2000, take, (problem) => state.set((now) => ({ ...now, problem })));
+    else state.set({});
+  };
+  device.subscribe(follow);
+  follow();
+}
+
+async function change<Value>(path: string, body: object): Promise<Value> {
+  try {
+    return await post<Value>(path, body);
+  } finally {
+    askAgain();
+  }
+}
+
+async function decide(id: string, path: string, body: object) {
+  answered.add(id);
+  try {
+    await change(path, body);
+  } catch (problem) {
+    answered.delete(id);
+    throw problem;
+  }
+}
+
+export const decideRun = (run: { id: string; approval: RunApproval }, approve: boolean) =>
+  decide(run.id, "/api/decide", { taskId: run.id, approve, shown: run.approval.shown });
+
+export const decidePost = (waiting: WaitingPost, approve: boolean) =>
+  decide(waiting.id, "/api/post", { postId: waiting.id, approve, shown: waiting.approval.shown });
+
+export const saveTodo = (todo: Partial<Pick<Todo, "id" | "title" | "due" | "status">>) => change("/api/todo", todo);
+
+export const cancelRun = (taskId: string) => change("/api/cancel", { taskId });
+
+export const createProject = (name: string, description: string) =>
+  change<{ id: string }>("/api/project", { name, description });
+
+export const createAgent = (agent: {
+  name: string;
+  role: string;
+  projectId: string;
+  permission: string;
+  avatar: string;
+}) => change<{ id: string }>("/api/agent", agent);
+
+export const newChat = (agentId: string, projectId = "") =>
+  change<{ conversationId: string }>("/api/new-chat", { agentId, projectId });
+
+export const sendMessage = (message: { agentId: string; conversationId: string; text: string; files: string[] }) =>
+  change("/api/send", message);

@@ -1,0 +1,130 @@
+import { type Answer, Away, type Request } from "./road";
+
+// The way through a relay, which sees sealed texts only.
+
+const { subtle } = globalThis.crypto ?? {};
+const curve = { name: "ECDH", namedCurve: "P-256" };
+const pieceLength = 700_000;
+const patience = 20_000;
+
+const bytesOf = (text: string) => new TextEncoder().encode(text);
+
+function encode(bytes: Uint8Array): string {
+  let text = "";
+  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
+  return btoa(text).replaceAll("+", "-").replaceAll("/", "_").replaceAll("=", "");
+}
+
+const decode = (text: string) =>
+  Uint8Array.from(atob(text.replaceAll("-", "+").replaceAll("_", "/")), (letter) => letter.charCodeAt(0));
+
+async function agree(computer: string, pair: string) {
+  const { privateKey, publicKey } = await subtle.generateKey(curve, true, ["deriveBits"]);
+  const other = await subtle.importKey("raw", decode(computer), curve, false, []);
+  const secret = await subtle.deriveBits({ name: "ECDH", public: other }, privateKey, 256);
+  const material = await subtle.importKey("raw", secret, "HKDF", false, ["deriveKey"]);
+  const how = { name: "HKDF", hash: "SHA-256", salt: bytesOf(pair), info: bytesOf("tavrel-relay-v1") };
+  const key = await subtle.deriveKey(how, material, { name: "AES-GCM", length: 256 }, false, ["encrypt", "decrypt"]);
+  return { key, own: encode(new Uint8Array(await subtle.exportKey("raw", publicKey))) };
+}
+
+async function seal(key: CryptoKey, plain: Uint8Array<ArrayBuffer>): Promise<string> {
+  const nonce = crypto.getRandomValues(new Uint8Array(12));
+  const closed = await subtle.encrypt({ name: "AES-GCM", iv: nonce, additionalData: bytesOf("p2c") }, key, plain);
+  const sealed = new Uint8Array(12 + closed.byteLength);
+  sealed.set(nonce);
+  sealed.set(new Uint8Array(closed), 12);
+  return encode(sealed);
+}
+
+async function open(key: CryptoKey, text: string): Promise<string> {
+  const sealed = decode(text);
+  const how = { name: "AES-GCM", iv: sealed.subarray(0, 12), additionalData: bytesOf("c2p") };
+  return new TextDecoder().decode(await subtle.decrypt(how, key, sealed.subarray(12)));
+}
+
+interface Waiting {
+  pieces: string[];
+  take: (answer: Answer) => void;
+  fail: (failure: unknown) => void;
+  /** Nothing of the answer has come for so long that none will. */
+  timer: ReturnType<typeof setTimeout>;
+}
+
+interface Line {
+  socket: WebSocket;
+  key: CryptoKey;
+  waiting: Map<string, Waiting>;
+}
+
+/** Keeps one line to the relay for as long as that holds, and makes another when somebody asks again. */
+export function relay(pair: string, computer: string) {
+  let line: Promise<Line> | undefined;
+
+  const connect = async (): Promise<Line> => {
+    const { key, own } = await agree(computer, pair);
+    const base = location.href.slice(0, location.href.indexOf("/p/")).replace(/^http/, "ws");
+    const socket = new WebSocket(`${base}/ws/phone?pair=${pair}&t=${encodeURIComponent(computer)}`);
+    const waiting: Line["waiting"] = new Map();
+    return new Promise((resolve, reject) => {
+      const end = (why: "asleep" | "offline") => {
+        line = undefined;
+        reject(new Away(why));
+        for (const { fail, timer } of waiting.values()) {
+          clearTimeout(timer);
+          fail(new Away(why));
+        }
+        waiting.clear();
+        socket.close();
+      };
+      const timer = setTimeout(() => end("offline"), patience);
+      socket.onclose = () => end("offline");
+      socket.onmessage = ({ data }) => {
+        const message = JSON.parse(data);
+        if (message.t === "pc" && !message.online) return end("asleep");
+        if (message.t === "pc") {
+          clearTimeout(timer);
+          socket.send(JSON.stringify({ t: "hello", pub: own }));
+          resolve({ socket, key, waiting });
+        }
+        if (message.t === "msg") void receive({ socket, key, waiting }, message.d);
+      };
+    });
+  };
+
+  const receive = async ({ key, waiting }: Line, text: string) => {
+    const [id = "", index, count] = text.split(":", 3);
+    const request = waiting.get(id);
+    if (!request) return;
+    request.pieces[Number(index)] = text.split(":").slice(3).join(":");
+    if (Object.keys(request.pieces).length < Number(count)) return;
+    waiting.delete(id);
+    clearTimeout(request.timer);
+    try {
+      const { s, ty, b = "" } = JSON.parse(await open(key, request.pieces.join("")));
+      request.take({ status: s, type: ty, bytes: decode(b) });
+    } catch (failure) {
+      request.fail(failure);
+    }
+  };
+
+  return async ({ method, path, headers, body, time = patience }: Request): Promise<Answer> => {
+    const { socket, key, waiting } = await (line ??= connect());
+    const plain = new Uint8Array(await new Blob(body === undefined ? [] : [body]).arrayBuffer());
+    const id = encode(crypto.getRandomValues(new Uint8Array(18)));
+    const request = { id, ts: Date.now(), m: method, p: path, h: headers, b: encode(plain) };
+    const sealed = await seal(key, bytesOf(JSON.stringify(request)));
+    return new Promise((take, fail) => {
+      const timer = setTimeout(() => {
+        waiting.delete(id);
+        fail(new Away("asleep"));
+      }, time);
+      waiting.set(id, { pieces: [], take, fail, timer });
+      const count = Math.ceil(sealed.length / pieceLength);
+      for (let index = 0; index < count; index++) {
+        const piece = sealed.slice(index * pieceLength, (index + 1) * pieceLength);
+        socket.send(JSON.stringify({ t: "msg", d: [id, index, count, piece].join(":") }));
+      }
+    });
+  };
+}

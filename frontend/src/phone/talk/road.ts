@@ -1,0 +1,48 @@
+import { noAnswer } from "../../bridge/call";
+
+/** No answer came: the computer sleeps or Tavrel is closed there, or the phone has no network. */
+export class Away extends Error {
+  override name = "Away";
+  constructor(readonly why: "asleep" | "offline") {
+    super(noAnswer);
+  }
+}
+
+export interface Request {
+  method: "GET" | "POST";
+  path: string;
+  headers: Record<string, string>;
+  body?: string | Blob;
+  /** How long an answer may take, in milliseconds. */
+  time?: number;
+  /** Hears how much of the body has gone, from 0 to 1. */
+  onSent?: (part: number) => void;
+}
+
+export interface Answer {
+  status: number;
+  type: string;
+  bytes: Uint8Array<ArrayBuffer>;
+}
+
+const patience = 12_000;
+
+/** The plain way, to where the page came from. */
+export const straight = ({ method, path, headers, body, time = patience, onSent }: Request): Promise<Answer> =>
+  new Promise((take, fail) => {
+    const request = new XMLHttpRequest();
+    const away = () => fail(new Away(navigator.onLine ? "asleep" : "offline"));
+    request.open(method, path);
+    for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
+    request.responseType = "arraybuffer";
+    request.timeout = time;
+    request.upload.onprogress = ({ loaded, total }) => onSent?.(loaded / total);
+    request.onerror = request.ontimeout = request.onabort = away;
+    request.onload = () =>
+      take({
+        status: request.status,
+        type: request.getResponseHeader("Content-Type") ?? "",
+        bytes: new Uint8Array(request.response),
+      });
+    request.send(body);
+  });

@@ -1,0 +1,11 @@
+/** The keyboard of an iPhone covers the page instead of making it lower: what it leaves is the page's height. */
+export function followWindow() {
+  const shown = window.visualViewport;
+  if (!shown) return;
+  const fit = () => {
+    document.documentElement.style.setProperty("--height", `${Math.round(shown.height * shown.scale)}px`);
+    if (shown.scale === 1) window.scrollTo(0, 0);
+  };
+  shown.addEventListener("resize", fit);
+  fit();
+}

@@ -1,0 +1,181 @@
+import { ExternalLink } from "lucide-react";
+import { useEffect, useState } from "react";
+import { openLink } from "../../bridge/links";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Button } from "../../parts/Button";
+import { CopyButton } from "../../parts/Code";
+import { Dialog } from "../../parts/Dialog";
+import { notify } from "../../parts/Toast";
+import { counted, t } from "../../texts";
+import css from "./phone.module.css";
+import { type Access, type PairingCode, type Way, kindOf, loadAccess, makeCode, usualWay } from "./phones";
+
+/** Lets the program set up an encrypted page; Tailscale asks for that once on Linux. */
+const cure = "sudo tailscale set --operator=$USER";
+
+/** Without Tavrel's own connection there is no other way, and not everybody has this one. */
+function GetTailscale({ onClose, onReady }: { onClose: () => void; onReady: () => Promise<unknown> }) {
+  return (
+    <Dialog
+      title={t("First you need Tailscale", "Nejdřív je potřeba Tailscale")}
+      lead={t(
+        "Your phone reaches this computer through it from anywhere, and nobody between can read along. It is free for yourself.",
+        "Telefon se přes něj k tomuhle počítači dostane odkudkoli a nikdo po cestě nic nepřečte. Pro vás samotné je zdarma.",
+      )}
+      onClose={onClose}
+      footer={
+        <>
+          <Button icon={ExternalLink} onPress={() => openLink("https://tailscale.com/download")}>
+            {t("Get Tailscale", "Stáhnout Tailscale")}
+          </Button>
+          <Button tone="main" onPress={onReady}>
+            {t("It is there, go on", "Je tu, pokračovat")}
+          </Button>
+        </>
+      }
+    >
+      <ol className={css.steps}>
+        <li>{t("Install it on this computer and on the phone.", "Nainstalujte ho na počítači i v telefonu.")}</li>
+        <li>{t("Sign in on both with the same account.", "Na obou se přihlaste stejným účtem.")}</li>
+      </ol>
+    </Dialog>
+  );
+}
+
+interface Props {
+  access: Access;
+  first: PairingCode;
+  onClose: () => void;
+}
+
+/** The code for one phone. It goes by itself as soon as the phone is in. */
+function ShownCode({ access, first, onClose }: Props) {
+  const [code, setCode] = useState(first);
+  const [via, setVia] = useState<Way>(usualWay(access));
+  const [left, setLeft] = useState(first.expiresIn);
+  const now = useAnswer(loadAccess, []);
+  const anew = async (way = via) => {
+    const next = await makeCode(now.value ?? access, way);
+    setVia(way);
+    setCode(next);
+  };
+  useEffect(() => {
+    const end = Date.now() + code.expiresIn * 1000;
+    const tick = () => {
+      setLeft(Math.max(0, end - Date.now()) / 1000);
+      void now.reload();
+    };
+    tick();
+    const timer = setInterval(tick, 1500);
+    return () => clearInterval(timer);
+  }, [code]);
+  const come = now.value?.devices.find(({ id }) => access.devices.every((known) => known.id !== id));
+  useEffect(() => {
+    if (!come) return;
+    notify(t("{0} is connected", "Připojeno: {0}", kindOf(come)));
+    onClose();
+  }, [come?.id]);
+  const minutes = Math.ceil(left / 60);
+  return (
+    <Dialog title={t("Connect a phone", "Připojit telefon")} onClose={onClose}>
+      <div className={css.code}>
+        <img
+          data-over={minutes === 0 || undefined}
+          src={`data:image/svg+xml,${encodeURIComponent(code.qr)}`}
+          alt={t("Code to scan", "Kód k naskenování")}
+        />
+        {minutes === 0 ? (
+          <Button tone="main" onPress={() => anew()}>
+            {t("Show a new code", "Ukázat nový kód")}
+          </Button>
+        ) : (
+          <>
+            <p>
+              {t(
+                "Point the phone's camera at it, and open the address that appears.",
+                "Namiřte na něj fotoaparát telefonu a otevřete adresu, která se objeví.",
+              )}
+            </p>
+            <p>
+              <small>{t("If the phone asks for a code", "Když se telefon zeptá na kód")}</small>
+              <code>{`${code.code.slice(0, 4)} ${code.code.slice(4)}`}</code>
+            </p>
+          </>
+        )}
+        {!code.secure && (
+          <div className={css.cure}>
+            <p>
+              {t(
+                "To dictate on the phone too, run this once on the computer and connect anew:",
+                "Abyste mohli na telefonu i diktovat, spusťte na počítači jednou tohle a připojte se znovu:",
+              )}
+            </p>
+            <span>
+              <code>{cure}</code>
+              <CopyButton text={cure} />
+            </span>
+          </div>
+        )}
+        <footer>
+          {minutes > 0 && (
+            <small>
+              {counted(
+                minutes,
+                ["For one phone, {0} more minute", "For one phone, {0} more minutes"],
+                [
+                  "Pro jeden telefon, ještě {0} minutu",
+                  "Pro jeden telefon, ještě {0} minuty",
+                  "Pro jeden telefon, ještě {0} minut",
+                ],
+              )}
+            </small>
+          )}
+          {via === "relay" && access.tailscale && (
+            <Button size="small" tone="quiet" onPress={() => anew("tailscale")}>
+              {t("Use Tailscale instead", "Raději přes Tailscale")}
+            </Button>
+          )}
+        </footer>
+      </div>
+    </Dialog>
+  );
+}
+
+interface ConnectProps {
+  access: Access;
+  onDone: () => Promise<unknown>;
+}
+
+/** What the button opens: the code, or what it takes to get one. */
+export function useConnect({ access, onDone }: ConnectProps) {
+  const [code, setCode] = useState<PairingCode>();
+  const [lacks, setLacks] = useState(false);
+  const [problem, setProblem] = useState<unknown>();
+  const close = () => {
+    setCode(undefined);
+    setLacks(false);
+    void onDone();
+  };
+  const begin = async () => {
+    setProblem(undefined);
+    const now = await loadAccess();
+    const way = usualWay(now);
+    if (way === "tailscale" && !now.tailscale) return setLacks(true);
+    setLacks(false);
+    try {
+      setCode(await makeCode(now, way));
+    } catch (failure) {
+      setProblem(failure);
+    }
+  };
+  return {
+    begin,
+    problem,
+    forget: () => setProblem(undefined),
+    dialog: lacks ? (
+      <GetTailscale onClose={close} onReady={begin} />
+    ) : (
+      code && <ShownCode access={access} first={code} onClose={close} />
+    ),
+  };
+}

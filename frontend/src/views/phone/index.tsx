@@ -1,0 +1,201 @@
+import { KeyRound, MoreHorizontal, Plus, Smartphone, Tablet } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Button, IconButton } from "../../parts/Button";
+import { Toggle } from "../../parts/Choice";
+import { Dialog } from "../../parts/Dialog";
+import { Empty } from "../../parts/Empty";
+import { Menu } from "../../parts/Menu";
+import { Card, Entry, Page, Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { notify } from "../../parts/Toast";
+import { t, useMinute } from "../../texts";
+import { useConnect } from "./Connect";
+import css from "./phone.module.css";
+import {
+  type Access,
+  type Phone,
+  connectAgain,
+  factsOf,
+  forgetAll,
+  kindOf,
+  letIn,
+  loadAccess,
+  shutOut,
+} from "./phones";
+
+function PhoneLine({ phone, onChange }: { phone: Phone; onChange: () => Promise<unknown> }) {
+  const kind = kindOf(phone);
+  // Whoever has lost a phone has no time for a question, and connecting it again takes ten seconds.
+  const remove = async () => {
+    await shutOut(phone.id);
+    await onChange();
+    notify(t("{0} can't get in any more", "{0} se už nedostane dovnitř", kind));
+  };
+  return (
+    <Entry
+      leading={
+        <span className={css.sign}>{kind === "iPad" ? <Tablet aria-hidden /> : <Smartphone aria-hidden />}</span>
+      }
+      title={kind}
+      detail={factsOf(phone)}
+    >
+      <Button size="small" onPress={remove}>
+        {t("Remove", "Odebrat")}
+      </Button>
+    </Entry>
+  );
+}
+
+function NewKeys({ access, onClose }: { access: Access; onClose: () => Promise<unknown> }) {
+  return (
+    <Dialog
+      title={t("New keys for every phone?", "Nové klíče pro všechny telefony?")}
+      lead={t(
+        "All phones are shut out at once, and each has to be connected anew.",
+        "Všechny telefony se hned odpojí a každý bude potřeba připojit znovu.",
+      )}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="danger" onPress={() => forgetAll(access).then(onClose)}>
+            {t("Make new keys", "Vytvořit nové klíče")}
+          </Button>
+        </>
+      }
+    />
+  );
+}
+
+interface TroubleProps {
+  access: Access;
+  problem: unknown;
+  onAgain: () => Promise<unknown>;
+}
+
+/** Why phones don't get through, with what helps. */
+function Trouble({ access: { enabled, relay }, problem, onAgain }: TroubleProps) {
+  if (problem !== undefined) {
+    const isTaken = problem instanceof Error && /^Port \d+ is in use/.test(problem.message);
+    const another = () => letIn(true, 20_000 + Math.floor(Math.random() * 20_000)).then(onAgain);
+    return isTaken ? (
+      <Problem problem={problem} retry={t("Use another port", "Použít jiný port")} onRetry={another} />
+    ) : (
+      <Problem problem={problem} onRetry={onAgain} />
+    );
+  }
+  if (!enabled || !relay?.enabled || relay.status.connected || !relay.status.error) return null;
+  return (
+    <Problem
+      problem={t(
+        "Tavrel's connection can't be reached, so phones don't get through. Is this computer online?",
+        "Spojení Tavrelu není dostupné, takže se telefony nedostanou dál. Je počítač připojený k internetu?",
+      )}
+      onRetry={() => connectAgain().then(onAgain)}
+    />
+  );
+}
+
+interface PhonesProps {
+  access: Access;
+  reload: () => Promise<void>;
+}
+
+function Phones({ access, reload }: PhonesProps) {
+  const [makesKeys, setMakesKeys] = useState(false);
+  const [problem, setProblem] = useState<unknown>();
+  const connect = useConnect({ access, onDone: reload });
+  const { enabled, devices } = access;
+  const button = (
+    <Button tone="main" icon={Plus} onPress={connect.begin}>
+      {t("Connect a phone", "Připojit telefon")}
+    </Button>
+  );
+  const again = async () => {
+    setProblem(undefined);
+    connect.forget();
+    await reload();
+  };
+  const trouble = <Trouble access={access} problem={connect.problem ?? problem} onAgain={again} />;
+  if (devices.length === 0)
+    return (
+      <>
+        <Empty title={t("Your agents, in your pocket", "Vaši agenti v kapse")} action={button}>
+          {t(
+            "See what they do, answer them and give them work from anywhere. Only phones that you connect here get in.",
+            "Sledujte, co dělají, odpovídejte jim a zadávejte práci odkudkoli. Dovnitř se dostanou jen telefony, které tu připojíte.",
+          )}
+        </Empty>
+        {connect.problem !== undefined && <div className={css.trouble}>{trouble}</div>}
+        {connect.dialog}
+      </>
+    );
+  const lastFirst = [...devices].sort((left, right) => (right.lastSeen ?? 0) - (left.lastSeen ?? 0));
+  return (
+    <Page
+      title={t("Phone", "Telefon")}
+      lead={t(
+        "Your agents answer there while this computer is awake and Tavrel is open.",
+        "Agenti tam odpovídají, dokud je počítač vzhůru a Tavrel otevřený.",
+      )}
+      actions={enabled && button}
+    >
+      {trouble}
+      <Card>
+        <Entry
+          title={t("Let these phones in", "Pouštět tyhle telefony dovnitř")}
+          detail={
+            enabled
+              ? t(
+                  "Sealed from the phone to this computer. Nobody between can read it.",
+                  "Zašifrované od telefonu až k počítači. Nikdo po cestě nic nepřečte.",
+                )
+              : t("Nobody gets in now. They stay on the list.", "Teď se nikdo nedostane dovnitř. Na seznamu zůstávají.")
+          }
+        >
+          <Toggle
+            quiet
+            label={t("Let these phones in", "Pouštět tyhle telefony dovnitř")}
+            checked={enabled}
+            onChange={(on) => letIn(on).then(again, setProblem)}
+          />
+          <Menu
+            placement="bottom-end"
+            items={[
+              {
+                label: t("New keys: every phone connects anew", "Nové klíče: každý telefon se připojí znovu"),
+                icon: KeyRound,
+                onChoose: () => setMakesKeys(true),
+              },
+            ]}
+          >
+            <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", t("Phone", "Telefon"))} />
+          </Menu>
+        </Entry>
+        {lastFirst.map((phone) => (
+          <PhoneLine key={phone.id} phone={phone} onChange={reload} />
+        ))}
+      </Card>
+      {makesKeys && <NewKeys access={access} onClose={() => reload().then(() => setMakesKeys(false))} />}
+      {connect.dialog}
+    </Page>
+  );
+}
+
+/** The phones that may come in. */
+export default function PhonePage() {
+  useMinute();
+  const { value, problem, reload } = useAnswer(loadAccess, []);
+  // Phones come and go while somebody looks.
+  useEffect(() => {
+    const timer = setInterval(() => void reload(), 15_000);
+    return () => clearInterval(timer);
+  }, []);
+  if (value) return <Phones access={value} reload={reload} />;
+  return problem === undefined ? (
+    <Working label={t("Looking for your phones…", "Hledají se vaše telefony…")} />
+  ) : (
+    <Problem problem={problem} onRetry={reload} />
+  );
+}

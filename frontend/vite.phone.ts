@@ -1,0 +1,127 @@
+import { createHash, createPrivateKey, generateKeyPairSync, sign } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import react from "@vitejs/plugin-react";
+import { type Plugin, type Rolldown, build } from "vite";
+import told from "./src/phone/told.json" with { type: "json" };
+import { explained, failureFiles, readFailures, readTexts, textFiles, translated } from "./vite.texts.ts";
+
+// The page that phones get is one file, which the program and a relay hand out as it is.
+
+const source = (name: string) => fileURLToPath(new URL(`src/${name}`, import.meta.url));
+
+const wordsPlace = "__WORDS__";
+
+/** All languages stand in the page itself: their words are put in when it is known which texts it has. */
+const words: Plugin = {
+  name: "words",
+  resolveId: (id) => (id === "languages" ? "\0languages" : undefined),
+  load(id) {
+    if (id !== "\0languages") return;
+    return `const { languages, translated, rows, failures } = JSON.parse(${wordsPlace});
+      const column = (rows, at) =>
+        Object.fromEntries(Object.entries(rows).map(([key, row]) => [key, row[at]]));
+      const bring = (code, at) => async () => ({
+        default: { texts: column(rows, translated.indexOf(code)), failures: column(failures, at) },
+      });
+      export const texts = Object.fromEntries(languages.map((code, at) => [code, bring(code, at)]));`;
+  },
+};
+
+/** What the back end tells phones: the thousand sentences that it has for the window would double the page. */
+function failuresOf() {
+  const own = readFailures(source("phone/failures.json"));
+  const known = { ...Object.assign({}, ...failureFiles().map(readFailures)), ...own } as typeof own;
+  const wordsFor = (sentence: string): string[] => {
+    const row = known[sentence];
+    if (!row) throw new Error(`No words for "${sentence}", which src/phone/told.json names`);
+    return typeof row === "string" ? wordsFor(row) : row;
+  };
+  return Object.fromEntries([...Object.keys(own), ...told].map((sentence) => [sentence, wordsFor(sentence)]));
+}
+
+function wordsOf(code: string): string {
+  const isSaid = (english: string) => ['"', "'", "`"].some((quote) => code.includes(quote + english + quote));
+  const known = Object.entries(Object.assign({}, ...textFiles().map(readTexts)) as ReturnType<typeof readTexts>);
+  const rows = known.filter(([english]) => isSaid(english) || isSaid(JSON.stringify(english).slice(1, -1)));
+  return JSON.stringify({
+    languages: explained,
+    translated,
+    rows: Object.fromEntries(rows),
+    failures: failuresOf(),
+  });
+}
+
+/** They lie beside the page, where the window's are. */
+const fonts: Plugin = {
+  name: "fonts",
+  enforce: "pre",
+  transform(code, id) {
+    if (!id.includes("@fontsource") || !id.endsWith(".css")) return;
+    const latin = code
+      .split("/* ")
+      .filter((face) => /-latin-/.test(face))
+      .join("/* ");
+    return {
+      code: `/* ${latin}`
+        .replace(/url\(\.\/files\/([^)]*)\)/g, "url(/font/$1)")
+        .replace(/, url\([^)]*\.woff\) format\('woff'\)/g, ""),
+      map: null,
+    };
+  },
+};
+
+/** What begins like a mark of the page would end the script, or change the sum by which the policy knows it. */
+const harmless = (code: string) => code.replace(/<(?=\/?script|!--)/gi, "\\x3c");
+
+/** Says which pages are ours, for a relay that hands them out. Releases are signed with a key from outside. */
+function signatures(page: string): string {
+  const list = `tavrel-phone-pages-v1\n${createHash("sha256").update(page).digest("hex")}`;
+  const file = process.env.TAVREL_PAGE_KEY;
+  const key = file
+    ? createPrivateKey(readFileSync(file))
+    : generateKeyPairSync("ec", { namedCurve: "P-256" }).privateKey;
+  return JSON.stringify({ v: 1, list, sig: sign("sha256", Buffer.from(list), key).toString("base64") }, null, 1);
+}
+
+export const buildPhone = () =>
+  build({
+    configFile: false,
+    logLevel: "error",
+    publicDir: false,
+    plugins: [words, fonts, react()],
+    oxc: { jsx: { development: false } }, // also when a test builds it
+    build: {
+      write: false,
+      target: "safari16.4",
+      cssCodeSplit: false,
+      modulePreload: false,
+      lib: { entry: source("phone/main.tsx"), formats: ["iife"], name: "Tavrel", cssFileName: "page" },
+    },
+    define: { "process.env.NODE_ENV": '"production"' },
+  }) as Promise<Rolldown.RolldownOutput[]>;
+
+/** The page as a phone gets it. */
+export async function makePhonePage(): Promise<string> {
+  const [made] = await buildPhone();
+  const text = (ending: string) =>
+    made!.output
+      .filter(({ fileName }) => fileName.endsWith(ending))
+      .map((file) => (file.type === "chunk" ? file.code : String(file.source)))
+      .join("\n");
+  const code = text(".js");
+  const script = code.replace(wordsPlace, () => JSON.stringify(wordsOf(code)));
+  return readFileSync(source("phone/page.html"), "utf8")
+    .replace("<!--style-->", () => `<style>${text(".css")}</style>`)
+    .replace("<!--script-->", () => `<script>${harmless(script)}</script>`);
+}
+
+export const phonePage: Plugin = {
+  name: "phone-page",
+  apply: "build",
+  async generateBundle() {
+    const page = await makePhonePage();
+    this.emitFile({ type: "asset", fileName: "phone/page.html", source: page });
+    this.emitFile({ type: "asset", fileName: "phone/page-signatures.json", source: signatures(page) });
+  },
+};
