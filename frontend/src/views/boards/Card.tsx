@@ -22,7 +22,7 @@ function Picture({ card }: { card: Card }) {
   return (
     <img
       src={smallPicture(image)}
-      alt={title ? "" : note || t("Picture", "Obrázek")}
+      alt={title || note ? "" : t("Picture", "Obrázek")}
       style={{ aspectRatio: `${width} / ${height}` }}
       loading="lazy"
       decoding="async"
@@ -70,7 +70,7 @@ function Content({ card }: { card: Card }) {
       return (
         <>
           <Picture card={card} />
-          {title && <small>{title}</small>}
+          {(title || note) && <small>{title || note}</small>}
         </>
       );
     case "link":

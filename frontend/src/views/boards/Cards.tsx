@@ -141,6 +141,7 @@ export function Cards({ cards, free, coming, where, onOpen, onRemove, onReorder,
       role="list"
       aria-label={t("Cards", "Karty")}
       className={css.cards}
+      data-free={free || undefined}
       {...carrying}
       onKeyDown={steer}
       onFocus={({ target }) => {

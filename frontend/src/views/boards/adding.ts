@@ -59,9 +59,12 @@ export function nameOf({ thrown }: Coming): string {
 /** Pages name more pictures than they have. */
 const mostTries = 3;
 
+/** What a camera calls a picture says nothing about it. */
+const isFileName = (words: string) => /^[a-z]{0,4}[-_ ]?\d{3,}|\.(jpe?g|png|webp|gif)$/i.test(words);
+
 async function addPictureOf(board: string, urls: readonly string[], page?: string, photo?: Photo) {
   for (const url of urls.slice(0, mostTries)) {
-    const credits = photo && { [url]: photo };
+    const credits = photo && { [url]: isFileName(photo.title) ? { ...photo, title: "" } : photo };
     const { added } = await act("importImages", { boardId: board, urls: [url], page, credits });
     if (added[0]) return added[0];
   }
@@ -71,9 +74,9 @@ async function addPictureOf(board: string, urls: readonly string[], page?: strin
 async function addPictureFrom(board: string, url: string, words?: string, photo?: Photo): Promise<Card> {
   const inPage = /^data:image\/[\w+.-]+;base64,/.exec(url);
   if (inPage) return act("addImage", { boardId: board, data: url.slice(inPage[0].length), title: words });
-  const card = await addPictureOf(board, [url], undefined, photo);
+  const card = await addPictureOf(board, [url], photo?.link ?? undefined, photo);
   if (!card) throw new Error(t("This picture can't be downloaded.", "Tenhle obrázek nejde stáhnout."));
-  return words ? act("saveCard", { boardId: board, card: { id: card.id, title: words } }) : card;
+  return words && !isFileName(words) ? act("saveCard", { boardId: board, card: { id: card.id, title: words } }) : card;
 }
 
 /** A page becomes a card with its title and its first picture that there really is. */

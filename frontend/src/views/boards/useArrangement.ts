@@ -46,6 +46,7 @@ export function useArrangement(
   };
   const settle = () => {
     if (!width) return;
+    list.current!.style.setProperty("--smaller", String(Math.min(1, Math.max(0.68, width / 1000))));
     for (const element of elements()) {
       const id = element.dataset.id!;
       const tilt = tiltOf(id);
