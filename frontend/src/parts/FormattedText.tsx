@@ -5,7 +5,7 @@ import { openLink } from "../bridge/links";
 import { drawAnswerBlock } from "./AnswerBlocks";
 import { Code } from "./Code";
 import css from "./Markdown.module.css";
-import type { MarkdownProps } from "./Markdown";
+import { HeadingsAbove, type MarkdownProps } from "./Markdown";
 import { type Block, type ReadText, readBlocks } from "./blocks";
 import { decode } from "./entities";
 import { MadeFiles, openFile } from "./madeFiles";
@@ -118,7 +118,8 @@ function drawTable({ header, rows, align }: Tokens.Table) {
         style: { textAlign: align[index] ?? undefined },
         "data-sentence": cell.text.length > sentence || undefined,
       };
-      return createElement(tag, { key: index, ...look }, ...inline(cell.tokens));
+      // A corner without words heads nothing.
+      return createElement(cell.text ? tag : "td", { key: index, ...look }, ...inline(cell.tokens));
     });
   return (
     <div className={css.table} tabIndex={0}>
@@ -167,15 +168,15 @@ function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
   );
 }
 
+function Heading({ depth, children }: { depth: number; children: ReactNode }) {
+  const level = Math.min(6, depth + useContext(HeadingsAbove));
+  return createElement(`h${level}`, { "data-depth": depth, dir: "auto" }, children);
+}
+
 function drawBlock(token: Token, growing: boolean): ReactNode {
   switch (token.type) {
     case "heading":
-      // The page's own title and the message's stand above its headings.
-      return createElement(
-        `h${Math.min(6, token.depth + 2)}`,
-        { "data-depth": token.depth, dir: "auto" },
-        ...inline(token.tokens),
-      );
+      return <Heading depth={token.depth}>{inline(token.tokens)}</Heading>;
     case "code":
       return (
         drawAnswerBlock(token.lang, token.text, growing) ?? (

@@ -1,4 +1,4 @@
-import { Suspense, useMemo } from "react";
+import { Suspense, createContext, useMemo } from "react";
 import { languageOf } from "../texts/languageOf";
 import css from "./Markdown.module.css";
 import { later } from "./later";
@@ -6,6 +6,9 @@ import { later } from "./later";
 const Formatted = later(() => import("./FormattedText"));
 // Fetched once the first page stands, so that no answer is seen with the signs of its format.
 setTimeout(() => void Formatted.fetch().catch(() => undefined), 500);
+
+/** How many levels of headings stand above a text: in a chat the page's title and the message's. */
+export const HeadingsAbove = createContext(2);
 
 export interface MarkdownProps {
   text: string;

@@ -6,7 +6,7 @@ import type { ViewProps } from "../../frame/pages";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
-import { Markdown } from "../../parts/Markdown";
+import { HeadingsAbove, Markdown } from "../../parts/Markdown";
 import { Menu } from "../../parts/Menu";
 import { Page, Section } from "../../parts/Page";
 import { agentOption } from "../../parts/options";
@@ -85,7 +85,9 @@ function Reading({ guide }: { guide: Guide }) {
           {agent && t("{0} answers in your language.", "{0} odpovídá ve vašem jazyce.", agent.name)}
         </p>
       )}
-      <Markdown typed text={textOf(guide)} />
+      <HeadingsAbove value={0}>
+        <Markdown typed text={textOf(guide)} />
+      </HeadingsAbove>
     </Page>
   );
 }
