@@ -14,6 +14,15 @@ constexpr const char* too_wide = R"(
         .filter((part) => !part.matches('pre, :has(> table)') && part.scrollWidth > part.clientWidth + 1)
         .map((part) => [part.localName, part.className, part.scrollWidth, part.clientWidth].join(" "));)";
 
+// Answers that have just appeared take no press that was meant for something else.
+void press_once_settled(driver::Page& page, const std::string& button) {
+    page.run(R"(
+        const find = () => [...document.querySelectorAll("button")].find((one) => one.innerText.trim() === given[0]);
+        while (!find() || find().closest("[data-unsettled]")) await new Promise((go) => setTimeout(go, 50));)",
+             {button});
+    page.press(button);
+}
+
 std::string in_words(int count) {
     std::string text;
     for (int i = 0; i < count; ++i)
@@ -87,6 +96,49 @@ TEST_F(Story, AVideoOfTheLibraryPlaysInTheWindow) {
         const refused = await foreign.decode().then(() => "shown", () => "refused");
         return [video.videoWidth, video.videoHeight, refused];)"),
               (Json{90, 160, "refused"}));
+}
+
+TEST_F(Story, PostsGoOutOnceThePersonApprovesThemInTheWindow) {
+    if (!driver::Screen::is_installed() || !driver::Page::is_installed())
+        GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
+    standins::Service discord;
+    discord.on("/api/webhooks/1/key", [](const net::Incoming& request) {
+        return standins::Service::json(request.method == "GET" ? Json{{"name", "Bakery"}}
+                                                               : Json{{"id", "9"}, {"channel_id", "8"}});
+    });
+    standins::redirect("https://discord.com", discord.address());
+    Json posts = Json::array();
+    for (const char* const text : {"Rye bread", "Žemle"})
+        posts.push_back({{"channel", "Bakery"}, {"text", text}});
+    claude_does(says("Here they are.\n```tavrel-posts\n" + posts.dump() + "\n```"));
+    const driver::Screen screen;
+    driver::Page page{screen,
+                      platform::own_program().parent_path() / "tavrel-window-test",
+                      home.path,
+                      {{"HOME", home.path.string()},
+                       {"LANG", "C.UTF-8"},
+                       {"TAVREL_TEST_REDIRECTS", standins::redirects()},
+                       {"PATH", claude.program().parent_path().string() + ":/usr/bin:/bin"}}};
+    page.press("Connect");
+    page.wait_for("What do you need?");
+    page.run("location.hash = '#/promotion/channels/discord'");
+    page.press("Done, next");
+    page.type("input[type=password]", "https://discord.com/api/webhooks/1/key\uE007");
+    page.click("[aria-label='Hire Mila']");
+    page.press("Yes, connect");
+    page.wait_for("Connect another");
+    page.run("location.hash = '#/promotion/posts'");
+    page.press("Ask Mila for posts");
+    page.type("textarea", "\uE007");
+    press_once_settled(page, "Let it start");
+    press_once_settled(page, "Approve all 2");  // the posts stand below the answer
+    page.run("location.hash = '#/promotion/posts'");
+    page.wait_for("Went out");
+    EXPECT_EQ(page.run(too_wide), Json::array());
+    const auto sent = [&] {
+        return std::ranges::count(discord.requests(), std::string{"POST"}, &net::Incoming::method);
+    };
+    wait_until([&] { return sent() == 2; }, "both posts on Discord");
 }
 
 // The window's microphone only beeps here, which the small model takes for a word.

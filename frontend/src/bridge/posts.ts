@@ -53,6 +53,9 @@ export async function loadPosts(): Promise<void> {
   }
 }
 
+/** All that the page has of them. */
+export const knownPosts = (): readonly Post[] => state.get().posts ?? [];
+
 export async function changePost(change: PostChange): Promise<Post> {
   const post = await act<Post>("updatePost", change);
   state.set(({ posts = [] }) => ({ posts: posts.map((one) => (one.id === post.id ? post : one)) }));

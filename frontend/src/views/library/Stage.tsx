@@ -1,10 +1,11 @@
 import { Pause, Play } from "lucide-react";
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { releasing } from "../../bridge/shownFiles";
 import { useAnswer } from "../../bridge/useAnswer";
 import { Problem } from "../../parts/Page";
 import { t } from "../../texts";
 import { type Draft, type Kind, secondsOf } from "./draft";
-import { type Copy, type Shape, addressOf, letGo, largePicture, shapes, smallPicture } from "./media";
+import { type Copy, type Shape, addressOf, largePicture, shapes, smallPicture } from "./media";
 import { Hidden, Scene, Title, inView } from "./Scene";
 import css from "./editor.module.css";
 
@@ -26,8 +27,6 @@ export function Frame({
 
 /** Until it plays or jumps, a player shows no more than the small picture. */
 const showMoment = (video: HTMLVideoElement, seconds = 0) => (video.currentTime = Math.max(0.01, seconds));
-
-const releasing = (video: HTMLVideoElement) => () => letGo(video);
 
 interface PlayerProps {
   copy: Copy;

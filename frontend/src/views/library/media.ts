@@ -3,7 +3,7 @@ import { call } from "../../bridge/call";
 import { listen } from "../../bridge/events";
 import type { Post } from "../../bridge/posts";
 import { latestFirst } from "../../bridge/records";
-import { addressOfShown } from "../../bridge/shownFiles";
+import { addressOfShown, letGo } from "../../bridge/shownFiles";
 import { useAnswer } from "../../bridge/useAnswer";
 
 /** In the order in which they are offered. */
@@ -108,12 +108,6 @@ export const smallPicture = (id: string) => `/bridge/media/small/${id}`;
 export const largePicture = (id: string) => `/bridge/media/large/${id}`;
 
 export const isWorking = ({ status }: Job) => status === "working";
-
-/** A player holds its connection until it is told to let go, and the window has only a few of them. */
-export function letGo(video: HTMLVideoElement) {
-  video.removeAttribute("src");
-  video.load();
-}
 
 /** The lengths that the page had to find out by itself. */
 const lengths = new Map<string, Promise<number>>();

@@ -5,6 +5,7 @@ import { networkNames } from "../../bridge/networkNames";
 import { openLink } from "../../bridge/links";
 import { type Post, changePost } from "../../bridge/posts";
 import { address } from "../../frame/place";
+import { useSettled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
 import { TextField } from "../../parts/Field";
 import { Menu } from "../../parts/Menu";
@@ -141,6 +142,8 @@ interface Props {
 /** A post that waits for the person's word. */
 export function Card({ post, channel, refused }: Props) {
   const card = useRef<HTMLElement>(null);
+  const answers = useRef<HTMLElement>(null);
+  const settled = useSettled(answers);
   const [problem, setProblem] = useState<unknown>();
   const [isChanging, setChanging] = useState(false);
   const obstacle = useObstacle(channel);
@@ -190,7 +193,7 @@ export function Card({ post, channel, refused }: Props) {
         </p>
       )}
       <Shown post={post} platform={platform} media={mediaOf(post)} />
-      <footer>
+      <footer ref={answers} {...settled}>
         <Answers
           post={post}
           channel={channel}

@@ -153,11 +153,11 @@ export function Change({ post, channel, onClose }: Props) {
             onChange={setText}
           />
           <Pictures projectId={post.projectId ?? channel.projectId} media={media} onChange={setMedia} />
-          <fieldset className={css.when} aria-label={t("When", "Kdy")}>
-            <legend>{t("When", "Kdy")}</legend>
+          <div role="group" className={css.when} aria-label={t("When", "Kdy")}>
+            <strong>{t("When", "Kdy")}</strong>
             <Select label={t("Day", "Den")} value={day} options={days(day)} onChange={setDay} />
             <TextField quiet type="time" label={t("Time", "Čas")} value={clock} onChange={setClock} />
-          </fieldset>
+          </div>
           {writer && (
             <div>
               <Button size="small" icon={MessageCircleQuestion} onPress={tell}>

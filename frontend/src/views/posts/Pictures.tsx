@@ -38,8 +38,8 @@ export function Pictures({ projectId, media, onChange }: Props) {
   };
   const others = copies.filter(({ id }) => !media.some(({ key }) => key.includes(id)));
   return (
-    <fieldset className={css.pictures} aria-label={t("Pictures", "Obrázky")}>
-      <legend>{t("Pictures", "Obrázky")}</legend>
+    <div role="group" className={css.pictures} aria-label={t("Pictures", "Obrázky")}>
+      <strong>{t("Pictures", "Obrázky")}</strong>
       {media.map((medium, index) => (
         <span key={medium.key}>
           <img src={medium.picture} alt="" />
@@ -72,6 +72,6 @@ export function Pictures({ projectId, media, onChange }: Props) {
           {t("From this computer…", "Z počítače…")}
         </Button>
       )}
-    </fieldset>
+    </div>
   );
 }

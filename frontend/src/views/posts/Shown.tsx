@@ -1,6 +1,7 @@
 import { Play } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 import { type Post, mediaOfPost, pictureOfPost } from "../../bridge/posts";
+import { releasing } from "../../bridge/shownFiles";
 import { report } from "../../parts/Toast";
 import { showInLine, showUnseen } from "../../parts/unseen";
 import { t } from "../../texts";
@@ -24,7 +25,7 @@ export const mediaOf = (post: Post): Medium[] =>
 function Picture({ medium: { picture, film } }: { medium: Medium }) {
   const [isGone, setGone] = useState(false);
   const [address, setAddress] = useState<string>();
-  if (address) return <video src={address} poster={picture} autoPlay controls playsInline />;
+  if (address) return <video ref={releasing} src={address} poster={picture} autoPlay controls playsInline />;
   return (
     <>
       {isGone ? (

@@ -1,8 +1,9 @@
 import { Check } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { isSentByHand, useChannels } from "../../bridge/channels";
 import { type Post, isWaiting, usePosts } from "../../bridge/posts";
 import { address } from "../../frame/place";
+import { useSettled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
 import { counted, t } from "../../texts";
 import { Card } from "./Card";
@@ -18,6 +19,17 @@ const inOrder = (posts: readonly Post[]) =>
       left.at - right.at ||
       left.id.localeCompare(right.id),
   );
+
+function ForAll({ count, onPress }: { count: number; onPress: () => Promise<void> }) {
+  const place = useRef<HTMLSpanElement>(null);
+  return (
+    <span ref={place} {...useSettled(place)}>
+      <Button tone="main" icon={Check} onPress={onPress}>
+        {t("Approve all {0}", "Schválit všechny: {0}", count)}
+      </Button>
+    </span>
+  );
+}
 
 /** Those among the posts that wait for the person's word: a card for each, and one press for all of them. */
 export function useWaiting(posts: readonly Post[]) {
@@ -39,9 +51,7 @@ export function useWaiting(posts: readonly Post[]) {
       ["{0} příspěvek čeká na vás", "{0} příspěvky čekají na vás", "{0} příspěvků čeká na vás"],
     ),
     forAll: ready.length > 1 && (
-      <Button tone="main" icon={Check} onPress={async () => setProblems(await approveAll(ready))}>
-        {t("Approve all {0}", "Schválit všechny: {0}", ready.length)}
-      </Button>
+      <ForAll count={ready.length} onPress={async () => setProblems(await approveAll(ready))} />
     ),
     cards: waiting.length > 0 && (
       <div className={css.posts}>

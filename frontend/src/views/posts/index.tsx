@@ -1,6 +1,7 @@
 import { PenLine } from "lucide-react";
+import { useEffect } from "react";
 import { type Channel, setWriter } from "../../bridge/channels";
-import { type Post, loadPosts, usePosts } from "../../bridge/posts";
+import { type Post, loadPosts, sendDuePosts, usePosts } from "../../bridge/posts";
 import { go } from "../../frame/place";
 import { useNewMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
@@ -55,6 +56,7 @@ export default function Posts() {
   useMinute();
   const beginMessage = useNewMessage();
   const { posts: all, problem } = usePosts((state) => state);
+  useEffect(() => void sendDuePosts(), []); // it also tells of those that were cut off
   const { channels, channelOf, isShown, choice, writer, slots, projectId } = useView();
   const posts = (all ?? none).filter(isShown);
   const { count, ready, words, forAll, cards } = useWaiting(posts);
