@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "base/json.h"
 #include "browser/downloads.h"
 #include "browser/programs.h"
+#include "net/server.h"
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
 
@@ -45,6 +47,32 @@ TEST(Profiles, BelongToAgents) {
     for (const std::string& agent : {std::string{}, std::string{"a.b"}, std::string(81, 'a')})
         EXPECT_EQ(failure_of([&] { browser::join_checked_browser_name("/p", agent); }),
                   "Choose an agent for the browser");
+}
+
+TEST(Endpoints, AreThoseThatTheProfileNames) {
+    std::string told;
+    const net::Server server{
+        {{"GET", "/json/version", [&](const net::Incoming&) {
+              return net::answer("application/json", base::write_json({{"webSocketDebuggerUrl", told}}));
+          }}}};
+    const std::string port = std::to_string(server.port()), here = "ws://127.0.0.1:" + port;
+    const TestFolder profile;
+    const std::tuple<std::string, std::string, bool> cases[] = {
+        {"+" + port + "\r\n/devtools/browser/a\n", here + "/devtools/browser/a", true},
+        {port + "\n/devtools/browser/a", here + "/devtools/browser/b", false},
+        {port + "\n/devtools/browser/a", here + "/devtools/browser/a?b", false},
+        {port + "\n/devtools/browser/a", "ws://127.0.0.1:1/devtools/browser/a", false},
+        {port + "\n/elsewhere", here + "/elsewhere", false},
+    };
+    for (const auto& [file, url, alive] : cases) {
+        base::write_file(profile.path / "DevToolsActivePort", file);
+        told = url;
+        const browser::Endpoint found = browser::probe_devtools_active_port(profile.path);
+        EXPECT_EQ(found.alive, alive) << file << url;
+        EXPECT_EQ(found.port, server.port());
+    }
+    base::write_file(profile.path / "DevToolsActivePort", "70000\n/devtools/browser/a");
+    EXPECT_EQ(browser::probe_devtools_active_port(profile.path).port, 0);
 }
 
 }  // namespace
