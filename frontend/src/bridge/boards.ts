@@ -118,10 +118,16 @@ declare module "./events" {
   }
 }
 
+let shown: Promise<unknown> = Promise.resolve();
+/** Once the page shows what was changed last. */
+export const whenShown = () => shown;
+
 function useAnswerOfBoards<Value>(ask: () => Promise<Value>, on: readonly unknown[]): Answer<Value> {
   const answer = useAnswer(ask, on);
   useEffect(() => {
-    const reload = () => void answer.reload();
+    const reload = () => {
+      shown = Promise.all([shown, answer.reload()]);
+    };
     const ends = [listen("quarn:vision-changed", reload), listen("bridge:reconnected", reload)];
     return () => ends.forEach((end) => end());
   }, [answer.reload]);

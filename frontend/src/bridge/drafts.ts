@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useReducer } from "react";
 import { changeKept, useKept } from "./interfaceState";
 
 /** Takes a text, or what makes it of the one that stands there by then. */
@@ -17,6 +17,7 @@ export function useDraft(place: string): [text: string, write: WriteText] {
 }
 
 const unsaved = new Map<string, object>();
+const nothing = {};
 
 /** Puts changes into a form before it opens. */
 export const keepUnsaved = (place: string, changes: object) => void unsaved.set(place, changes);
@@ -26,14 +27,14 @@ export const keepUnsaved = (place: string, changes: object) => void unsaved.set(
  * the changes are kept: what an agent or another page saves meanwhile stays.
  */
 export function useUnsaved<Value extends object>(place: string, record: Value) {
-  const [changes, setChanges] = useState(() => (unsaved.get(place) ?? {}) as Partial<Value>);
+  const [, draw] = useReducer((count: number) => count + 1, 0);
+  const changes = (unsaved.get(place) ?? nothing) as Partial<Value>;
   return {
     draft: { ...record, ...changes } as Value,
     changes,
     change: (more: Partial<Value>) => {
-      const next = { ...(unsaved.get(place) as Partial<Value> | undefined), ...more };
-      unsaved.set(place, next);
-      setChanges(next);
+      unsaved.set(place, { ...unsaved.get(place), ...more });
+      draw();
     },
     /** It was saved, or the person has given it up. What they wrote while `saved` was on its way stays. */
     forget: (saved?: Partial<Value>) => {
@@ -41,7 +42,7 @@ export function useUnsaved<Value extends object>(place: string, record: Value) {
         ([name, value]) => saved && value !== saved[name as keyof Value],
       );
       unsaved.set(place, Object.fromEntries(rest));
-      setChanges(Object.fromEntries(rest) as Partial<Value>);
+      draw();
     },
   };
 }

@@ -46,11 +46,11 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
   const { id } = board;
   const gone = useStore(removed, (all) => all.filter((one) => one.board === id).map(({ card }) => card));
   const onTheWay = useStore(coming, (all) => all.filter((one) => one.board === id));
-  const cards = useMemo(() => board.cards.filter((card) => !gone.includes(card.id)), [board.cards, gone]);
-  const arriving = useMemo(
-    () => onTheWay.map((one) => ({ id: one.id, before: one.before, element: <ComingCard coming={one} /> })),
-    [onTheWay],
+  const cards = useMemo(
+    () => board.cards.filter(({ id }) => !gone.includes(id) && !onTheWay.some(({ card }) => card === id)),
+    [board.cards, gone, onTheWay],
   );
+  const arriving = useMemo(() => onTheWay.map((one) => ({ ...one, element: <ComingCard coming={one} /> })), [onTheWay]);
   const where = useRef<Where>(undefined);
   const tell = useLayout(id);
   useThrowing({ id, placeOf: (x, y) => where.current?.(x, y) ?? {} });

@@ -1,7 +1,7 @@
 import { ChevronLeft, ChevronRight, FolderInput, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import { type Board, type Card, type Kind, act, largePicture, useBoards } from "../../bridge/boards";
-import { createStore, useStore } from "../../bridge/store";
+import { useUnsaved } from "../../bridge/drafts";
 import { Button, IconButton } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { Menu } from "../../parts/Menu";
@@ -14,18 +14,6 @@ import { kindNames } from "./kinds";
 import { openBoard } from "./places";
 import { removeCard } from "./removing";
 import css from "./boards.module.css";
-
-/** What was written and not saved, by the cards' ids: it is still there when the card is opened again. */
-const drafts = createStore<Record<string, Partial<Card>>>({});
-
-function useDraftOf(id: string) {
-  const changes = useStore(drafts, (all) => all[id]);
-  return {
-    changes: changes ?? {},
-    change: (more: Partial<Card>) => drafts.set((all) => ({ ...all, [id]: { ...all[id], ...more } })),
-    forget: () => drafts.set(({ [id]: _, ...others }) => others),
-  };
-}
 
 function MoveTo({ board, card, isSmall }: { board: Board; card: string; isSmall: boolean }) {
   const others = useBoards().value?.filter(({ id }) => id !== board.id) ?? [];
@@ -59,7 +47,7 @@ interface Props {
 export function CardDialog({ board, cards, id }: Props) {
   const at = cards.findIndex((card) => card.id === id);
   const card = cards[at];
-  const { changes, change, forget } = useDraftOf(id);
+  const { draft, changes, change, forget } = useUnsaved(`board-card/${id}`, card ?? ({} as Card));
   const { busy, problem, attempt } = useAttempt();
   /** The keyboard goes on at the card that was looked at last. */
   const close = (at = id) => {
@@ -81,7 +69,7 @@ export function CardDialog({ board, cards, id }: Props) {
   const save = () =>
     attempt(async () => {
       await act("saveCard", { boardId: board.id, card: { id, ...changes } });
-      forget();
+      forget(changes);
       close();
     });
   const go = (step: number) => openBoard(board.id, cards[(at + step + cards.length) % cards.length]!.id);
@@ -133,7 +121,7 @@ export function CardDialog({ board, cards, id }: Props) {
           )}
           <div>
             {problem !== undefined && <Problem problem={problem} />}
-            <Fields card={{ ...card, ...changes }} palette={board.palette} onChange={change} />
+            <Fields card={draft} palette={board.palette} onChange={change} />
           </div>
         </div>
       </Dialog>
@@ -143,13 +131,12 @@ export function CardDialog({ board, cards, id }: Props) {
 
 /** Something that the person writes: it stands on the board once it is saved. */
 export function NewCard({ board, kind, onClose }: { board: Board; kind: Kind; onClose: () => void }) {
-  const id = `${board.id}/${kind}`;
-  const { changes, change, forget } = useDraftOf(id);
+  const first: Card = { id: "", kind, ...(kind === "colors" && { colors: board.palette }) };
+  const { draft, change, forget } = useUnsaved(`new-board-card/${board.id}/${kind}`, first);
   const { busy, problem, attempt } = useAttempt();
-  const first = kind === "colors" ? { colors: board.palette } : {};
   const add = () =>
     attempt(async () => {
-      newest.set((await act("saveCard", { boardId: board.id, card: { ...first, ...changes, kind } })).id);
+      newest.set((await act("saveCard", { boardId: board.id, card: draft })).id);
       forget();
       onClose();
     });
@@ -165,7 +152,7 @@ export function NewCard({ board, kind, onClose }: { board: Board; kind: Kind; on
       }
     >
       {problem !== undefined && <Problem problem={problem} />}
-      <Fields card={{ ...first, ...changes, id, kind }} palette={board.palette} onChange={change} />
+      <Fields card={draft} palette={board.palette} onChange={change} />
     </Dialog>
   );
 }

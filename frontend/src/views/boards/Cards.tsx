@@ -25,8 +25,8 @@ interface Props {
   cards: readonly Card[];
   /** Cards lie where the person has put them. */
   free: boolean;
-  /** What is on its way to the board, each before the card with that id or behind all. */
-  coming: readonly { id: string; before?: string; element: ReactNode }[];
+  /** What is on its way to the board. */
+  coming: readonly (Fallen & { id: string; element: ReactNode })[];
   where: RefObject<Where | undefined>;
   onOpen: (id: string) => void;
   onRemove: (id: string) => void;
@@ -58,14 +58,15 @@ export function Cards({ cards, free, coming, where, onOpen, onRemove, onReorder,
     coming.filter(({ before }) => (before && byId.has(before) ? before : undefined) === id).map(({ id }) => id);
   const ids = [...cards.flatMap(({ id }) => [...comingBefore(id), id]), ...comingBefore()];
 
-  const freely = <Value,>(id: string, read: (card: Card) => Value) => {
-    const card = free ? byId.get(id) : undefined;
-    return card && read(card);
+  const onTheWay = new Map(coming.map((one) => [one.id, one]));
+  const freePlace = (id: string) => {
+    const card = byId.get(id);
+    return card ? placeOf(card) : onTheWay.get(id)?.place;
   };
   const arrangement = useArrangement(
     ids,
-    (id) => freely(id, placeOf),
-    (id) => freely(id, tiltOf) ?? 0,
+    (id) => (free ? freePlace(id) : undefined),
+    (id) => (free && byId.has(id) ? tiltOf(byId.get(id)!) : 0),
     [free, cards, coming],
   );
   const { list, width, elementOf, spotOf } = arrangement;
@@ -134,7 +135,6 @@ export function Cards({ cards, free, coming, where, onOpen, onRemove, onReorder,
   };
 
   const stop = byId.has(reachable) ? reachable : cards[0]?.id;
-  const onTheWay = new Map(coming.map(({ id, element }) => [id, element]));
   return (
     <ul
       ref={list}
@@ -154,7 +154,7 @@ export function Cards({ cards, free, coming, where, onOpen, onRemove, onReorder,
         if (card) return <CardOnBoard key={id} card={card} free={free} reachable={id === stop} onOpen={onOpen} />;
         return (
           <li key={id} data-id={id} data-kind="coming" className={css.card}>
-            {onTheWay.get(id)}
+            {onTheWay.get(id)?.element}
           </li>
         );
       })}

@@ -2,7 +2,8 @@ import { useEffect, useRef } from "react";
 import { type Dragged, listen } from "../../bridge/events";
 import { takerAt } from "../../bridge/useFileDrop";
 import { report } from "../../parts/Toast";
-import { type Fallen, type Thrown, readPasted, readThrown, throwOn } from "./adding";
+import { type Fallen, throwOn } from "./adding";
+import { type Thrown, readPasted, readThrown } from "./thrown";
 
 /** Marks an element as a board, in small or in full, that takes what is dropped on it. */
 export const asBoard = (id: string) => ({ "data-takes-drops": id });

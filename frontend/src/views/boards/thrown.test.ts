@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { readThrown } from "./adding";
+import { readThrown } from "./thrown";
 
 const table: [what: string, data: Record<string, string>, read: object][] = [
   [
@@ -53,4 +53,12 @@ const table: [what: string, data: Record<string, string>, read: object][] = [
 test.each(table)("%s from another program becomes what the person saw there", (_, data, read) => {
   const getData = (type: string) => data[type] ?? "";
   expect(readThrown({ files: [], getData } as unknown as DataTransfer)).toEqual([read]);
+});
+
+test("a text that is longer than a note goes on in the next one", () => {
+  const words = Array.from({ length: 900 }, (_, index) => `word${index}`).join(" ");
+  const notes = readThrown({ files: [], getData: (type: string) => (type === "text/plain" ? words : "") } as never);
+  const texts = notes.map((note) => (note.kind === "text" ? note.text : ""));
+  expect(texts.every(({ length }) => length <= 2000)).toBe(true);
+  expect(texts.join(" ")).toBe(words);
 });
