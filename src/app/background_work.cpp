@@ -38,8 +38,8 @@ void start_background_work(Services& services) {
     background.every(10min, providers::job_sweep(folder));
     background.once(providers::put_away_left(folder));
     background.once(providers::acp::forget_left_talks(folder));
-    background.once(agents::requests_left(services.profile, services.queue));
     vision::set_next_round(background.when_asked(vision::carry_out_board_requests(services.profile)));
+    background.once(agents::requests_left(services.profile, services.queue));
     background.once(sweep(services.profile));
     // The first request need not wait for what is known of documents.
     background.once([&workspace = *services.workspace](const std::stop_token& stop) {

@@ -149,6 +149,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"promotion-media/imports", at_once},
     {"promotion-media/jobs", at_once},
     {"promotion-downloads", at_once},
+    {"vision", half_written},
     {"", half_written},
 };
 

@@ -173,6 +173,7 @@ Json card_with_picture_paths(Json card, const fs::path& profile) {
 
 void release_orphan_pictures(store::Connection& db, const fs::path& profile,
                              const std::vector<std::string>& names) {
+    if (names.empty()) return;
     std::set<std::string_view> used;
     const std::vector<store::Record> boards = read_board_rows(db);
     for (const store::Record& board : boards) {

@@ -217,10 +217,11 @@ Json run_vision_tool_call(const Folder& folder, std::string_view tool, const Jso
 void serve(const Folder& folder) {
     std::vector<tools::Tool> served;
     for (const Json& descriptor : catalogue()) {
-        const auto run = [&folder, name = base::text(descriptor, "name")](const Json& arguments) {
+        const std::string_view name = base::text(descriptor, "name");
+        const auto run = [&folder, name](const Json& arguments) {
             return run_vision_tool_call(folder, name, arguments);
         };
-        served.push_back({descriptor, run});
+        served.push_back({.descriptor = descriptor, .run = run, .is_long = name == "read_board"});
     }
     tools::serve(tools::vision_server, served);
 }
