@@ -1,22 +1,16 @@
 #include "accounts/run_figures.h"
 
-#include <mutex>
-#include <set>
 #include <unordered_set>
 
 #include "accounts/token_usage.h"
-#include "base/failure.h"
-#include "store/quick_record.h"
+#include "store/record_index.h"
 #include "store/task_members.h"
-#include "store/whole_table.h"
 
 namespace accounts {
 
 namespace {
 
-using store::Connection;
 using store::QuickRecord;
-using store::Table;
 
 // Thousands of runs name the same few agents, accounts and models: each text is kept once.
 std::string_view kept(std::string_view text) {
@@ -110,6 +104,8 @@ std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& 
                    .status = kept(task.text("status")),
                    .conversation = kept(task.text("conversationId")),
                    .agent = kept(task.text("agentId")),
+                   .project = kept(task.text("projectId")),
+                   .is_hidden = store::is_hidden_run(task),
                    .created = time(task.value("createdAt")),
                    .finished = time(task.value("finishedAt")),
                    .usage_source = kept(usage, "source"),
@@ -129,94 +125,10 @@ std::shared_ptr<const RunFigures> read_run(std::int64_t row, const QuickRecord& 
     return std::make_shared<const RunFigures>(std::move(run));
 }
 
-void add_run(Runs& runs, std::int64_t row, std::string_view sealed) {
-    try {
-        store::set_row<RunFigures>(runs, row, read_run(row, QuickRecord{sealed}));
-    } catch (const Failure&) {
-        runs.lacks_some = true;
-    }
-}
-
-Runs read_runs(Connection& db, std::int64_t first, std::int64_t last) {
-    Runs runs;
-    store::Rows rows =
-        db.query("SELECT rowid,payload FROM main.tasks WHERE rowid BETWEEN ?1 AND ?2", first, last);
-    while (rows.next())
-        add_run(runs, rows.integer(0), rows.text(1));
-    return runs;
-}
-
-Runs read_all(const store::Workspace& workspace) {
-    const auto db = store::open_read_only(workspace.file());
-    Runs all;
-    for (Runs& part : read_whole_table(*db, Table::tasks, read_runs)) {
-        all.insert(all.end(), std::make_move_iterator(part.begin()), std::make_move_iterator(part.end()));
-        all.lacks_some |= part.lacks_some;
-    }
-    return all;
-}
-
-struct Kept {
-    std::mutex updating;  // taken before the workspace is locked
-    std::uint64_t version = 0;
-    AllRuns runs;
-};
-
-std::shared_ptr<Kept> kept_runs(Connection& db) {
-    auto& runs = db.derived<std::shared_ptr<Kept>>();
-    if (!runs) runs = std::make_shared<Kept>();
-    return runs;
-}
-
-// The sealed records that were written since, or null where they are gone.
-using Written = std::vector<std::pair<std::int64_t, std::optional<std::string>>>;
-
-std::optional<Written> written_since(Connection& db, std::uint64_t version) {
-    constexpr std::size_t worth_it = 1000;
-    const store::ChangedRows changed = db.rows_written_since("tasks", version);
-    if (!changed) return std::nullopt;
-    const std::set<std::int64_t> rows{changed->begin(), changed->end()};
-    if (rows.size() > worth_it) return std::nullopt;
-    Written written;
-    for (const std::int64_t row : rows) {
-        store::Rows stored = db.query("SELECT payload FROM main.tasks WHERE rowid=?1", row);
-        written.emplace_back(row, stored.next() ? std::optional{stored.text_copy(0)} : std::nullopt);
-    }
-    return written;
-}
-
 }  // namespace
 
 AllRuns run_figures(store::Workspace& workspace) {
-    const std::shared_ptr<Kept> known = kept_runs(*workspace.lock());
-    const std::lock_guard held{known->updating};
-    for (bool is_read_now = false;; is_read_now = true) {
-        std::optional<Written> written;
-        std::uint64_t version = 0;
-        {
-            const auto db = workspace.lock();
-            version = db->version("tasks");
-            if (known->runs && version == known->version) return known->runs;
-            if (known->runs) written = written_since(*db, known->version);
-        }
-        if (!written && is_read_now) return known->runs;  // somebody writes very much
-        if (!written) {  // what is written while this reads comes in the next round
-            known->runs = std::make_shared<const Runs>(read_all(workspace));
-            known->version = version;
-            continue;
-        }
-        Runs runs = *known->runs;
-        for (const auto& [row, sealed] : *written) {
-            if (sealed) {
-                add_run(runs, row, *sealed);
-            } else {
-                store::set_row<RunFigures>(runs, row, nullptr);
-            }
-        }
-        known->runs = std::make_shared<const Runs>(std::move(runs));
-        known->version = version;
-        return known->runs;
-    }
+    return store::kept_list<RunFigures>(workspace, store::Table::tasks, read_run);
 }
 
 }  // namespace accounts

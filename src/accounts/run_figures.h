@@ -8,9 +8,8 @@
 #include <vector>
 
 #include "accounts/run_pictures.h"
+#include "store/kept_list.h"
 #include "store/purposes.h"
-#include "store/row_list.h"
-#include "store/workspace.h"
 
 // What statistics, reports and the journal need of every run, without opening the runs themselves. The texts
 // are there for as long as the program runs.
@@ -40,6 +39,8 @@ struct RunFigures {
     std::string_view status;
     std::string_view conversation;
     std::string_view agent;
+    std::string_view project;
+    bool is_hidden;                       // no list shows it
     std::optional<std::int64_t> created;  // seconds since 1970
     std::optional<std::int64_t> finished;
     std::string_view usage_source;      // what told the tokens, such as "codex official CLI"
@@ -49,12 +50,8 @@ struct RunFigures {
     std::vector<PictureMark> pictures;  // in order
 };
 
-// All runs, oldest first. The first call reads them, which takes no lock that a writer waits for; later ones
-// read what was written since.
-struct Runs : store::RowList<RunFigures> {
-    bool lacks_some = false;  // that cannot be opened
-};
-using AllRuns = std::shared_ptr<const Runs>;
+// All runs, oldest first.
+using AllRuns = std::shared_ptr<const store::KeptList<RunFigures>>;
 AllRuns run_figures(store::Workspace& workspace);
 
 }  // namespace accounts
