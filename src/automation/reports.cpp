@@ -38,19 +38,6 @@ bool can_go_on(Connection& db, const accounts::AllRuns& runs, const std::string&
            });
 }
 
-// The agent's newest chat that is not for reports; empty when there is none.
-std::string own_chat(store::Workspace& workspace, std::string_view agent) {
-    const std::vector<std::string> reports = report_chats(workspace);
-    const store::Search search{.agent = std::string{agent}, .kind = "native"};
-    const store::Found found = store::find_conversations(*workspace.lock(), search);
-    const Json list = store::list_conversations(found, search);
-    for (const Json& item : base::array(list, "items")) {
-        const std::string id{base::text(item, "id")};
-        if (!id.empty() && std::ranges::count(reports, id) == 0) return id;
-    }
-    return {};
-}
-
 // As a regular check is asked to answer then.
 bool says_nothing_new(std::string_view answer) {
     answer = base::trim(answer);
@@ -101,6 +88,18 @@ std::vector<std::string> report_chats(store::Workspace& workspace) {
         if (const auto chat = chats.find(run->conversation); chat != chats.end()) chats.erase(chat);
     }
     return {chats.begin(), chats.end()};
+}
+
+std::string own_chat(store::Workspace& workspace, std::string_view agent) {
+    const std::vector<std::string> reports = report_chats(workspace);
+    const store::Search search{.agent = std::string{agent}, .kind = "native"};
+    const store::Found found = store::find_conversations(*workspace.lock(), search);
+    const Json list = store::list_conversations(found, search);
+    for (const Json& item : base::array(list, "items")) {
+        const std::string id{base::text(item, "id")};
+        if (!id.empty() && std::ranges::count(reports, id) == 0) return id;
+    }
+    return {};
 }
 
 void note_report(runs::Finished& finished) {

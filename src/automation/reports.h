@@ -17,6 +17,9 @@ std::string report_chat(store::Connection& db, const accounts::AllRuns& runs, co
 // The conversations with reports in which the person has written nothing.
 std::vector<std::string> report_chats(store::Workspace& workspace);
 
+// The agent's newest chat that is not for reports; empty when there is none.
+std::string own_chat(store::Workspace& workspace, std::string_view agent);
+
 // What a schedule's finished task means for it: there is a report, of which the agent's own chat tells, or a
 // regular check has found nothing new.
 void note_report(runs::Finished& finished);

@@ -105,13 +105,16 @@ net::Answer Router::run(const Route& route, const net::Incoming& incoming) {
     const auto body = incoming.rest->read_all(longest_body, time_for_body);
     if (!body) return decline("Požadavek je příliš velký.", 413);
     request.body = read_body(body);
-    if (const auto* with_computer = std::get_if<1>(&route.run))
-        return json((*with_computer)(computer_, request));
     Json value;
-    {
+    if (const auto* with_computer = std::get_if<1>(&route.run)) {
+        value = (*with_computer)(computer_, request);
+    } else {
         const auto db = computer_.profile.workspace.lock();
         value = std::get<0>(route.run)(*db, request);
     }
+    // The window looks anew.
+    if (route.method == "POST")
+        computer_.profile.events("quarn:task-progress", {{"status", "phone-updated"}});
     return json(value);
 }
 

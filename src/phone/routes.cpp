@@ -1,18 +1,17 @@
 #include "knowledge/feeds/name_day.h"
+#include "phone/actions/creating.h"
+#include "phone/actions/deciding.h"
+#include "phone/actions/sending.h"
 #include "phone/long_requests.h"
 #include "phone/pictures.h"
-#include "phone/request.h"
+#include "phone/views/chat.h"
+#include "phone/views/choices.h"
+#include "phone/views/home.h"
 #include "runs/decision.h"
 
 namespace phone {
 
 namespace {
-
-// Whether a run that waits may begin.
-Json decide(Computer& computer, const Request& request) {
-    return runs::decide(computer.profile, computer.queue, base::text(request.body, "taskId"),
-                        base::flag(request.body, "approve"));
-}
 
 Json cancel(Computer& computer, const Request& request) {
     runs::cancel(computer.profile, computer.queue, base::text(request.body, "taskId"), "phone");
@@ -27,15 +26,26 @@ Json name_day(Computer&, const Request& request) {
 
 const std::vector<Route>& routes() {
     static const std::vector<Route> all{
+        {"POST", "/api/agent", create_agent},
         {"POST", "/api/cancel", cancel},
-        {"POST", "/api/decide", decide},
+        {"POST", "/api/choice", choose},
+        {"POST", "/api/decide", decide_run},
+        {"POST", "/api/new-chat", start_chat},
+        {"POST", "/api/post", decide_post},
+        {"POST", "/api/project", create_project},
+        {"POST", "/api/send", send},
+        {"POST", "/api/todo", save_todo},
         {"POST", "/api/transcribe", transcribe},
         {"POST", "/api/transcribe-warm", warm_up_speech},
         {"POST", "/api/upload", upload},
         {"GET", "/api/avatar", agent_picture},
+        {"GET", "/api/chat", chat},
+        {"GET", "/api/choices", choices},
+        {"GET", "/api/conversations", conversations},
         {"GET", "/api/image", image},
         {"GET", "/api/nameday", name_day},
         {"GET", "/api/project-icon", project_icon},
+        {"GET", "/api/state", home},
     };
     return all;
 }

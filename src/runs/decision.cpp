@@ -74,7 +74,8 @@ Json approve(Json& task, const Approval& approval) {
     return record;
 }
 
-Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, bool approve) {
+Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, bool approve,
+            const std::function<void(const Json& task)>& check) {
     Json task;
     {
         const auto db = profile.workspace.lock();
@@ -83,6 +84,7 @@ Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, boo
         task = *stored;
         if (!base::is_text(task, "status", "waiting-approval"))
             throw Failure{"Task has already been decided"};
+        if (check) check(task);
         if (approve && !base::member(task, store::task::messages).is_array()) {
             throw Failure{
                 "This older request has no frozen context preview. Request a retry with new approval."};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 #include "runs/preparation.h"
@@ -13,8 +14,10 @@ std::optional<Approval> approval_by_rights(store::Connection& db, const Json& ta
 // Lets the task start. Gives the record of its approval, which is to be stored with it.
 Json approve(Json& task, const Approval& approval);
 
-// The user's answer to a request that waits for approval. Gives the task as it is then.
-Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, bool approve);
+// The user's answer to a request that waits for approval. Gives the task as it is then. `check` may fail, for
+// an answer that was given to something else.
+Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, bool approve,
+            const std::function<void(const Json& task)>& check = {});
 
 // Starts a prepared request without asking where the agent's rights, or a plain question without an agent,
 // allow it; else it goes on waiting. Gives the task as it is then.

@@ -73,24 +73,6 @@ std::string title_of(store::Connection& db, std::string_view language, const Jso
     return base::localize_text(language, "done", {agent});
 }
 
-// Some answers are data for the page that shows them; what they say in short stands in it.
-std::string spoken(std::string_view answer) {
-    constexpr std::string_view fence = "```";
-    for (const auto& [kind, list, member] : {std::tuple{"tavrel-news", "", "summary"},
-                                             std::tuple{"tavrel-suggestions", "suggestions", "title"}}) {
-        const std::string opening = std::string{fence} + kind;
-        const std::size_t start = answer.find(opening);
-        if (start == std::string_view::npos) continue;
-        const std::string_view rest = answer.substr(start + opening.size());
-        const Json data = base::read_json(rest.substr(0, rest.find(fence))).value_or(Json());
-        const Json& first = *list ? base::array(data, list) : data;
-        const std::string_view said =
-            base::text(first.is_array() && !first.empty() ? first[0] : first, member);
-        if (!said.empty()) return std::string{said};
-    }
-    return std::string{answer};
-}
-
 std::string body_of(std::string_view language, const Json& task) {
     if (store::purpose_of(task).is_part) return short_title(original_request(task));
     constexpr std::size_t says_enough = 80;

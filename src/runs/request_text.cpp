@@ -125,6 +125,22 @@ Answer split_answer(const Json& task) {
     return {last, before};
 }
 
+std::string spoken(std::string_view answer) {
+    for (const auto& [kind, list, member] : {std::tuple{"tavrel-news", "", "summary"},
+                                             std::tuple{"tavrel-suggestions", "suggestions", "title"}}) {
+        const std::string opening = std::string{fence} + kind;
+        const std::size_t start = answer.find(opening);
+        if (start == std::string_view::npos) continue;
+        const std::string_view rest = answer.substr(start + opening.size());
+        const Json data = base::read_json(rest.substr(0, rest.find(fence))).value_or(Json());
+        const Json& first = *list ? base::array(data, list) : data;
+        const std::string_view said =
+            base::text(first.is_array() && !first.empty() ? first[0] : first, member);
+        if (!base::trim(said).empty()) return std::string{said};
+    }
+    return std::string{answer};
+}
+
 std::string without_marks(std::string_view answer) {
     std::string kept;
     bool in_posts = false;

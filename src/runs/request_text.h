@@ -48,6 +48,9 @@ struct Answer {
 };
 Answer split_answer(const Json& task);
 
+// Some answers are data for the page that shows them: what they say in short. Others as they are.
+std::string spoken(std::string_view answer);
+
 // An answer without the marks that are meant for the program: follow-ups, file citations, posts to publish.
 std::string without_marks(std::string_view answer);
 

@@ -90,7 +90,8 @@ Json newest_posts(Connection& db) {
     return list;
 }
 
-Json update_post(const store::Profile& profile, const Json& changes) {
+Json update_post(const store::Profile& profile, const Json& changes,
+                 const std::function<void(const Json& post)>& check) {
     const std::string_view id = base::text(changes, "id");
     Json media;
     std::optional<MediaDigest> approved;
@@ -103,6 +104,7 @@ Json update_post(const store::Profile& profile, const Json& changes) {
     {
         const auto db = profile.workspace.lock();
         post = *load_open_post(*db, id);
+        if (check) check(post);
         if (approved) {
             if (base::member(post, "media") != media)
                 throw Failure{"The pictures of this post have changed meanwhile; look at it again"};

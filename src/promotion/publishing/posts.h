@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string_view>
 
 #include "store/profile.h"
@@ -17,8 +18,9 @@ Json newest_posts(store::Connection& db);  // at most 300
 
 // Changes what is given: `text`, `title`, `subject`, `to`, `at`, `exact`, `status`. An approval holds for
 // exactly the pictures and videos as they are now. "sent" is for what the person has sent or found there:
-// `url`. Gives the post.
-Json update_post(const store::Profile& profile, const Json& changes);
+// `url`. Gives the post. `check` looks at it just before and may fail.
+Json update_post(const store::Profile& profile, const Json& changes,
+                 const std::function<void(const Json& post)>& check = {});
 
 // Fails unless the file is one of the post's pictures and videos.
 void check_media_of_post(store::Connection& db, std::string_view post, std::string_view path);

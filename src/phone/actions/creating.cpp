@@ -1,0 +1,97 @@
+#include "phone/actions/creating.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "phone/personas.h"
+#include "planning/todos.h"
+#include "store/records.h"
+
+namespace phone {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+std::string needed_name(const Json& wish, const char* refusal) {
+    constexpr std::size_t longest = 120;
+    std::string name = base::collapse(base::text(wish, "name"));
+    if (name.empty() || base::count_characters(name) > longest) throw Failure{refusal};
+    return name;
+}
+
+std::string permission_in(const Json& wish) {
+    constexpr std::string_view known[] = {"read-only", "ask", "full"};
+    std::string permission{base::text(wish, "permission", "ask")};
+    if (std::ranges::count(known, permission) == 0)
+        throw Failure{"Oprávnění musí být jen číst, ptát se, nebo Full auto."};
+    return permission;
+}
+
+// Empty: whichever fits.
+std::string account_in(Connection& db, const Json& wish) {
+    std::string account{base::text(wish, "accountId")};
+    if (account.empty() || account == "auto") return {};
+    if (!store::has_record(db, Table::accounts, account)) throw Failure{"Vyberte existující účet."};
+    return account;
+}
+
+std::string avatar_in(const Json& wish, const Json& personas) {
+    const std::string_view face = base::text(wish, "avatar");
+    const bool is_known = std::ranges::any_of(
+        personas, [&](const Json& persona) { return base::is_text(persona, "id", face); });
+    return "v3-" + std::string{is_known ? face : "01-tiko"};
+}
+
+Json create(Connection& db, Table table, Json record) {
+    const std::string id = base::new_uuid();
+    record["id"] = id;
+    store::save_record(db, table, record);
+    return {{"id", id}, {"name", record["name"]}};
+}
+
+}  // namespace
+
+Json create_project(Connection& db, const Request& request) {
+    const std::string name = needed_name(request.body, "Napište název projektu, nejvýš 120 znaků.");
+    for (const Record& project : store::load_records(db, Table::projects))
+        if (base::ascii_lower(base::text(*project, "name")) == base::ascii_lower(name))
+            throw Failure{"Projekt s tímto názvem už existuje."};
+    return create(
+        db, Table::projects,
+        {{"name", name}, {"description", base::collapse(base::text(request.body, "description"), 2000)}});
+}
+
+Json create_agent(Computer& computer, const Request& request) {
+    const Json& wish = request.body;
+    const std::string name = needed_name(wish, "Napište jméno agenta, nejvýš 120 znaků.");
+    const auto db = computer.profile.workspace.lock();
+    const std::string_view project = base::text(wish, "projectId");
+    if (!store::has_record(*db, Table::projects, project)) throw Failure{"Vyberte existující projekt."};
+    const std::string permission = permission_in(wish);
+    return create(*db, Table::agents,
+                  {{"accountId", account_in(*db, wish)},
+                   {"allowedCommands", Json::array()},
+                   {"avatar", avatar_in(wish, persona_list(computer.front_end))},
+                   {"juniors", Json::array()},
+                   {"model", ""},
+                   {"name", name},
+                   {"permission", permission},
+                   {"personality", ""},
+                   {"projects", {project}},
+                   {"role", base::collapse(base::text(wish, "role"), 200)}});
+}
+
+Json save_todo(Connection& db, const Request& request) {
+    Json changes = Json::object();
+    for (const char* const member : {"id", "title", "due", "status"})
+        if (const auto text = base::optional_text(request.body, member)) changes[member] = *text;
+    if (base::text(changes, "id").empty()) changes["owner"] = "user";
+    return planning::save_todo(db, changes, "user");
+}
+
+}  // namespace phone

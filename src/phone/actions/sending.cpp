@@ -1,0 +1,107 @@
+#include "phone/actions/sending.h"
+
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "phone/uploads.h"
+#include "phone/views/chat.h"
+#include "phone/views/choices.h"
+#include "runs/new_run.h"
+#include "runs/routing.h"
+#include "store/agent_record.h"
+#include "store/chats/conversations.h"
+#include "store/records.h"
+#include "store/task_members.h"
+
+namespace phone {
+
+namespace {
+
+namespace fs = std::filesystem;
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr std::size_t longest_text = 16'000;  // bytes
+
+// Each lies alone in a folder of its own, which goes when the file was sent.
+std::vector<std::string> uploaded_files(const fs::path& profile, const Json& wish) {
+    std::error_code failed;
+    const fs::path folder = fs::canonical(upload_folder(profile), failed);
+    std::vector<std::string> files;
+    for (const Json& path : base::array(wish, "files")) {
+        std::error_code missing;
+        const fs::path file = fs::canonical(path.is_string() ? path.get<std::string>() : "", missing);
+        if (missing) throw Failure{"Přiložený soubor už na počítači není."};
+        if (failed || file.parent_path().parent_path() != folder || !fs::is_regular_file(file))
+            throw Failure{"Tento soubor nejde přiložit."};
+        files.push_back(file.string());
+    }
+    return files;
+}
+
+std::string text_of(const Json& wish, bool has_files) {
+    const std::string_view text = base::trim(base::text(wish, "text"));
+    if (text.empty() && has_files) return "Podívej se na přiložené soubory a řekni mi, co v nich je.";
+    if (text.empty() || text.size() > longest_text) throw Failure{"Napiš 1 až 16 000 znaků."};
+    return std::string{text};
+}
+
+Record find_agent(Connection& db, const Json& wish) {
+    Record agent = store::load_record(db, Table::agents, base::text(wish, "agentId"));
+    if (!agent) throw Failure{"Agent nenalezen."};
+    return agent;
+}
+
+std::string account_of(const Json& agent) {
+    const std::string_view account = base::text(agent, "accountId");
+    return std::string{account.empty() ? "auto" : account};
+}
+
+std::string start_chat(Connection& db, const Json& agent, std::string_view wish) {
+    const runs::Route route = runs::route_account(db, "planning", account_of(agent), "");
+    const bool is_its_own = std::ranges::count(base::array(agent, "projects"), Json(wish)) > 0;
+    return store::create_conversation(db, base::text(*route.account, "id"),
+                                      is_its_own ? wish : store::first_project(agent),
+                                      base::text(agent, "id"));
+}
+
+}  // namespace
+
+Json send(Computer& computer, const Request& request) {
+    store::Profile& profile = computer.profile;
+    const std::string id{base::text(request.body, "agentId")};
+    const std::vector<std::string> files = uploaded_files(profile.folder, request.body);
+    runs::Request wish{.agent = id,
+                       .prompt = text_of(request.body, !files.empty()),
+                       .include_context = true,
+                       .files = files};
+    const Record agent = find_agent(*profile.workspace.lock(), request.body);
+    wish.conversation =
+        find_chat(profile.workspace, id, std::string{base::text(request.body, "conversationId")});
+    {
+        const auto db = profile.workspace.lock();
+        if (wish.conversation.empty()) wish.conversation = start_chat(*db, *agent, "");
+        const Json choice = usable_choice(*db, wish.conversation);
+        wish.account = choice.is_null() ? account_of(*agent) : base::text(choice, "accountId");
+        wish.model = base::text(choice.is_null() ? *agent : choice, "model");
+        wish.effort = base::text(choice, "effort");
+    }
+    Json task = runs::create_run(profile, computer.queue, {.request = wish});
+    for (const fs::path file : files) {
+        std::error_code ignored;
+        fs::remove_all(file.parent_path(), ignored);
+    }
+    // What was sent along can be long, and the phone may be where there is hardly any network.
+    task.erase(store::task::messages);
+    task.erase(store::task::earlier_messages);
+    return task;
+}
+
+Json start_chat(Connection& db, const Request& request) {
+    const Record agent = find_agent(db, request.body);
+    return {{"conversationId", start_chat(db, *agent, base::text(request.body, "projectId"))}};
+}
+
+}  // namespace phone

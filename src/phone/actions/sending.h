@@ -1,0 +1,13 @@
+#pragma once
+
+#include "phone/request.h"
+
+namespace phone {
+
+// A message to an agent, as if it were typed at the computer. Gives its run.
+Json send(Computer& computer, const Request& request);
+
+// An empty chat with an agent in one of its projects.
+Json start_chat(store::Connection& db, const Request& request);
+
+}  // namespace phone

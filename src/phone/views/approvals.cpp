@@ -1,0 +1,58 @@
+#include "phone/views/approvals.h"
+
+#include "accounts/methods.h"
+#include "accounts/run_pictures.h"
+#include "base/failure.h"
+#include "base/ids.h"
+#include "phone/views/records.h"
+#include "runs/request_text.h"
+#include "store/task_members.h"
+
+namespace phone {
+
+namespace {
+
+constexpr std::size_t length_of_mark = 32;
+
+Json with_mark(Json approval, const Json& subject) {
+    const std::string seen = base::write_json({subject, approval});
+    approval["shown"] = base::sha256_hex(seen).substr(0, length_of_mark);
+    return approval;
+}
+
+Json copied(const Json& record, std::initializer_list<const char*> members) {
+    Json copy = Json::object();
+    for (const char* const member : members)
+        copy[member] = base::member(record, member);
+    return copy;
+}
+
+Json shown_file(const std::string& path) {
+    return {{"name", path.substr(path.rfind('/') + 1)},
+            {"image", accounts::is_image_file_name(path) ? Json(image_link(path)) : Json()}};
+}
+
+}  // namespace
+
+Json run_to_approve(const Json& task) {
+    Json rights = copied(task, {store::task::access, "accessNote", store::task::mode, "isolated",
+                                "mediaPreparation", store::task::work_folder});
+    rights["byProgram"] = accounts::method_of(base::member(task, store::task::account)).decides == "program";
+    return with_mark({{"text", runs::original_request(task)}, {"rights", std::move(rights)}},
+                     base::member(task, "id"));
+}
+
+Json post_to_approve(const Json& post) {
+    Json approval = copied(post, {"text", "title", "subject", "to", "at", "exact", "channelId"});
+    approval["media"] = Json::array();
+    for (const std::string& path : base::texts(post, "media"))
+        approval["media"].push_back(shown_file(path));
+    return with_mark(std::move(approval), base::member(post, "id"));
+}
+
+void check_shown(const Json& approval, std::string_view shown) {
+    if (!base::is_text(approval, "shown", shown))
+        throw Failure{"This has changed meanwhile. Read it again before you decide"};
+}
+
+}  // namespace phone

@@ -1,0 +1,158 @@
+#include "phone/views/chat.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "automation/reports.h"
+#include "base/text.h"
+#include "phone/views/approvals.h"
+#include "phone/views/records.h"
+#include "runs/request_text.h"
+#include "store/chats/listing.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
+#include "store/purposes.h"
+#include "store/records.h"
+
+namespace phone {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+Json project_name(Connection& db, const Json& organization) {
+    const std::string_view id = base::text(organization, "projectId");
+    const Record project = id.empty() ? nullptr : store::load_if_readable(db, Table::projects, id);
+    const auto name = project ? base::optional_text(*project, "name") : std::nullopt;
+    return name ? Json(*name) : Json();
+}
+
+Json shown_message(const Json& message) {
+    constexpr std::size_t longest = 20'000;
+    Json docs = Json::array();
+    Json images = Json::array();
+    for (const Json& file : base::array(base::member(message, "metadata"), "attachments")) {
+        if (base::is_text(file, "kind", "file"))
+            docs.push_back(base::member(file, "name"));
+        else if (base::member(file, "path").is_string())
+            images.push_back(image_link(base::text(file, "path")));
+    }
+    return {{"role", base::member(message, "role")},
+            {"text", base::first_characters(base::text(message, "text"), longest)},
+            {"timestamp", base::member(message, "timestamp")},
+            {"docs", std::move(docs)},
+            {"images", std::move(images)}};
+}
+
+Json last_messages(Connection& db, std::string_view conversation) {
+    constexpr int most = 40;
+    std::vector<Json> newest;
+    store::Rows rows = db.query(
+        "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC LIMIT ?2",
+        conversation, most);
+    while (rows.next())
+        newest.push_back(shown_message(store::open_payload(rows.text(0))));
+    std::ranges::reverse(newest);
+    return newest;
+}
+
+std::string request_of(const Json& task, std::size_t most) {
+    return base::collapse(runs::original_request(task), most);
+}
+
+Json shown_run(const Json& task) {
+    const Json& activity = base::array(task, "activity");
+    return {
+        {"id", base::member(task, "id")},
+        {"status", "running"},
+        {"since", base::member(task, "createdAt")},
+        {"last", activity.empty() ? Json() : Json(base::collapse(base::text(activity.back(), "text"), 160))}};
+}
+
+// Why the last request of the chat came to nothing; null when it did not.
+Json last_failure(Connection& db, std::string_view conversation) {
+    constexpr std::string_view failed[] = {"error", "blocked", "failed"};
+    for (const std::int64_t row :
+         store::find_rows(db, Table::tasks, {.conversation = conversation}) | std::views::reverse) {
+        const Record task = store::load_row(db, Table::tasks, row);
+        if (!task || !store::purpose_of(*task).is_work) continue;
+        if (std::ranges::count(failed, base::text(*task, "status")) == 0) return nullptr;
+        return base::collapse(base::text(*task, "error"), 300);
+    }
+    return nullptr;
+}
+
+// What the agent does in the chat, will do, and asks.
+Json work_in(Connection& db, std::string_view conversation) {
+    Json work{{"run", nullptr}, {"waiting", nullptr}, {"queue", Json::array()}};
+    const std::vector<Record> tasks = store::find_records(
+        db, Table::tasks,
+        {.statuses = {"running", "queued", "waiting-approval"}, .conversation = conversation});
+    for (const Record& task : tasks) {  // the newest one that runs or waits is shown
+        if (!store::purpose_of(*task).is_work) continue;
+        const std::string_view status = base::text(*task, "status");
+        if (status == "running") {
+            work["run"] = shown_run(*task);
+        } else if (status == "queued") {
+            work["queue"].push_back({{"id", base::member(*task, "id")}, {"text", request_of(*task, 160)}});
+        } else {
+            work["waiting"] = {{"id", base::member(*task, "id")},
+                               {"prompt", request_of(*task, 300)},
+                               {"approval", run_to_approve(*task)}};
+        }
+    }
+    work["failed"] = last_failure(db, conversation);
+    return work;
+}
+
+Json show(Connection& db, const std::string& conversation) {
+    const Json header = store::load_conversation(db, conversation)["header"];
+    const Record organization = store::load_organization(db, conversation);
+    Json shown = work_in(db, conversation);
+    shown.update({{"conversationId", conversation},
+                  {"messages", last_messages(db, conversation)},
+                  {"project", project_name(db, *organization)},
+                  {"title", store::shown_title(header, *organization, "")}});
+    return shown;
+}
+
+}  // namespace
+
+bool is_chat_of(Connection& db, std::string_view conversation, std::string_view agent) {
+    const Record header = conversation.empty() ? nullptr : store::load_header(db, conversation);
+    return header && base::is_text(*header, "agentId", agent) && base::is_text(*header, "type", "native");
+}
+
+std::string find_chat(store::Workspace& workspace, std::string_view agent, const std::string& wish) {
+    if (is_chat_of(*workspace.lock(), wish, agent)) return wish;
+    return automation::own_chat(workspace, agent);
+}
+
+net::Answer chat(Computer& computer, const Request& request) {
+    store::Workspace& workspace = computer.profile.workspace;
+    const std::string conversation =
+        find_chat(workspace, request.parameter("agent"), request.parameter("conversation"));
+    Json shown{{"conversationId", nullptr}, {"messages", Json::array()}, {"queue", Json::array()}};
+    if (!conversation.empty()) shown = show(*workspace.lock(), conversation);
+    return unless_had(request, Written{shown});
+}
+
+Json conversations(Computer& computer, const Request& request) {
+    constexpr std::size_t most = 30;
+    const store::Search search{.agent = request.parameter("agent"), .kind = "native", .pass_over = true};
+    const store::Found found = store::find_conversations(*computer.profile.workspace.lock(), search);
+    const Json items = store::list_conversations(found, search)["items"];
+    Json list = Json::array();
+    const auto db = computer.profile.workspace.lock();
+    for (const Json& item : items | std::views::take(most)) {
+        list.push_back({{"id", base::member(item, "id")},
+                        {"at", seconds_of(base::member(item, "timestamp"))},
+                        {"title", base::collapse(base::text(item, "title"), 80)},
+                        {"project", project_name(*db, base::member(item, "organization"))}});
+    }
+    return {{"conversations", std::move(list)}};
+}
+
+}  // namespace phone

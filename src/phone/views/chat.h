@@ -1,0 +1,18 @@
+#pragma once
+
+#include "phone/views/written.h"
+
+namespace phone {
+
+// What was said last in an agent's chat, and what the agent does there.
+net::Answer chat(Computer& computer, const Request& request);
+
+// The agent's latest chats.
+Json conversations(Computer& computer, const Request& request);
+
+// The chat that the phone names when it is one of this agent's, else the agent's own latest one; empty when
+// there is none.
+std::string find_chat(store::Workspace& workspace, std::string_view agent, const std::string& wish);
+bool is_chat_of(store::Connection& db, std::string_view conversation, std::string_view agent);
+
+}  // namespace phone

@@ -1,0 +1,103 @@
+#include "phone/views/choices.h"
+
+#include <algorithm>
+
+#include "accounts/methods.h"
+#include "accounts/models.h"
+#include "base/failure.h"
+#include "phone/views/chat.h"
+#include "store/chats/organization.h"
+#include "store/records.h"
+
+namespace phone {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+using Texts = std::vector<std::string>;
+
+bool is_usable(const Json& account) {
+    return base::is_text(account, "status", "connected") && accounts::method_of(account).agent;
+}
+
+Texts efforts_of_method(const Json& account) {
+    const std::string_view method = base::text(account, "method");
+    if (method == "acp") return {};
+    if (method == "gemini-cli") return {"low", "high"};
+    return {"low", "medium", "high", "xhigh", "max"};
+}
+
+// "ultra" is in the lists of some models, and no run takes it.
+Texts efforts_of(const Json& account, std::string_view model) {
+    Texts efforts = base::texts(base::member(account, "modelEfforts"), model);
+    std::erase(efforts, "ultra");
+    return efforts.empty() ? efforts_of_method(account) : efforts;
+}
+
+bool has(const Texts& texts, std::string_view text) {
+    return text.empty() || std::ranges::count(texts, text) > 0;
+}
+
+Json shown_account(const Json& account) {
+    Json models = Json::array();
+    for (const std::string& model : accounts::list_account_models_for_phone(account))
+        models.push_back({{"id", model}, {"label", model}});
+    const Json& efforts = base::member(account, "modelEfforts");
+    return {{"id", base::member(account, "id")},
+            {"name", base::member(account, "alias")},
+            {"method", base::member(account, "method")},
+            {"models", std::move(models)},
+            {"efforts", efforts_of_method(account)},
+            {"modelEfforts", efforts.is_object() ? efforts : Json::object()}};
+}
+
+Json chosen_for(Connection& db, std::string_view conversation) {
+    return base::member(*store::load_organization(db, conversation), "chatChoice");
+}
+
+Json checked_choice(Connection& db, const Json& wish) {
+    const std::string_view model = base::text(wish, "model");
+    const std::string_view effort = base::text(wish, "effort");
+    const Record account = store::load_record(db, Table::accounts, base::text(wish, "accountId"));
+    if (!account || !is_usable(*account)) throw Failure{"Vyberte připojený účet."};
+    if (!has(accounts::list_account_models_for_phone(*account), model))
+        throw Failure{"Tento model účet nenabízí."};
+    if (!has(efforts_of(*account, model), effort)) throw Failure{"Tuto úroveň účet nepodporuje."};
+    return {{"accountId", (*account)["id"]}, {"model", model}, {"effort", effort}};
+}
+
+}  // namespace
+
+Json choices(Connection& db, const Request& request) {
+    const std::string id = request.parameter("agent");
+    const std::string conversation = request.parameter("conversation");
+    const Record agent = store::load_record(db, Table::agents, id);
+    if (!agent) throw Failure{"Agent nenalezen."};
+    Json accounts = Json::array();
+    for (const Record& account : store::load_records(db, Table::accounts))
+        if (is_usable(*account)) accounts.push_back(shown_account(*account));
+    return {{"accounts", std::move(accounts)},
+            {"agent",
+             {{"accountId", base::member(*agent, "accountId")},
+              {"effort", base::member(*agent, "effort")},
+              {"model", base::member(*agent, "model")}}},
+            {"chosen", is_chat_of(db, conversation, id) ? chosen_for(db, conversation) : Json()}};
+}
+
+Json choose(Connection& db, const Request& request) {
+    const std::string_view conversation = base::text(request.body, "conversationId");
+    if (!is_chat_of(db, conversation, base::text(request.body, "agentId"))) throw Failure{"Chat nenalezen."};
+    const Json choice = base::flag(request.body, "clear") ? Json() : checked_choice(db, request.body);
+    store::patch_organization(db, conversation, {{"chatChoice", choice}});
+    return {{"chosen", choice}};
+}
+
+Json usable_choice(Connection& db, std::string_view conversation) {
+    Json choice = chosen_for(db, conversation);
+    const Record account = store::load_record(db, Table::accounts, base::text(choice, "accountId"));
+    return account && base::is_text(*account, "status", "connected") ? std::move(choice) : Json();
+}
+
+}  // namespace phone

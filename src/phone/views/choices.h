@@ -1,0 +1,17 @@
+#pragma once
+
+#include "phone/request.h"
+
+namespace phone {
+
+// Which of the person's accounts can answer in a chat, with which models and how much effort, and what was
+// chosen for it.
+Json choices(store::Connection& db, const Request& request);
+
+// Saves what the phone chose for a chat, or forgets it.
+Json choose(store::Connection& db, const Request& request);
+
+// What was chosen for a chat, as long as its account is connected and takes it; else null.
+Json usable_choice(store::Connection& db, std::string_view conversation);
+
+}  // namespace phone

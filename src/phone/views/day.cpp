@@ -1,0 +1,177 @@
+#include "phone/views/day.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <fmt/format.h>
+
+#include "accounts/record.h"
+#include "accounts/run_pictures.h"
+#include "automation/due.h"
+#include "base/text.h"
+#include "base/time.h"
+#include "phone/views/approvals.h"
+#include "planning/todos.h"
+#include "promotion/publishing/posts.h"
+#include "store/records.h"
+
+namespace phone {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+Json copied(const Json& record, std::initializer_list<const char*> members) {
+    Json copy = Json::object();
+    for (const char* const member : members)
+        copy[member] = base::member(record, member);
+    return copy;
+}
+
+std::string compact(const Json& record, const char* member, std::size_t most) {
+    return base::collapse(base::text(record, member), most);
+}
+
+Json first_picture(const Json& post) {
+    const std::vector<std::string> media = base::texts(post, "media");
+    const auto picture = std::ranges::find_if(media, accounts::is_image_file_name);
+    return picture == media.end() ? Json() : Json(image_link(*picture));
+}
+
+// What a run told last counts as much as what a check found: the newer one holds.
+Json limits_of(Connection& db, const Json& account) {
+    const auto load = [&](const std::string& id) {
+        const Record row = store::load_if_readable(db, Table::settings, id);
+        const Json& then = row ? base::member(*row, "configuration") : Json();
+        const bool is_same = std::ranges::all_of(
+            std::array{"method", "profile", "executable"},
+            [&](const char* name) { return base::member(then, name) == base::member(account, name); });
+        return row && is_same ? *row : Json();
+    };
+    const Json observed = load(accounts::observation_id(account));
+    const Json told = load(accounts::limit_id(account));
+    const bool is_told_later = !base::array(told, "limits").empty() &&
+                               base::integer(told, "at") > base::integer(observed, "limitsObservedAt");
+    return {{"limits", base::array(is_told_later ? told : observed, "limits")},
+            {"plan", base::member(observed, "plan")}};
+}
+
+template <class Shown>
+std::string name_in(const store::KeptList<Shown>& list, std::string_view id) {
+    const auto found = std::ranges::find_if(list, [&](const auto& one) { return one->id == id; });
+    return found == list.end() ? "" : std::string{base::text((*found)->card, "name")};
+}
+
+bool names_weekday(const Json& schedule, int weekday) {
+    return std::ranges::any_of(base::array(schedule, "days"),
+                               [&](const Json& day) { return day.is_number_integer() && day == weekday; });
+}
+
+std::vector<std::string> times_of(const Json& schedule) {
+    if (base::flag(schedule, "watch")) return {std::string{base::text(schedule, "time")}};
+    std::vector<std::string> times;
+    for (const int minute : automation::times_of_day(schedule))
+        times.push_back(fmt::format("{:02}:{:02}", minute / 60, minute % 60));
+    return times;
+}
+
+std::string from_environment(std::initializer_list<const char*> names) {
+    for (const char* const name : names) {
+        const char* const value = std::getenv(name);
+        if (value && base::is_utf8(value)) return base::trim(std::string_view{value}).empty() ? "" : value;
+    }
+    return {};
+}
+
+}  // namespace
+
+Json posts_that_wait(Connection& db) {
+    Json list = Json::array();
+    for (const Json& post : publishing::posts_to_approve(db)) {
+        Json shown = copied(post, {"id", "agentId", "channel", "at"});
+        shown["image"] = first_picture(post);
+        shown["text"] = compact(post, "text", 1200);
+        shown["approval"] = post_to_approve(post);
+        list.push_back(std::move(shown));
+    }
+    return list;
+}
+
+Json planned_posts(Connection& db) {
+    Json overview = publishing::overview_of_posts(db);
+    for (const char* const part : {"scheduled", "done"}) {
+        for (Json& post : overview[part]) {
+            post["image"] = first_picture(post);
+            post.erase("media");
+        }
+    }
+    return overview;
+}
+
+Json limits_of_accounts(Connection& db) {
+    Json list = Json::array();
+    for (const Record& account : store::load_records(db, Table::accounts)) {
+        if (!base::is_text(*account, "status", "connected")) continue;
+        Json entry = limits_of(db, *account);
+        if (entry["limits"].empty()) continue;
+        entry.update(copied(*account, {"id", "method"}));
+        entry["name"] = base::member(*account, "alias");
+        list.push_back(std::move(entry));
+    }
+    return list;
+}
+
+Json todo_list(Connection& db, const store::KeptList<ShownAgent>& agents,
+               const store::KeptList<ShownProject>& projects) {
+    constexpr std::size_t most = 300;
+    constexpr std::int64_t two_days = 172'800;
+    const std::int64_t since = std::max<std::int64_t>(base::now_seconds() - two_days, 0);
+    Json list = Json::array();
+    for (const Json& todo : planning::load_todos(db)) {
+        if (list.size() == most) break;
+        if (base::is_text(todo, "status", "done") && base::integer(todo, "doneAt", -1) < since) continue;
+        const std::string_view owner = base::text(todo, "owner");
+        Json shown = copied(todo, {"id", "title", "due", "status"});
+        shown.update({{"note", compact(todo, "note", 400)},
+                      {"result", compact(todo, "result", 400)},
+                      {"owner", owner == "user" ? "user" : name_in(agents, owner)},
+                      {"ownerId", base::member(todo, "owner")},
+                      {"project", name_in(projects, base::text(todo, "projectId"))}});
+        list.push_back(std::move(shown));
+    }
+    return list;
+}
+
+Json schedules_of_today(Connection& db) {
+    const automation::Moment now = automation::moment_at(base::now_seconds());
+    std::vector<std::pair<std::vector<std::string>, Json>> found;
+    for (const Record& schedule : store::find_records(db, Table::settings, {.kind = "schedule"})) {
+        if (!names_weekday(*schedule, now.weekday)) continue;
+        Json shown = copied(*schedule, {"agentId", "everyMinutes", "id", "name", "until"});
+        std::vector<std::string> times = times_of(*schedule);
+        shown.update({{"paused", !base::flag(*schedule, "enabled")},
+                      {"times", times},
+                      {"watch", base::flag(*schedule, "watch")}});
+        times.resize(std::min<std::size_t>(times.size(), 1));
+        found.emplace_back(std::move(times), std::move(shown));
+    }
+    std::ranges::stable_sort(found, {}, [](const auto& one) { return one.first; });
+    Json schedules = Json::array();
+    for (auto& [first_time, schedule] : found)
+        schedules.push_back(std::move(schedule));
+    return {{"date", now.date}, {"schedules", std::move(schedules)}};
+}
+
+std::string name_of_person(Connection& db) {
+    const Record profile = store::load_if_readable(db, Table::settings, "profile");
+    const std::string_view name = profile ? base::text(*profile, "name") : std::string_view{};
+    return base::trim(name).empty() ? from_environment({"USERNAME", "USER"}) : std::string{name};
+}
+
+std::string name_of_computer() {
+    const std::string name = from_environment({"COMPUTERNAME", "HOSTNAME"});
+    return name.empty() ? "Počítač" : name;
+}
+
+}  // namespace phone

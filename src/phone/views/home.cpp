@@ -1,0 +1,156 @@
+#include "phone/views/home.h"
+
+#include <map>
+#include <mutex>
+#include <unordered_map>
+
+#include "base/time.h"
+#include "phone/personas.h"
+#include "phone/views/day.h"
+#include "phone/views/work.h"
+#include "store/records.h"
+#include "tavrel_version.h"
+
+namespace phone {
+
+namespace {
+
+using store::Connection;
+using store::Table;
+
+constexpr std::int64_t day = 86'400;
+constexpr std::size_t most_faces = 60;
+
+using Agents = store::KeptList<ShownAgent>;
+using Projects = store::KeptList<ShownProject>;
+using Names = std::map<std::string, Json, std::less<>>;  // by id
+
+Names names_of(const Projects& projects) {
+    Names names;
+    for (const auto& project : projects)
+        names.emplace(project->id, base::member(project->card, "name"));
+    return names;
+}
+
+Names accents_of(const Json& personas) {
+    Names accents;
+    for (const Json& persona : personas)
+        accents.emplace(base::text(persona, "id"), base::member(persona, "accent"));
+    return accents;
+}
+
+Json find(const Names& names, std::string_view id, Json otherwise) {
+    const auto found = names.find(id);
+    return found == names.end() ? std::move(otherwise) : found->second;
+}
+
+Json agent_cards(const Agents& agents, const Work& work, const Names& projects, const Names& accounts,
+                 const Names& accents) {
+    Json cards = Json::array();
+    for (const auto& agent : agents) {
+        Json card = agent->card;
+        const std::string first = agent->projects.empty() ? "" : agent->projects.front();
+        card.update({{"accent", find(accents, agent->persona, "#7aa2e8")},
+                     {"status", work.status_of(*agent)},
+                     {"project", first},
+                     {"projectName", find(projects, first, "")},
+                     {"account", find(accounts, agent->account, "Automaticky")}});
+        Json& named = card["projects"] = Json::array();
+        for (const std::string& id : agent->projects)
+            if (const auto project = projects.find(id); project != projects.end())
+                named.push_back({{"id", id}, {"name", project->second}});
+        cards.push_back(std::move(card));
+    }
+    return cards;
+}
+
+Json project_cards(const Projects& projects, const Work& work, const store::KeptList<ShownNote>& notes) {
+    std::unordered_map<std::string_view, Json> by_project;
+    for (const auto& note : notes) {
+        Json& list = by_project.try_emplace(note->project, Json::array()).first->second;
+        list.push_back(note->text);
+    }
+    Json cards = Json::array();
+    for (const auto& project : projects) {
+        Json card = project->card;
+        card.update(work.about(*project));
+        const auto noted = by_project.find(project->id);
+        card["notes"] = noted == by_project.end() ? Json::array() : std::move(noted->second);
+        cards.push_back(std::move(card));
+    }
+    return cards;
+}
+
+Json build(Computer& computer, ShownRuns& opened) {
+    store::Workspace& workspace = computer.profile.workspace;
+    const auto agents = shown_agents(workspace);
+    const auto projects = shown_projects(workspace);
+    const Work work{workspace, opened, *agents};
+    const Json& personas = persona_list(computer.front_end);
+    Json state{
+        {"approvals", work.approvals()},
+        {"running", work.running()},
+        {"chats", work.chats()},
+        {"activity", work.activity()},
+        {"results", work.results(std::max<std::int64_t>(base::now_seconds() - day, 0))},
+        {"projects", project_cards(*projects, work, *shown_notes(workspace))},
+        {"avatars", avatar_choices(personas, most_faces)},
+        {"connection", {{"computer", name_of_computer()}, {"online", true}, {"version", platform::version}}}};
+    Names accounts;
+    {
+        const auto db = workspace.lock();
+        state["posts"] = posts_that_wait(*db);
+        state["promotion"] = planned_posts(*db);
+        state["limits"] = limits_of_accounts(*db);
+        state["todos"] = todo_list(*db, *agents, *projects);
+        state["today"] = schedules_of_today(*db);
+        state["me"] = {{"name", name_of_person(*db)}};
+        for (const store::Record& account : store::load_records(*db, Table::accounts))
+            accounts.emplace(base::text(*account, "id"), base::member(*account, "alias"));
+    }
+    state["agents"] = agent_cards(*agents, work, names_of(*projects), accounts, accents_of(personas));
+    opened.forget_others();
+    return state;
+}
+
+// Holds until something is written, or the next minute: the answer tells of days and hours, too.
+struct Kept {
+    std::mutex making;
+    std::vector<std::uint64_t> state;
+    std::shared_ptr<const Written> written;
+    ShownRuns runs;
+};
+
+std::vector<std::uint64_t> state_of(Connection& db) {
+    std::vector<std::uint64_t> state{static_cast<std::uint64_t>(base::now_seconds() / 60)};
+    for (const Table table : {Table::accounts, Table::agents, Table::attachments, Table::memory,
+                              Table::projects, Table::settings, Table::tasks})
+        state.push_back(db.version(store::name_of(table)));
+    return state;
+}
+
+std::shared_ptr<Kept> kept(Connection& db) {
+    auto& kept = db.derived<std::shared_ptr<Kept>>();
+    if (!kept) kept = std::make_shared<Kept>();
+    return kept;
+}
+
+std::shared_ptr<const Written> current(Computer& computer) {
+    store::Workspace& workspace = computer.profile.workspace;
+    const std::shared_ptr<Kept> known = kept(*workspace.lock());
+    const std::lock_guard held{known->making};
+    std::vector<std::uint64_t> state = state_of(*workspace.lock());
+    if (!known->written || state != known->state) {
+        known->written = std::make_shared<const Written>(build(computer, known->runs));
+        known->state = std::move(state);
+    }
+    return known->written;
+}
+
+}  // namespace
+
+net::Answer home(Computer& computer, const Request& request) {
+    return unless_had(request, *current(computer));
+}
+
+}  // namespace phone

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "phone/views/written.h"
+
+namespace phone {
+
+// All that the phone's first pages show.
+net::Answer home(Computer& computer, const Request& request);
+
+}  // namespace phone

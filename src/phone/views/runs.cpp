@@ -1,0 +1,65 @@
+#include "phone/views/runs.h"
+
+#include "base/failure.h"
+#include "base/text.h"
+#include "phone/views/approvals.h"
+#include "phone/views/records.h"
+#include "runs/request_text.h"
+#include "store/page/run_lists.h"
+
+namespace phone {
+
+namespace {
+
+constexpr std::size_t longest_answer = 110;
+constexpr std::size_t longest_activity = 160;
+
+Json first_image(const Json& images) {
+    if (!images.is_array() || images.empty() || !base::member(images[0], "path").is_string()) return nullptr;
+    return image_link(base::text(images[0], "path"));
+}
+
+ShownRun read_run(const std::string& sealed) {
+    const store::QuickRecord task{sealed};
+    const Json request{{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}};
+    const Json activity = task.value("activity");
+    ShownRun shown{
+        .id = task.value("id"),
+        .conversation = task.value("conversationId"),
+        .request = base::collapse(runs::original_request(request), longest_request),
+        .answer = base::collapse(runs::without_marks(runs::spoken(task.text("output"))), longest_answer),
+        .last = activity.is_array() && !activity.empty()
+                    ? base::collapse(base::text(activity.back(), "text"), longest_activity)
+                    : "",
+        .image = first_image(task.value("generatedImages")),
+        .approval = nullptr};
+    if (task.text("status") == "waiting-approval") shown.approval = run_to_approve(task.tree());
+    return shown;
+}
+
+ShownRun load(store::Workspace& workspace, std::int64_t row) {
+    const std::vector<store::StoredRun> stored = store::load_runs(*workspace.lock(), {row});
+    try {
+        if (!stored.empty()) return read_run(stored.front().sealed);
+    } catch (const Failure&) {
+        // The start has counted it.
+    }
+    return {};
+}
+
+}  // namespace
+
+const ShownRun& ShownRuns::open(store::Workspace& workspace, const Run& run) {
+    Opened& known = opened_[run->row];
+    if (known.run != run) known = {.run = run, .shown = load(workspace, run->row)};
+    known.is_used = true;
+    return known.shown;
+}
+
+void ShownRuns::forget_others() {
+    std::erase_if(opened_, [](const auto& one) { return !one.second.is_used; });
+    for (auto& [row, opened] : opened_)
+        opened.is_used = false;
+}
+
+}  // namespace phone

@@ -1,0 +1,181 @@
+#include "phone/views/work.h"
+
+#include <algorithm>
+#include <array>
+#include <ranges>
+
+#include "base/text.h"
+
+namespace phone {
+
+namespace {
+
+constexpr std::size_t most_activity = 40;
+constexpr std::size_t most_results = 6;
+
+std::int64_t begun(const ShownRuns::Run* run) {
+    constexpr std::int64_t milliseconds = 1'000'000'000'000;
+    const std::int64_t told = run ? (*run)->created.value_or(0) : 0;
+    return told > milliseconds ? told / 1000 : told;
+}
+
+std::string_view shown_status(std::string_view status) {
+    constexpr std::pair<std::string_view, std::string_view> words[] = {
+        {"queued", "running"}, {"running", "running"}, {"waiting-approval", "waiting"},
+        {"completed", "done"}, {"failed", "failed"},   {"error", "failed"},
+        {"blocked", "failed"}};
+    for (const auto& [told, shown] : words)
+        if (status == told) return shown;
+    return {};
+}
+
+std::string_view beginning(std::string_view text, std::size_t most) {
+    return base::first_characters(text, most);
+}
+
+}  // namespace
+
+Work::Work(store::Workspace& workspace, ShownRuns& opened, const store::KeptList<ShownAgent>& agents)
+    : workspace_(workspace), opened_(opened), agents_(agents), all_(accounts::run_figures(workspace)) {
+    for (const ShownRuns::Run& one : *all_ | std::views::reverse) {
+        const Run run = &one;
+        if (one->is_hidden || !one->purpose->is_work) continue;
+        runs_.push_back(run);
+        OfAgent& agent = by_agent_[one->agent];
+        // Many runs have the same second: then the newer record is the later one.
+        if (!agent.latest || begun(run) > begun(agent.latest)) agent.latest = run;
+        if (one->status == "waiting-approval" && !agent.waiting) agent.waiting = run;
+        if (one->status == "running" && !agent.running) agent.running = run;
+        agent.has_queued |= one->status == "queued";
+        std::int64_t& latest = latest_of_project_[one->project];
+        latest = std::max(latest, begun(run));
+    }
+    by_time_ = runs_;
+    std::ranges::stable_sort(by_time_, std::ranges::greater{}, begun);
+}
+
+Work::OfAgent Work::of(std::string_view agent) const {
+    const auto found = by_agent_.find(agent);
+    return found == by_agent_.end() ? OfAgent{} : found->second;
+}
+
+std::string_view Work::status_of(const ShownAgent& agent) const {
+    const OfAgent work = of(agent.id);
+    if (work.waiting) return "waiting";
+    if (work.running) return "busy";
+    if (work.has_queued) return "queued";
+    return work.latest && shown_status((*work.latest)->status) == "failed" ? "failed" : "free";
+}
+
+Json Work::chats() const {
+    constexpr std::size_t longest = 90;
+    std::vector<std::pair<std::int64_t, Json>> chats;
+    for (const auto& agent : agents_) {
+        const OfAgent work = of(agent->id);
+        if (!work.latest) continue;
+        const ShownRun& latest = open(work.latest);
+        Json live;
+        const std::string preview{beginning(latest.answer.empty() ? latest.request : latest.answer, longest)};
+        if (work.running && !open(work.running).last.empty())
+            live = beginning(open(work.running).last, longest);
+        const std::int64_t at = begun(work.latest);
+        chats.emplace_back(at,
+                           Json{{"agentId", agent->id}, {"at", at}, {"preview", preview}, {"live", live}});
+    }
+    std::ranges::stable_sort(chats, std::ranges::greater{}, &std::pair<std::int64_t, Json>::first);
+    Json list = Json::array();
+    for (auto& chat : chats)
+        list.push_back(std::move(chat.second));
+    return list;
+}
+
+template <class Show>
+Json Work::list(std::string_view status, std::string_view or_status, Show&& show) const {
+    Json list = Json::array();
+    for (const Run run : runs_)
+        if ((*run)->status == status || (*run)->status == or_status) list.push_back(show(**run, open(run)));
+    return list;
+}
+
+Json Work::approvals() const {
+    const std::string_view status = "waiting-approval";
+    return list(status, status, [](const accounts::RunFigures& run, const ShownRun& shown) {
+        return Json{{"id", shown.id},
+                    {"agentId", run.agent},
+                    {"conversationId", shown.conversation},
+                    {"prompt", shown.request},
+                    {"need", "Potřebuje tvoje schválení"},
+                    {"approval", shown.approval}};
+    });
+}
+
+Json Work::running() const {
+    return list("running", "queued", [](const accounts::RunFigures& run, const ShownRun& shown) {
+        return Json{{"id", shown.id},
+                    {"agentId", run.agent},
+                    {"conversationId", shown.conversation},
+                    {"status", run.status},
+                    {"prompt", beginning(shown.request, 160)},
+                    {"last", shown.last}};
+    });
+}
+
+Json Work::activity() const {
+    Json list = Json::array();
+    for (const Run run : by_time_) {
+        if (list.size() == most_activity) break;
+        const std::string_view status = shown_status((*run)->status);
+        if (status.empty()) continue;
+        const ShownRun& shown = open(run);
+        list.push_back({{"id", shown.id},
+                        {"agentId", (*run)->agent},
+                        {"status", status},
+                        {"text", beginning(shown.request, 70)},
+                        {"at", begun(run)}});
+    }
+    return list;
+}
+
+Json Work::results(std::int64_t since) const {
+    Json list = Json::array();
+    for (const Run run : by_time_) {
+        if (list.size() == most_results || begun(run) <= since) break;
+        if ((*run)->status != "completed") continue;
+        const ShownRun& shown = open(run);
+        if (shown.answer.empty()) continue;
+        list.push_back({{"id", shown.id},
+                        {"agentId", (*run)->agent},
+                        {"conversationId", shown.conversation},
+                        {"title", beginning(shown.request, 34)},
+                        {"summary", shown.answer},
+                        {"image", shown.image},
+                        {"at", begun(run)}});
+    }
+    return list;
+}
+
+Json Work::about(const ShownProject& project) const {
+    Json members = Json::array();
+    Run waiting = nullptr;
+    Run running = nullptr;
+    const auto known = latest_of_project_.find(project.id);
+    std::int64_t latest = known == latest_of_project_.end() ? 0 : known->second;
+    for (const auto& agent : agents_) {
+        if (std::ranges::count(agent->projects, project.id) == 0) continue;
+        members.push_back(agent->id);
+        const OfAgent work = of(agent->id);
+        latest = std::max(latest, begun(work.latest));
+        waiting = std::max(waiting, work.waiting, std::less{});  // the newer one, for they lie in a row
+        running = std::max(running, work.running, std::less{});
+    }
+    std::string last;
+    if (const Run run = waiting ? waiting : running) {
+        const auto agent = std::ranges::find(agents_, (*run)->agent,
+                                             [](const auto& one) { return std::string_view{one->id}; });
+        last = std::string{base::text((*agent)->card, "name", "Agent")} +
+               (waiting ? " čeká na vás" : " pracuje");
+    }
+    return {{"agents", std::move(members)}, {"last", last}, {"lastAt", latest}};
+}
+
+}  // namespace phone

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "phone/views/records.h"
+#include "phone/views/runs.h"
+
+namespace phone {
+
+// The work of all agents, from the small rows of their runs. Only runs that are shown are opened.
+class Work {
+  public:
+    Work(store::Workspace& workspace, ShownRuns& opened, const store::KeptList<ShownAgent>& agents);
+
+    std::string_view status_of(const ShownAgent& agent) const;
+    Json chats() const;  // one for each agent that has worked, the latest first
+
+    Json approvals() const;
+    Json running() const;
+    Json activity() const;
+    Json results(std::int64_t since) const;
+
+    // What is going on in a project: {agents, last, lastAt}.
+    Json about(const ShownProject& project) const;
+
+  private:
+    using Run = const ShownRuns::Run*;  // of `all_`
+    struct OfAgent {
+        Run latest = nullptr;
+        Run waiting = nullptr;
+        Run running = nullptr;
+        bool has_queued = false;
+    };
+    OfAgent of(std::string_view agent) const;
+    const ShownRun& open(Run run) const { return opened_.open(workspace_, *run); }
+    template <class Show>
+    Json list(std::string_view status, std::string_view or_status, Show&& show) const;
+
+    store::Workspace& workspace_;
+    ShownRuns& opened_;
+    const store::KeptList<ShownAgent>& agents_;
+    const accounts::AllRuns all_;
+    std::vector<Run> runs_;     // the newest row first
+    std::vector<Run> by_time_;  // the same, the latest first
+    std::unordered_map<std::string_view, OfAgent> by_agent_;
+    std::unordered_map<std::string_view, std::int64_t> latest_of_project_;
+};
+
+}  // namespace phone

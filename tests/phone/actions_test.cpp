@@ -1,0 +1,171 @@
+#include "phone/paired_phone.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
+
+using store::Table;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class PhoneActions : public Phones {
+  protected:
+    PhoneActions() {
+        pair();
+        save(Table::accounts, {{"id", "service"},
+                               {"method", "claude-code"},
+                               {"provider", "anthropic"},
+                               {"status", "connected"},
+                               {"capabilities", {"chat"}}});
+        save(Table::projects, {{"id", "shop"}, {"name", "ALPHA"}});
+        save(Table::agents,
+             {{"id", "ann"}, {"name", "Ann"}, {"permission", "read-only"}, {"projects", {"shop"}}});
+    }
+    Json load(Table table, const std::string& id) { return *store::load_record(*test.lock(), table, id); }
+    bool window_looks_anew() {
+        return std::ranges::any_of(test.events(),
+                                   [](const Json& event) { return !base::text(event, "status").empty(); });
+    }
+    std::string upload(const std::string& name) {
+        const Json kept = ask("POST", "/api/upload", "some text", {{"X-File-Name", name}}).json();
+        return std::string{base::text(kept, "path")};
+    }
+};
+
+TEST_F(PhoneActions, AMessageWaitsForItsApprovalAndBegins) {
+    const std::string file = upload("tea.txt");
+    const Json sent = post("/api/send", {{"agentId", "ann"}, {"text", " "}, {"files", {file}}}).json();
+    EXPECT_EQ(sent["prompt"], "Podívej se na přiložené soubory a řekni mi, co v nich je.");
+    EXPECT_EQ(sent["status"], "waiting-approval");
+    EXPECT_FALSE(std::filesystem::exists(std::filesystem::path{file}.parent_path()));
+    EXPECT_TRUE(window_looks_anew());
+
+    const Json waiting = get("/api/chat?agent=ann").json()["waiting"];
+    const auto decide = [&](const Json& shown) {
+        return post("/api/decide", {{"taskId", sent["id"]}, {"approve", true}, {"shown", shown}});
+    };
+    const std::string changed = "This has changed meanwhile. Read it again before you decide";
+    EXPECT_EQ(decide(nullptr).error(), changed);
+    Json task = load(Table::tasks, sent["id"]);
+    task["prompt"] = "Delete everything";
+    save(Table::tasks, task);
+    EXPECT_EQ(decide(waiting["approval"]["shown"]).error(), changed);
+    const Json anew = get("/api/state").json()["approvals"][0]["approval"];
+    EXPECT_EQ(anew["text"], "Delete everything");
+    EXPECT_EQ(decide(anew["shown"]).status, 200);
+    EXPECT_EQ(load(Table::approvals, sent["id"])["status"], "approved");
+    EXPECT_EQ(decide(anew["shown"]).error(), "Task has already been decided");
+}
+
+TEST_F(PhoneActions, AMessageTakesTheChatAndAccountOfThePhone) {
+    const std::string chat =
+        post("/api/new-chat", {{"agentId", "ann"}, {"projectId", "other"}}).json()["conversationId"];
+    EXPECT_EQ(base::text(*store::load_organization(*test.lock(), chat), "projectId"), "shop");
+    const std::string newer = post("/api/new-chat", {{"agentId", "ann"}}).json()["conversationId"];
+    const auto send = [&] {
+        return post("/api/send", {{"agentId", "ann"}, {"conversationId", chat}, {"text", "Hello"}}).json();
+    };
+    post("/api/choice", {{"agentId", "ann"},
+                         {"conversationId", chat},
+                         {"accountId", "service"},
+                         {"model", "haiku"},
+                         {"effort", "low"}});
+    Json sent = send();
+    EXPECT_EQ(sent["conversationId"], chat);
+    EXPECT_EQ(sent["model"], "haiku");
+    EXPECT_EQ(sent["effort"], "low");
+    EXPECT_EQ(load(Table::settings, "agent-order")["ids"], Json::array({"ann"}));
+    post("/api/choice", {{"agentId", "ann"}, {"conversationId", chat}, {"clear", true}});
+    EXPECT_EQ(send()["model"], "");
+}
+
+TEST_F(PhoneActions, RefusedMessagesLeaveTheirFiles) {
+    const std::string file = upload("tea.txt");
+    const std::filesystem::path folder = std::filesystem::path{file}.parent_path();
+    base::write_file(test.folder.path / "secret.txt", "secret");
+    std::filesystem::create_symlink(test.folder.path / "secret.txt", folder / "link.txt");
+    const auto refusal = [&](const std::string& text, const Json& files) {
+        return post("/api/send", {{"agentId", "ann"}, {"text", text}, {"files", files}}).error();
+    };
+    const std::string not_sent = "Tento soubor nejde přiložit.";
+    EXPECT_EQ(refusal("a", {folder.string()}), not_sent);
+    EXPECT_EQ(refusal("a", {folder.parent_path().string()}), not_sent);
+    EXPECT_EQ(refusal("a", {(folder / "../../../secret.txt").string()}), not_sent);
+    EXPECT_EQ(refusal("a", {(folder / "link.txt").string()}), not_sent);
+    for (const Json& missing : {Json((folder / "gone.txt").string()), Json(5)})
+        EXPECT_EQ(refusal("a", Json::array({missing})), "Přiložený soubor už na počítači není.");
+    EXPECT_EQ(refusal("  ", Json::array()), "Napiš 1 až 16 000 znaků.");
+    EXPECT_EQ(refusal(std::string(16'001, 'a'), {file}), "Napiš 1 až 16 000 znaků.");
+    EXPECT_TRUE(std::filesystem::exists(file));
+    EXPECT_EQ(post("/api/send", {{"agentId", "none"}, {"text", "a"}}).error(), "Agent nenalezen.");
+}
+
+TEST_F(PhoneActions, APostIsApprovedAsItWasShown) {
+    const auto save_post = [&](const std::string& id, const Json& media) {
+        save(Table::attachments,
+             {{"id", id}, {"kind", "post"}, {"status", "draft"}, {"text", "New tea"}, {"media", media}});
+    };
+    const std::string picture = test.folder.path / "tea.png";
+    base::write_file(picture, "bytes");
+    save_post("tea", {picture});
+    const Json shown = get("/api/state").json()["posts"][0];
+    EXPECT_EQ(shown["approval"]["media"][0]["name"], "tea.png");
+    const auto decide = [&](const std::string& id, const Json& approve, const Json& mark) {
+        return post("/api/post", {{"postId", id}, {"approve", approve}, {"shown", mark}});
+    };
+    EXPECT_THAT(decide("tea", true, "other").error(), HasSubstr("changed meanwhile"));
+    const Json approved = decide("tea", true, shown["approval"]["shown"]).json();
+    EXPECT_EQ(approved["status"], "approved");
+    EXPECT_EQ(approved["mediaDigest"].get<std::string>().size(), 64);
+    EXPECT_EQ(decide("tea", true, shown["approval"]["shown"]).error(), "This post is no longer waiting");
+
+    save_post("gone", {"/gone.png"});
+    EXPECT_EQ(decide("gone", "true", nullptr).json()["status"], "rejected");
+    save(Table::attachments, {{"id", "file"}, {"status", "draft"}});
+    for (const char* const id : {"file", "none"})
+        EXPECT_EQ(decide(id, false, nullptr).error(), "This post is no longer waiting");
+}
+
+TEST_F(PhoneActions, SomethingNewBegins) {
+    std::string longest;
+    for (int i = 0; i < 120; ++i)
+        longest += "ř";
+    const auto create = [&](const char* what, const Json& wish) {
+        return post(std::string{"/api/"} + what, wish);
+    };
+    EXPECT_EQ(create("project", {{"name", " New \n tea "}}).json()["name"], "New tea");
+    EXPECT_EQ(create("project", {{"name", longest}}).status, 200);
+    EXPECT_EQ(create("project", {{"name", "alpha"}}).error(), "Projekt s tímto názvem už existuje.");
+    for (const std::string& name : {std::string{" "}, longest + "x"})
+        EXPECT_EQ(create("project", {{"name", name}}).error(), "Napište název projektu, nejvýš 120 znaků.");
+
+    const Json made = create("agent", {{"name", "Cyd"},
+                                       {"projectId", "shop"},
+                                       {"permission", 5},
+                                       {"accountId", "auto"},
+                                       {"avatar", "v3-02-pixel"},
+                                       {"id", "ann"}})
+                          .json();
+    const Json agent = load(Table::agents, made["id"]);
+    EXPECT_EQ(agent["permission"], "ask");
+    EXPECT_EQ(agent["avatar"], "v3-01-tiko");
+    EXPECT_EQ(agent["projects"], Json::array({"shop"}));
+    EXPECT_EQ(agent["accountId"], "");
+    const std::pair<Json, const char*> refusals[] = {
+        {{{"projectId", "shop"}}, "Napište jméno agenta, nejvýš 120 znaků."},
+        {{{"name", "Cyd"}}, "Vyberte existující projekt."},
+        {{{"name", "Cyd"}, {"projectId", "shop"}, {"permission", "Full"}},
+         "Oprávnění musí být jen číst, ptát se, nebo Full auto."},
+        {{{"name", "Cyd"}, {"projectId", "shop"}, {"accountId", "AUTO"}}, "Vyberte existující účet."}};
+    for (const auto& [wish, refusal] : refusals)
+        EXPECT_EQ(create("agent", wish).error(), refusal);
+
+    const Json todo = create("todo", {{"title", "Buy tea"}, {"note", "not from here"}, {"due", 5}}).json();
+    EXPECT_EQ(todo["owner"], "user");
+    EXPECT_EQ(todo["note"], "");
+    const Json done = create("todo", {{"id", todo["id"]}, {"status", "done"}}).json();
+    EXPECT_EQ(done["title"], "Buy tea");
+    EXPECT_TRUE(done["doneAt"].is_number());
+}
+
+}  // namespace

@@ -1,0 +1,228 @@
+#include "base/time.h"
+#include "phone/paired_phone.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/chats/organization.h"
+
+using store::Table;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr std::int64_t now = 1'700'000'000;  // a Tuesday
+
+class PhoneViews : public Phones {
+  protected:
+    PhoneViews() {
+        pair();
+        save(Table::accounts, {{"id", "service"},
+                               {"alias", "Work"},
+                               {"method", "claude-code"},
+                               {"status", "connected"},
+                               {"modelEfforts", {{"opus", {"low", "ultra"}}}}});
+        save(Table::projects, {{"id", "shop"}, {"name", "Shop"}, {"description", " Sells\n tea "}});
+        save(Table::agents, {{"id", "ann"},
+                             {"name", "Ann"},
+                             {"avatar", "v3-01-tiko"},
+                             {"accountId", "service"},
+                             {"permission", "ask"},
+                             {"projects", {"shop"}}});
+        save(Table::agents, {{"id", "ben"}, {"name", "Ben"}, {"permission", "full"}});
+    }
+    void save_run(const std::string& id, const std::string& status, std::int64_t created, Json more = {}) {
+        Json task{{"id", id},
+                  {"status", status},
+                  {"agentId", "ann"},
+                  {"conversationId", "none"},
+                  {"createdAt", created},
+                  {"prompt", "Do " + id}};
+        if (!more.is_null()) task.update(more);
+        save(Table::tasks, task);
+    }
+    Json state() { return get("/api/state").json(); }
+    static std::vector<std::string> ids(const Json& list, const char* member = "id") {
+        std::vector<std::string> found;
+        for (const Json& one : list)
+            found.emplace_back(base::text(one, member));
+        return found;
+    }
+
+    const base::TestClock clock{now};
+};
+
+TEST_F(PhoneViews, HaveAllParts) {
+    Json state = get("/api/state").json();
+    std::vector<std::string> parts;
+    for (const auto& [name, part] : state.items())
+        parts.push_back(name);
+    EXPECT_THAT(parts,
+                ElementsAre("activity", "agents", "approvals", "avatars", "chats", "connection", "limits",
+                            "me", "posts", "projects", "promotion", "results", "running", "today", "todos"));
+    EXPECT_EQ(state["avatars"][0], Json({{"id", "01-tiko"}, {"accent", "#53e0cc"}}));
+    EXPECT_EQ(state["connection"]["online"], true);
+}
+
+TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
+    save_run("old", "failed", now - 90'000);
+    save_run("news", "completed", now * 1000,  // some write milliseconds
+             {{"output", "Look:\n```tavrel-news\n{\"summary\": \"Tea is cheap\"}\n```"},
+              {"generatedImages", {{{"path", "/tmp/a b.png"}}}}});
+    save_run("summary", "running", now, {{"memorySummary", "chat"}});
+    EXPECT_EQ(state()["agents"][0]["status"], "free");
+
+    save_run("asks", "waiting-approval", now - 5, {{"agentId", "ben"}, {"accessNote", "Only here"}});
+    save_run("works", "running", now - 4, {{"activity", {{{"text", "reads  tea.txt"}}}}});
+    const Json state = this->state();
+    const Json& ann = state["agents"][0];
+    EXPECT_EQ(ann["status"], "busy");
+    EXPECT_EQ(ann["accent"], "#53e0cc");
+    EXPECT_EQ(ann["avatar"], "/avatars/01-tiko-animated.svg");
+    EXPECT_EQ(ann["account"], "Work");
+    EXPECT_EQ(ann["projects"], Json::array({{{"id", "shop"}, {"name", "Shop"}}}));
+    EXPECT_EQ(state["agents"][1]["status"], "waiting");
+    EXPECT_EQ(state["agents"][1]["mode"], "Full auto");
+
+    EXPECT_THAT(ids(state["approvals"]), ElementsAre("asks"));
+    EXPECT_EQ(state["approvals"][0]["approval"]["text"], "Do asks");
+    EXPECT_EQ(state["approvals"][0]["approval"]["rights"]["accessNote"], "Only here");
+    EXPECT_EQ(state["running"][0]["last"], "reads tea.txt");
+    EXPECT_THAT(ids(state["activity"]), ElementsAre("news", "works", "asks", "old"));
+    EXPECT_THAT(ids(state["chats"], "agentId"), ElementsAre("ann", "ben"));
+    EXPECT_EQ(state["chats"][0]["preview"], "Tea is cheap");
+    EXPECT_EQ(state["chats"][0]["live"], "reads tea.txt");
+    ASSERT_EQ(state["results"].size(), 1);
+    EXPECT_EQ(state["results"][0]["summary"], "Tea is cheap");
+    EXPECT_EQ(state["results"][0]["image"], "/api/image?path=%2Ftmp%2Fa%20b.png");
+    EXPECT_EQ(state["results"][0]["at"], now);
+
+    const Json& shop = state["projects"][0];
+    EXPECT_EQ(shop["brief"], "Sells tea");
+    EXPECT_EQ(shop["agents"], Json::array({"ann"}));
+    EXPECT_EQ(shop["last"], "Ann pracuje");
+    EXPECT_EQ(shop["lastAt"], now);
+}
+
+TEST_F(PhoneViews, ShowTheDay) {
+    save(Table::memory, {{"id", "note"}, {"projectId", "shop"}, {"text", "Likes green tea"}});
+    save(Table::memory, {{"id", "own"}, {"projectId", "shop"}, {"text", "Ran twice"}, {"generated", true}});
+    save(Table::settings, {{"id", "todos"},
+                           {"items",
+                            {{{"id", "a"}, {"status", "done"}, {"doneAt", now - 47 * 3600}, {"owner", "ann"}},
+                             {{"id", "b"}, {"status", "done"}, {"doneAt", now - 49 * 3600}},
+                             {{"id", "c"}, {"status", "done"}},
+                             {{"id", "d"}, {"status", "open"}, {"owner", "gone"}, {"projectId", "shop"}}}}});
+    const auto schedule = [&](const std::string& id, Json more) {
+        more.update({{"id", "schedule:" + id}, {"kind", "schedule"}});
+        save(Table::settings, more);
+    };
+    schedule("late", {{"days", {1, 2}}, {"time", "18:00"}, {"enabled", true}});
+    schedule("early", {{"days", {2}}, {"time", "12:30"}, {"moreTimes", {"07:05"}}});
+    schedule("other", {{"days", {3}}, {"time", "09:00"}});
+    schedule("always", {{"time", "09:00"}});
+    save(Table::settings, {{"id", "profile"}, {"name", "Eva"}});
+    save(Table::settings, {{"id", "account-observation:service"},
+                           {"configuration", {{"method", "claude-code"}}},
+                           {"limits", {{{"primary", {{"usedPercent", 40}}}}}}});
+    const Json state = this->state();
+    EXPECT_EQ(state["projects"][0]["notes"], Json::array({"Likes green tea"}));
+    EXPECT_THAT(ids(state["todos"]), ElementsAre("a", "d"));
+    EXPECT_EQ(state["todos"][0]["owner"], "Ann");
+    EXPECT_EQ(state["todos"][1]["owner"], "");
+    EXPECT_EQ(state["todos"][1]["ownerId"], "gone");
+    EXPECT_EQ(state["todos"][1]["project"], "Shop");
+    EXPECT_THAT(ids(state["today"]["schedules"]), ElementsAre("schedule:early", "schedule:late"));
+    EXPECT_EQ(state["today"]["schedules"][0]["times"], Json::array({"07:05", "12:30"}));
+    EXPECT_EQ(state["today"]["schedules"][0]["paused"], true);
+    EXPECT_EQ(state["me"]["name"], "Eva");
+    EXPECT_EQ(state["limits"][0]["limits"][0]["primary"]["usedPercent"], 40);
+}
+
+// The page makes the mark itself.
+std::string mark_of(std::string_view text) {
+    std::uint32_t sum = 0x811C9DC5;
+    for (const unsigned char byte : text)
+        sum = (sum ^ byte) * 0x01000193;
+    char mark[40];
+    std::snprintf(mark, sizeof mark, "%zu-%08x", text.size(), sum);
+    return mark;
+}
+
+TEST_F(PhoneViews, AreSentAgainOnlyWhenSomethingIsNew) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
+    for (const std::string& target :
+         {std::string{"/api/state"}, "/api/chat?agent=ann&conversation=" + chat}) {
+        const std::string had = target + (target.ends_with("state") ? "?" : "&") + "have=";
+        const std::string mark = mark_of(get(target).text);
+        EXPECT_EQ(get(had + mark).text, "{}");
+        save_run("run " + target.substr(5, 5), "running", now, {{"conversationId", chat}});
+        EXPECT_THAT(get(had + mark).text, HasSubstr("running"));
+    }
+}
+
+TEST_F(PhoneViews, ShowAChat) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
+    const std::string other = store::create_conversation(*test.lock(), "service", "", "ben");
+    store::patch_organization(*test.lock(), chat, {{"title", "Tea"}});
+    for (int i = 0; i < 41; ++i)
+        store::append_message(*test.lock(), chat, "user",
+                              i == 40 ? std::string(25'000, 'x') : std::to_string(i),
+                              {{"attachments",
+                                {{{"kind", "file"}, {"name", "a.txt"}, {"path", "/a.txt"}},
+                                 {{"kind", "image"}, {"path", "/a b.png"}}}}});
+    const Json in_chat{{"conversationId", chat}};
+    save_run("first", "failed", now - 9, {{"conversationId", chat}, {"error", "Out of tea"}});
+    Json shown = get("/api/chat?agent=ann&conversation=" + chat).json();
+    EXPECT_EQ(shown["failed"], "Out of tea");
+    EXPECT_EQ(shown["title"], "Tea");
+    EXPECT_EQ(shown["project"], "Shop");
+    ASSERT_EQ(shown["messages"].size(), 40);
+    EXPECT_EQ(shown["messages"][0]["text"], "1");
+    EXPECT_EQ(shown["messages"][39]["text"], std::string(20'000, 'x'));
+    EXPECT_EQ(shown["messages"][0]["docs"], Json::array({"a.txt"}));
+    EXPECT_EQ(shown["messages"][0]["images"], Json::array({"/api/image?path=%2Fa%20b.png"}));
+
+    save_run("runs", "running", now - 8, in_chat);
+    save_run("next", "queued", now - 7, in_chat);
+    save_run("last", "queued", now - 6, in_chat);
+    save_run("asks", "waiting-approval", now - 5, in_chat);
+    save_run("review", "failed", now - 4, {{"conversationId", chat}, {"reviewOf", "first"}});
+    shown = get("/api/chat?agent=ann&conversation=" + other).json();  // not hers
+    EXPECT_EQ(shown["conversationId"], chat);
+    EXPECT_EQ(shown["run"]["id"], "runs");
+    EXPECT_THAT(ids(shown["queue"]), ElementsAre("next", "last"));
+    EXPECT_EQ(shown["waiting"]["approval"]["text"], "Do asks");
+    EXPECT_EQ(shown["failed"], nullptr);
+
+    EXPECT_EQ(get("/api/chat?agent=none").text, R"({"conversationId":null,"messages":[],"queue":[]})");
+    const Json chats = get("/api/conversations?agent=ann").json()["conversations"];
+    EXPECT_THAT(ids(chats, "title"), ElementsAre("Tea"));
+    EXPECT_EQ(chats[0]["project"], "Shop");
+}
+
+TEST_F(PhoneViews, OfferWhatAChatCanBeAnsweredWith) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
+    save(Table::accounts, {{"id", "local"}, {"method", "ollama"}, {"status", "connected"}});
+    save(Table::accounts, {{"id", "off"}, {"method", "codex"}, {"status", "error"}});
+    const auto choose = [&](Json wish) {
+        wish.update({{"agentId", "ann"}, {"conversationId", chat}});
+        return post("/api/choice", wish);
+    };
+    const std::string choices = "/api/choices?agent=ann&conversation=" + chat;
+    EXPECT_THAT(ids(get(choices).json()["accounts"]), ElementsAre("service"));
+    EXPECT_EQ(choose({{"accountId", "off"}}).error(), "Vyberte připojený účet.");
+    EXPECT_EQ(choose({{"accountId", "service"}, {"model", "gpt-5"}}).error(), "Tento model účet nenabízí.");
+    for (const char* const effort : {"ultra", "high"})
+        EXPECT_EQ(choose({{"accountId", "service"}, {"model", "opus"}, {"effort", effort}}).error(),
+                  "Tuto úroveň účet nepodporuje.");
+    const Json chosen{{"accountId", "service"}, {"model", "opus"}, {"effort", "low"}};
+    EXPECT_EQ(choose(chosen).json()["chosen"], chosen);
+    EXPECT_EQ(get(choices).json()["chosen"], chosen);
+    EXPECT_EQ(get("/api/choices?agent=ben&conversation=" + chat).json()["chosen"], nullptr);
+    EXPECT_EQ(choose({{"clear", true}}).json()["chosen"], nullptr);
+    EXPECT_EQ(get(choices).json()["chosen"], nullptr);
+    EXPECT_EQ(get("/api/choices?agent=none").error(), "Agent nenalezen.");
+}
+
+}  // namespace
