@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "app/headless.h"
+#include "base/text.h"
 #include "phone/free_port.h"
 #include "phone/relay/answer.h"
 #include "phone/relay/workers.h"
@@ -16,9 +17,10 @@ namespace {
 
 // The service between phone and computer, which writes down all that it gets to see.
 struct RelayService {
-    RelayService() {
+    explicit RelayService(const platform::Environment& settings = {}) {
         platform::Program program{.arguments = {"node", TEST_FILES "/relay/relay.mjs"}};
         program.environment = platform::own_environment();
+        program.environment->insert(settings.begin(), settings.end());
         (*program.environment)["LOG"] = folder.path / "seen";
         process.emplace(program);
         platform::LineReader reader{process->output(), 1000};
@@ -101,6 +103,39 @@ TEST_F(RelayedPhone, WaitsForARelayThatIsGone) {
     EXPECT_TRUE(status["running"]);
     act("enable", {{"on", false}});
     EXPECT_FALSE(act("status")["relay"]["status"]["running"]);
+}
+
+// The certificate is for "localhost", and only who is told so trusts it.
+TEST(SecureRelay, HasToProveWhoItIs) {
+    const TestFolder folder;
+    const std::string certificate = folder.path / "certificate", key = folder.path / "key";
+    ASSERT_EQ(
+        platform::run_program(
+            {.arguments = {"openssl", "req", "-x509", "-nodes", "-newkey", "rsa:2048", "-subj", "/CN=relay",
+                           "-addext", "subjectAltName=DNS:localhost", "-keyout", key, "-out", certificate}})
+            .status,
+        0);
+    const RelayService relay{{{"CERT", certificate}, {"KEY", key}}};
+    const std::string by_name = base::replace_all(relay.address, "127.0.0.1", "localhost");
+    const std::tuple<std::string, std::string, bool> cases[] = {
+        {by_name, certificate, true}, {by_name, "", false}, {relay.address, certificate, false}};
+    for (const auto& [address, trusted, is_let_in] : cases) {
+        standins::redirect("relay", address);
+        Headless tavrel{{.environment = {{"SSL_CERT_FILE", trusted}}}};
+        const auto act = [&](const char* action, const Json& payload) {
+            return tavrel.call("mobile_action", {{"action", action}, {"payload", payload}});
+        };
+        act("enable", {{"on", true}, {"port", free_port()}});
+        act("relay", {{"on", true}});
+        Json status;
+        wait_until(
+            [&] {
+                status = act("status", nullptr)["relay"]["status"];
+                return status["connected"] == true || status["error"] != "";
+            },
+            "the outcome");
+        EXPECT_EQ(status["connected"], is_let_in) << address << trusted << status;
+    }
 }
 
 TEST(RelayedRequests, ReachOnlyWhatPhonesMayAskFor) {
