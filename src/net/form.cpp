@@ -47,7 +47,8 @@ std::string base64_for_addresses(std::string_view bytes) {
     std::string text = base::base64(bytes);
     std::ranges::replace(text, '+', '-');
     std::ranges::replace(text, '/', '_');
-    return text.substr(0, text.find('='));
+    text.resize(std::min(text.find('='), text.size()));
+    return text;
 }
 
 std::optional<std::string> read_base64_for_addresses(std::string_view text) {
