@@ -112,7 +112,8 @@ export function relay(pair: string, computer: string) {
     const { socket, key, waiting } = await (line ??= connect());
     const plain = new Uint8Array(await new Blob(body === undefined ? [] : [body]).arrayBuffer());
     const id = encode(crypto.getRandomValues(new Uint8Array(18)));
-    const request = { id, ts: Date.now(), m: method, p: path, h: headers, b: encode(plain) };
+    const named = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
+    const request = { id, ts: Date.now(), m: method, p: path, h: named, b: encode(plain) };
     const sealed = await seal(key, bytesOf(JSON.stringify(request)));
     return new Promise((take, fail) => {
       const timer = setTimeout(() => {
