@@ -53,7 +53,7 @@ export function Connect({ way, before, helper, back, children }: Props) {
   const projects = useWorkspace(({ projects }) => projects);
   const [project, chooseProject] = useProject();
   const [step, goTo] = useStep(way, before !== undefined);
-  const { draft: values, change } = useUnsaved<Record<string, string>>(`connect/${way.id}`, keysOf(before));
+  const { draft: values, change, forget } = useUnsaved<Record<string, string>>(`connect/${way.id}`, keysOf(before));
   const [found, setFound] = useState<Found[]>([]);
   const { busy, problem, attempt } = useAttempt();
   const beginMessage = useNewMessage();
@@ -64,7 +64,10 @@ export function Connect({ way, before, helper, back, children }: Props) {
     attempt(async () => {
       stop.current = new AbortController();
       const projectId = before?.projectId || (await projectFor(project));
-      setFound(await findAccounts({ way, values, projectId, before, stop: stop.current.signal }));
+      const accounts = await findAccounts({ way, values, projectId, before, stop: stop.current.signal });
+      // The keys are stored by now. Those of a channel would be gone with it if the person says no.
+      if (accounts.length > 0 && way.kind !== "channel") forget();
+      setFound(accounts);
     });
   if (found.length > 0) return children(found, () => setFound([]));
 

@@ -49,7 +49,7 @@ export default function Channels({ rest: [wanted, id] }: ViewProps) {
             onRefused={onRefused}
             onAccepted={() => {
               remember(`step:${way.id}`, "");
-              notify(t("{0} is connected", "Připojeno: {0}", way.name));
+              notify(t("Connected: {0}", "Připojeno: {0}", way.name));
               openAll();
             }}
           />

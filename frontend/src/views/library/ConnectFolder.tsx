@@ -22,7 +22,7 @@ function ChooseFolder({ account, way }: { account: ServiceAccount; way: Way }) {
   const here = path.at(-1);
   const choose = async () => {
     await chooseFolder(account.id, here!.id);
-    notify(t("{0} is connected", "Připojeno: {0}", here!.name));
+    notify(t("Connected: {0}", "Připojeno: {0}", here!.name));
     openAll();
   };
   return (
