@@ -9,6 +9,7 @@
 #include "net/charsets.h"
 #include "net/references.h"
 #include "net/url.h"
+#include "vision/pictures.h"
 #include "vision/rules.h"
 #include "vision/web.h"
 
@@ -195,12 +196,14 @@ Json read_link_preview(const std::string& address, const std::string& page, std:
 }
 
 Json build_link_preview(std::string_view given) {
-    constexpr std::size_t most_bytes = 3 << 20;
+    constexpr std::size_t largest_page = 3 << 20;
     const std::string address = check_board_web_address(given);
     if (address.empty()) throw Failure{"Paste a web address"};
-    const Download page = fetch_board_download(address, most_bytes);
-    if (!page.content_type.starts_with("image/"))
+    const Download page = fetch_board_download(address, largest_picture);  // it may be the address of one
+    if (!page.content_type.starts_with("image/")) {
+        if (page.bytes.size() > largest_page) throw Failure{"The file is too large"};
         return read_link_preview(address, page.address, net::decode_page(page.bytes, page.content_type));
+    }
     return {{"url", address},    {"title", ""},         {"site", ""},    {"host", host_of(address)},
             {"description", ""}, {"images", {address}}, {"video", false}};
 }

@@ -83,8 +83,12 @@ TEST_F(Web, TellsWhatAPageSaysOfItself) {
                      {"https://lake.example/Cover.jpg?w=1", "https://lake.example/trips/side.png",
                       "https://other.example/wide.png", "https://lake.example/trips/last.png"}},
                     {"video", true}}));
-    EXPECT_EQ(build_link_preview("https://lake.example/a.jpg")["images"],
-              Json::array({"https://lake.example/a.jpg"}));
+    // Boards take larger pictures than pages.
+    lake.on("/large.jpg", {net::answer("image/jpeg", std::string(4 << 20, 'x'))});
+    lake.on("/large", {net::answer("text/html", std::string(4 << 20, 'x'))});
+    EXPECT_EQ(build_link_preview("https://lake.example/large.jpg")["images"],
+              Json::array({"https://lake.example/large.jpg"}));
+    EXPECT_EQ(failure_of([] { build_link_preview("https://lake.example/large"); }), "The file is too large");
     EXPECT_EQ(failure_of([] { build_link_preview(" "); }), "Paste a web address");
 
     const Json tube = read_link_preview("https://www.youtube.com/watch?v=1", "",
