@@ -111,7 +111,14 @@ const reading: Record<string, (payload: any, workspace: Workspace) => unknown> =
   fetchLink: ({ url }) => {
     if (!URL.canParse(url)) throw new Error("Use a web address starting with https://");
     const site = new URL(url).host;
-    return { url, title: `A page of ${site}`, site, description: "", images: [`${url}/picture.jpg`], video: false };
+    return {
+      url,
+      title: `A page of ${site}`,
+      site,
+      description: "",
+      images: [1, 2, 3, 4].map((index) => `${url}/${index}.jpg`),
+      video: false,
+    };
   },
   searchPhotos: ({ query }) =>
     ["Hana Dvořáková", "Marek Bureš", "O. Lindqvist", "Petra Nová", "J. Alvarez", "T. Okafor"].map((author, index) => {

@@ -52,6 +52,15 @@ test("pictures, links and texts are thrown on a board, and what can't come says 
   await page.getByRole("button", { name: "Remove", exact: true }).press("Enter");
   await page.getByText("3 cards").waitFor();
 
+  await page.getByRole("button", { name: "Add" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Find free photos" }).press("Enter");
+  await page.getByRole("searchbox").fill("wild flowers");
+  await page.getByRole("checkbox", { name: "wild flowers, Marek Bureš" }).press(" ");
+  await page.getByRole("button", { name: "Add 1 photo" }).press("Enter");
+  await card("wild flowers").press("Enter");
+  await page.getByRole("link", { name: "Photo: Marek Bureš, CC BY 4.0" }).waitFor();
+  await page.keyboard.press("Escape");
+
   await show("");
   await page.getByRole("link", { name: /^Garden/ }).waitFor();
   await drop("a[href$=garden]", { "text/plain": "Plums" });

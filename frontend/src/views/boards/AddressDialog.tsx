@@ -1,30 +1,62 @@
+import { Images } from "lucide-react";
 import { useState } from "react";
+import { type Preview, act } from "../../bridge/boards";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
+import { Problem } from "../../parts/Page";
+import { Status } from "../../parts/Status";
+import { useAttempt } from "../../parts/useAttempt";
 import { t } from "../../texts";
 import { throwOn } from "./adding";
+import { Offered, addSo, useSmall } from "./Offered";
 
-/** A page, a video or a picture by its address. */
+/** A page, a video or a picture by its address; or some of the pictures that the page shows. */
 export function AddressDialog({ board, onClose }: { board: string; onClose: () => void }) {
   const [typed, setTyped] = useState("");
+  const [page, setPage] = useState<Preview>();
+  const [chosen, setChosen] = useState<string[]>([]);
+  const { small, look } = useSmall();
+  const { busy, problem, attempt } = useAttempt();
+  const text = typed.trim();
+  const address = /^\w+:\/\//.test(text) ? text : `https://${text}`;
+
+  const showPictures = () =>
+    attempt(async () => {
+      const found = await act("fetchLink", { url: address });
+      setPage(found);
+      setChosen([]);
+      look(found.images);
+    });
   const add = () => {
-    const text = typed.trim();
     if (!text) return;
-    const url = /^\w+:\/\//.test(text) ? text : `https://${text}`;
-    void throwOn(board, [{ kind: "address", url }]);
+    void throwOn(
+      board,
+      page && chosen.length > 0
+        ? chosen.map((url) => ({ kind: "picture address", url, page: page.url }))
+        : [{ kind: "address", url: address }],
+    );
     onClose();
   };
+  const pictures = page?.images.filter((url) => small[url] !== null) ?? [];
   return (
     <Dialog
+      wide={pictures.length > 0}
       title={t("Web address", "Webová adresa")}
       lead={t("Of a page, a video or a picture.", "Stránky, videa nebo obrázku.")}
       onClose={onClose}
       onSubmit={add}
       footer={
-        <Button tone="main" type="submit" disabled={!typed.trim()}>
-          {t("Add", "Přidat")}
-        </Button>
+        <>
+          {!page && (
+            <Button icon={Images} disabled={!text} busy={busy} onPress={showPictures}>
+              {t("Choose its pictures", "Vybrat její obrázky")}
+            </Button>
+          )}
+          <Button tone="main" type="submit" disabled={!text}>
+            {addSo(chosen.length)}
+          </Button>
+        </>
       }
     >
       <TextField
@@ -33,7 +65,20 @@ export function AddressDialog({ board, onClose }: { board: string; onClose: () =
         placeholder="https://"
         inputMode="url"
         value={typed}
-        onChange={setTyped}
+        onChange={(next) => (setTyped(next), setPage(undefined), setChosen([]))}
+      />
+      {problem !== undefined && <Problem problem={problem} />}
+      {page && pictures.length === 0 && (
+        <Status>{t("There are no pictures on this page.", "Na téhle stránce žádné obrázky nejsou.")}</Status>
+      )}
+      <Offered
+        offers={pictures.map((url, index) => ({
+          url,
+          small: small[url],
+          name: t("Picture {0}", "Obrázek {0}", index + 1),
+        }))}
+        chosen={chosen}
+        onChange={setChosen}
       />
     </Dialog>
   );

@@ -1,4 +1,3 @@
-import { Check } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { type Photo, act } from "../../bridge/boards";
 import { Button } from "../../parts/Button";
@@ -7,55 +6,39 @@ import { SearchField } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { Status } from "../../parts/Status";
-import { rove } from "../../parts/roving";
-import { counted, t } from "../../texts";
+import { t } from "../../texts";
 import { throwOn } from "./adding";
-import css from "./boards.module.css";
-
-interface Found {
-  photos: Photo[];
-  /** The photos in small, by their addresses. */
-  small: Record<string, string>;
-}
-
-async function search(query: string): Promise<Found> {
-  const photos = await act("searchPhotos", { query });
-  const small = await act("previews", { urls: photos.map(({ thumbnail }) => thumbnail) });
-  // What can't be shown can't be added either.
-  return { photos: photos.filter(({ thumbnail }) => small[thumbnail]), small };
-}
+import { Offered, addSo, useSmall } from "./Offered";
 
 /** Photos that everybody may use, each with its author. */
 export function PhotosDialog({ board, onClose }: { board: string; onClose: () => void }) {
   const [query, setQuery] = useState("");
-  const [found, setFound] = useState<Found>();
+  const [found, setFound] = useState<Photo[]>();
   const [problem, setProblem] = useState<unknown>();
   const [isSearching, setSearching] = useState(false);
   const [chosen, setChosen] = useState<Photo[]>([]);
+  const { small, look } = useSmall();
   const turn = useRef(0);
 
+  const search = async (mine: number) => {
+    setSearching(true);
+    const answer = await act("searchPhotos", { query }).catch((problem: unknown) => ({ problem }));
+    if (mine !== turn.current) return;
+    setSearching(false);
+    setProblem("problem" in answer ? answer.problem : undefined);
+    if ("problem" in answer) return;
+    setFound(answer);
+    look(answer.map(({ thumbnail }) => thumbnail));
+  };
   useEffect(() => {
     const mine = ++turn.current;
-    const words = query.trim();
-    if (words.length < 2) return setSearching(false);
-    const look = async () => {
-      setSearching(true);
-      const answer = await search(words).then(
-        (found) => ({ found }),
-        (problem: unknown) => ({ problem }),
-      );
-      if (mine !== turn.current) return;
-      setSearching(false);
-      setProblem("problem" in answer ? answer.problem : undefined);
-      if ("found" in answer) setFound(answer.found);
-    };
-    const timer = setTimeout(look, 500);
+    if (query.trim().length < 2) return setSearching(false);
+    const timer = setTimeout(() => void search(mine), 500);
     return () => clearTimeout(timer);
   }, [query]);
 
-  const isChosen = (photo: Photo) => chosen.some(({ url }) => url === photo.url);
-  const press = (photo: Photo) =>
-    setChosen((all) => (isChosen(photo) ? all.filter(({ url }) => url !== photo.url) : [...all, photo]));
+  // What was chosen stays in view while the person searches for something else.
+  const shown = [...chosen.filter(({ url }) => !found?.some((photo) => photo.url === url)), ...(found ?? [])];
   const add = () => {
     void throwOn(
       board,
@@ -63,13 +46,6 @@ export function PhotosDialog({ board, onClose }: { board: string; onClose: () =>
     );
     onClose();
   };
-  // What was chosen stays in view while the person searches for something else.
-  const shown = [
-    ...chosen.filter((photo) => !found?.photos.some(({ url }) => url === photo.url)),
-    ...(found?.photos ?? []),
-  ];
-  const pictures = useRef<Record<string, string>>({});
-  Object.assign(pictures.current, found?.small);
   return (
     <Dialog
       wide
@@ -77,46 +53,28 @@ export function PhotosDialog({ board, onClose }: { board: string; onClose: () =>
       onClose={onClose}
       footer={
         <Button tone="main" disabled={chosen.length === 0} onPress={add}>
-          {chosen.length === 0
-            ? t("Add", "Přidat")
-            : counted(
-                chosen.length,
-                ["Add {0} photo", "Add {0} photos"],
-                ["Přidat {0} fotku", "Přidat {0} fotky", "Přidat {0} fotek"],
-              )}
+          {addSo(chosen.length)}
         </Button>
       }
     >
       <SearchField label={t("What should they show?", "Co na nich má být?")} value={query} onChange={setQuery} />
       {problem !== undefined && <Problem problem={problem} />}
-      {isSearching && shown.length === 0 && <Working small label={t("Searching…", "Hledá se…")} />}
-      {found?.photos.length === 0 && !isSearching && (
+      {isSearching && <Working small label={t("Searching…", "Hledá se…")} />}
+      {found?.length === 0 && !isSearching && (
         <Status>
           {t("No free photo shows that. Try other words.", "Takovou volnou fotku nikdo nemá. Zkuste jiná slova.")}
         </Status>
       )}
-      <ul
-        role="list"
-        className={css.photos}
-        aria-busy={isSearching}
-        onKeyDown={(event) => event.key.length > 1 && rove(event, "button", "grid")}
-      >
-        {shown.map((photo) => (
-          <li key={photo.url}>
-            <button
-              type="button"
-              role="checkbox"
-              aria-checked={isChosen(photo)}
-              aria-label={[photo.title, photo.author].filter(Boolean).join(", ")}
-              onClick={() => press(photo)}
-            >
-              <img src={pictures.current[photo.thumbnail]} alt="" draggable={false} />
-              {isChosen(photo) && <Check aria-hidden />}
-            </button>
-            <small>{photo.author}</small>
-          </li>
-        ))}
-      </ul>
+      <Offered
+        offers={shown.map(({ url, thumbnail, title, author }) => ({
+          url,
+          small: small[thumbnail],
+          name: [title, author].filter(Boolean).join(", "),
+          below: author,
+        }))}
+        chosen={chosen.map(({ url }) => url)}
+        onChange={(urls) => setChosen(urls.flatMap((url) => shown.find((photo) => photo.url === url) ?? []))}
+      />
     </Dialog>
   );
 }

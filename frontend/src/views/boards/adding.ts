@@ -65,11 +65,11 @@ async function addPictureOf({ id, board }: Coming, urls: readonly string[], page
   return undefined;
 }
 
-async function addPictureFrom(one: Coming, url: string, words?: string): Promise<Card> {
+async function addPictureFrom(one: Coming, url: string, words?: string, page?: string): Promise<Card> {
   const inPage = /^data:image\/[\w+.-]+;base64,/.exec(url);
   if (inPage) return act("addImage", { boardId: one.board, data: url.slice(inPage[0].length), title: words });
   const photo = one.thrown.kind === "photo" ? one.thrown.photo : undefined;
-  const card = await addPictureOf(one, [url], photo?.link ?? undefined, photo);
+  const card = await addPictureOf(one, [url], page ?? photo?.link ?? undefined, photo);
   if (!card) throw new Refusal(t("This picture can't be downloaded.", "Tenhle obrázek nejde stáhnout."));
   if (!words || isFileName(words)) return card;
   return act("saveCard", { boardId: one.board, card: { id: card.id, title: words } });
@@ -105,7 +105,7 @@ function add(one: Coming): Promise<Card> {
     case "picture":
       return thrown.data.then((data) => act("addImage", { boardId: board, data }));
     case "picture address":
-      return addPictureFrom(one, thrown.url, thrown.words);
+      return addPictureFrom(one, thrown.url, thrown.words, thrown.page);
     case "photo":
       return addPictureFrom(one, thrown.photo.url);
     case "address":

@@ -6,7 +6,8 @@ import { pastedPictures } from "../../bridge/pastedPictures";
 export type Thrown =
   | { kind: "file"; path: string }
   | { kind: "picture"; data: Promise<string> }
-  | { kind: "picture address"; url: string; words?: string }
+  /** `page` is where it was seen. */
+  | { kind: "picture address"; url: string; words?: string; page?: string }
   | { kind: "address"; url: string; words?: string }
   | { kind: "photo"; photo: Photo }
   | { kind: "text"; text: string };

@@ -1,0 +1,69 @@
+import { Check } from "lucide-react";
+import { useCallback, useState } from "react";
+import { act } from "../../bridge/boards";
+import { rove } from "../../parts/roving";
+import { counted, t } from "../../texts";
+import css from "./boards.module.css";
+
+/** A few at a time: a slow address keeps nobody waiting for the others. */
+const atOnce = 4;
+
+/** Pictures of the web in small, by their addresses; null where there is none. They are there once `look` was asked. */
+export function useSmall() {
+  const [small, setSmall] = useState<Record<string, string | null>>({});
+  const look = useCallback((urls: readonly string[]) => {
+    for (let from = 0; from < urls.length; from += atOnce) {
+      const some = urls.slice(from, from + atOnce);
+      const show = (found: Record<string, string>) =>
+        setSmall((all) => ({ ...all, ...Object.fromEntries(some.map((url) => [url, found[url] ?? null])) }));
+      act("previews", { urls: some }).then(show, () => show({}));
+    }
+  }, []);
+  return { small, look };
+}
+
+export interface Offer {
+  url: string;
+  /** As it is shown; null when it can't be: then it can't be added either. */
+  small?: string | null;
+  name: string;
+  below?: string;
+}
+
+interface Props {
+  offers: readonly Offer[];
+  chosen: readonly string[];
+  onChange: (urls: string[]) => void;
+}
+
+/** Pictures that a press adds to those that are wanted. */
+export const Offered = ({ offers, chosen, onChange }: Props) => (
+  <ul role="list" className={css.photos} onKeyDown={(event) => event.key.length > 1 && rove(event, "button", "grid")}>
+    {offers
+      .filter(({ small }) => small !== null)
+      .map(({ url, small, name, below }) => {
+        const isChosen = chosen.includes(url);
+        return (
+          <li key={url}>
+            <button
+              type="button"
+              role="checkbox"
+              aria-checked={isChosen}
+              aria-label={name}
+              disabled={!small}
+              onClick={() => onChange(isChosen ? chosen.filter((one) => one !== url) : [...chosen, url])}
+            >
+              {small && <img src={small} alt="" draggable={false} />}
+              {isChosen && <Check aria-hidden />}
+            </button>
+            {below !== undefined && <small>{below}</small>}
+          </li>
+        );
+      })}
+  </ul>
+);
+
+export const addSo = (many: number) =>
+  many === 0
+    ? t("Add", "Přidat")
+    : counted(many, ["Add {0} photo", "Add {0} photos"], ["Přidat {0} fotku", "Přidat {0} fotky", "Přidat {0} fotek"]);
