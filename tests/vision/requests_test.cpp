@@ -2,13 +2,15 @@
 
 #include <gmock/gmock.h>
 
+#include "pictures/painted.h"
 #include "runs/test_profile.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
-#include "store/failure_of.h"
 #include "vision/boards.h"
+#include "vision/pictures.h"
 #include "vision/run_boards.h"
 #include "vision/server.h"
+#include "vision/views.h"
 
 using namespace vision;
 using store::Table;
@@ -128,6 +130,24 @@ TEST_F(AgentOfBoards, ReadsTheBoardAndKeepsItsStyleUpToDate) {
     store_board(*test.lock(), board);
     show({trip});
     EXPECT_THAT(call("read_board", {{"board", "trip"}}), HasSubstr("save one now with set_style"));
+}
+
+TEST_F(AgentOfBoards, SeesItsPictures) {
+    const std::filesystem::path photo = test.folder.path / "photo.jpg";
+    pictures::paint(photo, {30, 20}, [](int, int) { return pictures::red; });
+    for (const char* const note : {"Pond", "Gone", "Shed", "Wall", "Roof"}) {
+        const std::string name = store_picture_file(test.folder.path, photo);
+        save_board_card(*test.lock(), trip, {{"kind", "image"}, {"image", name}, {"note", note}});
+        if (note == std::string_view{"Gone"})
+            base::write_file(test.folder.path / "vision" / picture_thumbnail_name(name), "");
+    }
+    const Json board = decorate_board_for_view(*load_board(*test.lock(), trip), test.folder.path);
+    base::write_file(folder / boards_file, Json::array({board}).dump());
+    const Json content = run_vision_tool_call(folder, "view_images", {{"board", "trip"}})["content"];
+    ASSERT_EQ(content.size(), 7) << "three pictures with their words, and what is to do next";
+    EXPECT_THAT(content[2]["text"].get<std::string>(), testing::EndsWith(": Shed"));
+    EXPECT_EQ(content[3]["mimeType"], "image/jpeg");
+    EXPECT_THAT(content[6]["text"].get<std::string>(), HasSubstr("call set_style now"));
 }
 
 TEST_F(AgentOfBoards, AddsWhatItAskedFor) {
