@@ -29,6 +29,8 @@ import { ProjectIcon, projectIcons } from "../src/parts/ProjectIcon";
 import { Progress, Working } from "../src/parts/Progress";
 import { Row } from "../src/parts/Row";
 import { RunChanges } from "../src/parts/RunChanges";
+import { NetworkSign } from "../src/parts/NetworkSign";
+import { Steps } from "../src/parts/Steps";
 import { SplitPanes } from "../src/parts/SplitPanes";
 import { Toasts, notify, report } from "../src/parts/Toast";
 import { Tooltips } from "../src/parts/Tooltip";
@@ -205,6 +207,20 @@ function Gallery() {
           {projectIcons.map(({ id, english }) => (
             <ProjectIcon key={id} icon={id} name={english} size={48} />
           ))}
+        </div>
+        <Steps
+          steps={[
+            { title: "Make a key", state: "done" },
+            { title: "Paste it here", state: "now", content: <TextField label="Key" value="" onChange={() => {}} /> },
+            { title: "Say who writes", state: "ahead" },
+          ]}
+        />
+        <div style={{ display: "flex", flexWrap: "wrap", gap: 12 }}>
+          {["discord", "reddit", "instagram", "facebook", "gmail", "linkedin", "outlook", "youtube", "tiktok", "x"].map(
+            (name) => (
+              <NetworkSign key={name} framed name={name} />
+            ),
+          )}
         </div>
         <Progress label="Copying" value={0.62} />
         <Progress label="Searching" />

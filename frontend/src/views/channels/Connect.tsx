@@ -1,5 +1,5 @@
 import { ArrowLeft, MessageCircleQuestion } from "lucide-react";
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { type Channel, type ServiceAccount, isAccount } from "../../bridge/channels";
 import { useUnsaved } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
@@ -59,6 +59,8 @@ export function Connect({ way, before, helper, back, children }: Props) {
   const beginMessage = useNewMessage();
   const stop = useRef<AbortController>(undefined);
   const last = way.steps.length - 1;
+  // Nobody could take back a sign-in that waits behind another page.
+  useEffect(() => () => stop.current?.abort(), []);
 
   const connect = () =>
     attempt(async () => {

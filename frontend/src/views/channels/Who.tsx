@@ -40,13 +40,13 @@ export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
   const [privacy, setPrivacy] = useState<Privacy>("public");
   const { busy, problem, attempt } = useAttempt();
   const taken = found.filter((one) => !left.includes(one));
-  const hasVideos = taken.some(({ platform }) => platform === "youtube");
+  const hasVideos = !isAgain && taken.some(({ platform }) => platform === "youtube");
 
   const accept = () =>
     attempt(async () => {
       for (const one of left) await one.refuse();
       for (const one of taken) {
-        const kept = await one.accept(one.platform === "youtube" ? privacy : undefined);
+        const kept = await one.accept(hasVideos && one.platform === "youtube" ? privacy : undefined);
         if (!isAgain && isChannel(kept)) await setWriter(kept, writer || undefined);
       }
       onAccepted();

@@ -19,7 +19,7 @@ import {
 } from "../../bridge/services";
 import { workspace } from "../../bridge/workspace";
 import { t } from "../../texts";
-import { readPages } from "./pages";
+import { type Keys, readPages } from "./pages";
 import type { Way } from "./ways";
 
 /** An account to which a way has led. Nothing can be posted there until the person has said that it's theirs. */
@@ -96,13 +96,10 @@ async function findByKey(
   }
 }
 
-/** Where somebody has left in the middle. */
-async function clearUp({ platforms }: Way) {
-  const left = workspace
-    .get()
-    .settings.filter(isChannel)
-    .filter(({ unconfirmed, platform }) => unconfirmed && platforms.includes(platform));
-  for (const { id } of left) await removeChannel(id);
+/** Removes what was stored for somebody who then went away without a yes or a no. */
+export async function clearUp(): Promise<void> {
+  const channels = workspace.get().settings.filter(isChannel);
+  for (const { id } of channels.filter(({ unconfirmed }) => unconfirmed)) await removeChannel(id);
 }
 
 const nameOf = ({ identity = {}, name }: ServiceAccount) =>
@@ -166,7 +163,9 @@ async function findChannel({ way, values, projectId, before, stop }: Search): Pr
 async function findWithKey({ way, values, projectId, before }: Search): Promise<Found[]> {
   const known = before && isChannel(before) ? before : undefined;
   if (way.id !== "meta") return [await findByKey(way.id, values, projectId, known)];
-  const pages = readPages(values.answer ?? "");
+  const isWanted = ({ platform, credentials }: Keys) =>
+    !known || (known.platform === platform && known.credentials.pageId === credentials.pageId);
+  const pages = readPages(values.answer ?? "").filter(isWanted);
   if (pages.length === 0)
     throw new Refusal(
       t(
@@ -175,15 +174,14 @@ async function findWithKey({ way, values, projectId, before }: Search): Promise<
       ),
     );
   const found: Found[] = [];
-  for (const { platform, credentials } of pages) {
-    const isKnown = known?.platform === platform && known.credentials.pageId === credentials.pageId;
-    if (!known || isKnown) found.push(await findByKey(platform, credentials, projectId, known));
-  }
+  for (const { platform, credentials } of pages) found.push(await findByKey(platform, credentials, projectId, known));
   return found;
 }
 
 /** Asks whose account it is; nothing is posted. Gives none when the person has changed their mind in the browser. */
 export async function findAccounts(search: Search): Promise<Found[]> {
-  await clearUp(search.way);
-  return { key: findWithKey, account: findAccount, channel: findChannel }[search.way.kind](search);
+  await clearUp();
+  // A paste often brings a space or a line end along.
+  const values = Object.fromEntries(Object.entries(search.values).map(([name, value]) => [name, value.trim()]));
+  return { key: findWithKey, account: findAccount, channel: findChannel }[search.way.kind]({ ...search, values });
 }

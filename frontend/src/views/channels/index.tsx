@@ -1,12 +1,14 @@
+import { useEffect } from "react";
 import { type Channel, type ServiceAccount, useAccounts, useChannels, usePromoter } from "../../bridge/channels";
 import type { ViewProps } from "../../frame/pages";
 import { go } from "../../frame/place";
 import { Card, Page, Section } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
+import { notify, report } from "../../parts/Toast";
 import { t, useMinute } from "../../texts";
 import { remember } from "../library/places";
 import { Connect } from "./Connect";
 import { Connected } from "./Connected";
+import { clearUp } from "./finding";
 import { WayList } from "./WayList";
 import { Who } from "./Who";
 import { type Way, allWays } from "./ways";
@@ -33,6 +35,10 @@ export default function Channels({ rest: [wanted, id] }: ViewProps) {
   const ways = allWays();
   const way = ways.find((one) => one.id === wanted);
   const before = useBefore(way, id);
+  const isList = !way;
+  useEffect(() => {
+    if (isList) void clearUp().catch(report);
+  }, [isList]);
   if (way)
     return (
       <Connect

@@ -3,11 +3,14 @@ import { useEffect } from "react";
 import { type Channel, setWriter } from "../../bridge/channels";
 import { type Post, loadPosts, sendDuePosts, usePosts } from "../../bridge/posts";
 import { go } from "../../frame/place";
+import { useWorkspace } from "../../bridge/workspace";
 import { useNewMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
+import { Select } from "../../parts/Menu";
 import { Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
+import { agentOption } from "../../parts/options";
 import { formatComing, t, useMinute } from "../../texts";
 import { Hire } from "../gallery/Hire";
 import { useWaiting } from "./Waiting";
@@ -18,12 +21,33 @@ import { timeOf } from "./week";
 
 /** Nothing can be written yet: what is missing comes with one press. */
 function Beginning({ channels }: { channels: readonly Channel[] }) {
+  const agents = useWorkspace(({ agents }) => agents);
   const hasChannel = channels.length > 0;
+  const giveChannels = async (id: string) => {
+    for (const channel of channels) await setWriter(channel, id);
+  };
   return (
     <Empty
       title={t("Posts that write themselves", "Příspěvky, které se píšou samy")}
       action={
-        !hasChannel && (
+        hasChannel ? (
+          <>
+            <Hire
+              why={t("Nobody writes for your channels yet.", "Pro vaše kanály ještě nikdo nepíše.")}
+              fitting={["Mila"]}
+              onHired={giveChannels}
+            />
+            {agents.length > 0 && (
+              <Select
+                showLabel
+                label={t("Posts are written by", "Příspěvky píše")}
+                value=""
+                options={agents.map(agentOption)}
+                onChange={giveChannels}
+              />
+            )}
+          </>
+        ) : (
           <Button tone="main" onPress={() => go("promotion", "channels")}>
             {t("Connect a channel", "Připojit kanál")}
           </Button>
@@ -34,17 +58,7 @@ function Beginning({ channels }: { channels: readonly Channel[] }) {
         "An agent writes your posts. You say yes, and they go out at their time.",
         "Příspěvky píše agent. Vy řeknete ano a ve svůj čas vyjdou.",
       )}{" "}
-      {hasChannel ? (
-        <Hire
-          why={t("Nobody writes for your channels yet.", "Pro vaše kanály ještě nikdo nepíše.")}
-          fitting={["Mila"]}
-          onHired={async (id) => {
-            for (const channel of channels) await setWriter(channel, id);
-          }}
-        />
-      ) : (
-        t("First choose where to.", "Nejdřív zvolte kam.")
-      )}
+      {!hasChannel && t("First choose where to.", "Nejdřív zvolte kam.")}
     </Empty>
   );
 }
