@@ -128,9 +128,12 @@ bool is_workflow_due(const Json& workflow, const Moment& moment) {
 }
 
 void count_start(Json& schedule, const Moment& moment) {
-    schedule["lastDate"] = moment.date;
     schedule["lastRunAt"] = moment.now;
-    if (const auto slot = current_slot(schedule, moment)) schedule["lastSlot"] = *slot;
+    // Whoever starts it before the first time of the day still gets that one.
+    const auto slot = current_slot(schedule, moment);
+    if (!slot) return;
+    schedule["lastDate"] = moment.date;
+    schedule["lastSlot"] = *slot;
 }
 
 }  // namespace automation

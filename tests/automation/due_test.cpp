@@ -214,6 +214,14 @@ TEST_F(Dues, WaitForTheLastTaskAndRepeatOneThatWasCutOff) {
     EXPECT_FALSE(is_due_with(twice, yesterday, at("12:00"), interrupted));
 }
 
+TEST_F(Dues, StayWhenThePersonStartsOneBeforeItsTime) {
+    Json record = daily;
+    count_start(record, at("06:58"));
+    EXPECT_TRUE(is_due(record, at("07:00"), {}));
+    count_start(record, at("07:00"));
+    EXPECT_FALSE(is_due(record, at("09:30"), {}));
+}
+
 // The copy that a person goes back to was made before.
 TEST_F(Dues, AreNotMadeASecondTimeAfterGoingBack) {
     const Zone zone;
