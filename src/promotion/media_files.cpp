@@ -227,6 +227,15 @@ void remove_media_library_copy(const store::Profile& profile, const std::string&
     throw Failure{"Close the media preview before removing this copy"};
 }
 
+void forget_media_of(Connection& db, std::string_view project) {
+    for (const Record& record : media_records(db)) {
+        const std::string_view id = base::text(*record, "id");
+        if (!base::is_text(*record, "projectId", project)) continue;
+        if (is_copy(record) && is_used(db, id, std::string{base::text(*record, "path")})) continue;
+        delete_record(db, Table::attachments, id);
+    }
+}
+
 std::optional<fs::path> export_media_library_copy(const store::Profile& profile, const std::string& id) {
     const Record copy = load_copy(*profile.workspace.lock(), id);
     const fs::path file = check_media_asset_path(profile.folder, *copy);

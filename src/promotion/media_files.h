@@ -36,6 +36,10 @@ std::vector<Json> store_chat_media_attachment(const store::Profile& profile, con
 // Removes a copy that nothing uses.
 void remove_media_library_copy(const store::Profile& profile, const std::string& id);
 
+// With the project go the records of its media, but for what posts show. Their files stay as long as somebody
+// may go back to a copy of the workspace that knows them (app/sweep.cpp).
+void forget_media_of(store::Connection& db, std::string_view project);
+
 // Saves a duplicate where the person wants it; gives that place, nothing when they let it be.
 std::optional<std::filesystem::path> export_media_library_copy(const store::Profile& profile,
                                                                const std::string& id);

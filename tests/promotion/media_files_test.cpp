@@ -141,6 +141,23 @@ TEST(MediaLibrary, KeepsACopyThatIsInUse) {
     EXPECT_EQ(failure_of([&] { remove_media_library_copy(bakery.profile, id); }), "Media not found");
 }
 
+TEST(MediaLibrary, GoesWithItsProjectButForWhatPostsShow) {
+    Bakery bakery;
+    const std::string shown = bakery.copy("shown.png");
+    const std::string gone = bakery.copy("gone.png");
+    bakery.save(Table::projects, {{"id", "other"}});
+    const std::string other =
+        import_selected_media(bakery.profile, "other", bakery.file("other.png"))["id"].get<std::string>();
+    bakery.save(
+        Table::attachments,
+        {{"id", "post-1"}, {"kind", "post"}, {"media", {promotion::path_of_copy(bakery.profile, shown)}}});
+    promotion::forget_media_of(*bakery.lock(), "shop");
+    EXPECT_EQ(bakery.load(Table::attachments, gone), nullptr);
+    EXPECT_NE(bakery.load(Table::attachments, shown), nullptr);
+    EXPECT_NE(bakery.load(Table::attachments, other), nullptr);
+    EXPECT_EQ(bakery.files_in_library(), 3);  // whoever goes back to a copy of the workspace finds them
+}
+
 TEST(MediaLibrary, SavesADuplicateWithoutLosingWhatIsThere) {
     struct Chooser : NoDesktop {
         std::vector<fs::path> choose(const platform::FileDialog& dialog) override {

@@ -1,6 +1,7 @@
 // The many small things that the page asks of the workspace go through one command.
 #include <algorithm>
 #include <limits>
+#include <tuple>
 
 #include "app/commands/areas.h"
 #include "app/commands/backups.h"
@@ -17,6 +18,7 @@
 #include "import/export_parts.h"
 #include "mail/calendar/connected.h"
 #include "platform/folders.h"
+#include "promotion/media_files.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
 #include "skills/catalog.h"
@@ -93,8 +95,19 @@ Json save(Services& services, const Json& payload) {
     return true;
 }
 
+void delete_project(Connection& db, const std::string& id) {
+    store::Savepoint savepoint{db, "delete_project"};
+    std::ignore = store::delete_with_references(db, "projects", id);
+    promotion::forget_media_of(db, id);
+    savepoint.release();
+}
+
 Json delete_entity(Services& services, const Json& payload) {
     const std::string kind = needed_text(payload, "kind", "Missing entity type");
+    if (kind == "projects") {
+        delete_project(*services.workspace->lock(), id_of(payload));
+        return true;
+    }
     accounts::BusyAccounts::Permit account;  // a check of the account ends first
     if (kind == "accounts")
         account = services.accounts.busy.take(needed_text(payload, "id", "Missing account id"));

@@ -47,6 +47,7 @@ function Tile({ project, onRemove }: { project: Project; onRemove: () => void })
 
 function Tiles() {
   const projects = useWorkspace(({ projects }) => projects);
+  const hasMedia = useWorkspace((workspace) => workspace.hasMedia);
   const [leaving, setLeaving] = useState<Project>();
   const add = (
     <Button icon={FolderPlus} tone="main" onPress={() => go("projects", "new")}>
@@ -93,7 +94,14 @@ function Tiles() {
         <Remove
           onRemove={() => removeRecord("projects", leaving.id)}
           name={leaving.name}
-          lead={t("Its chats and the files in its folder are kept.", "Jeho chaty a soubory ve složce zůstanou.")}
+          lead={
+            hasMedia
+              ? t(
+                  "Its chats and the files in its folder are kept. Its photos and videos in Promotion go with it.",
+                  "Jeho chaty a soubory ve složce zůstanou. Fotky a videa, které má v Propagaci, se odeberou s ním.",
+                )
+              : t("Its chats and the files in its folder are kept.", "Jeho chaty a soubory ve složce zůstanou.")
+          }
           onClose={() => setLeaving(undefined)}
         />
       )}
