@@ -211,25 +211,25 @@ const map: Page[] = [
         view: later(() => import("../views/accounts")),
         alsoOn: "settings",
       },
-      servers: {
-        name: () => t("Tool servers", "Servery nástrojů"),
-        view: later(() => import("../views/toolServers")),
-      },
-      phone: {
-        name: () => t("Phone", "Telefon"),
-        view: later(() => import("../views/phone")),
-        alsoOn: "settings",
-      },
       calendars: {
         name: () => t("Calendars", "Kalendáře"),
         view: later(() => import("../views/calendars")),
         alsoOn: "settings",
       },
-      github: { name: () => "GitHub", view: later(() => import("../views/github")) },
       mail: {
         name: () => t("Mail", "Pošta"),
         view: later(() => import("../views/mail")),
         isThere: ({ settings }) => settings.some(isMailbox),
+      },
+      github: { name: () => "GitHub", view: later(() => import("../views/github")) },
+      phone: {
+        name: () => t("Phone", "Telefon"),
+        view: later(() => import("../views/phone")),
+        alsoOn: "settings",
+      },
+      servers: {
+        name: () => t("Tool servers", "Servery nástrojů"),
+        view: later(() => import("../views/toolServers")),
       },
       programs: {
         name: () => t("Programs", "Programy"),
@@ -266,8 +266,8 @@ const map: Page[] = [
         name: () => t("Language and pages", "Jazyk a stránky"),
         view: later(() => import("../views/settings/General")),
       },
-      folders: { name: () => t("Folders", "Složky"), view: later(() => import("../views/settings/Folders")) },
       dictation: { name: () => t("Dictation", "Diktování"), view: later(() => import("../views/dictation")) },
+      folders: { name: () => t("Folders", "Složky"), view: later(() => import("../views/settings/Folders")) },
       import: { name: () => t("Import", "Import"), view: later(() => import("../views/import")) },
       copies: { name: () => t("Backups", "Zálohy"), view: later(() => import("../views/settings/Backups")) },
       lock: { name: () => t("Lock", "Zámek"), view: later(() => import("../views/settings/Lock")) },

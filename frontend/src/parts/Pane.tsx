@@ -70,7 +70,7 @@ interface PaneHeadProps {
   title: string;
   detail: ReactNode;
   /** Buttons at the end. */
-  children: ReactNode;
+  children?: ReactNode;
 }
 
 /** What the main pane shows, in two lines. */

@@ -11,7 +11,8 @@ import { DoingNow } from "../../parts/Activity";
 import { RunApproval, ToolRequests } from "../../parts/Approval";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
-import { Page, Section } from "../../parts/Page";
+import { Section } from "../../parts/Page";
+import { PaneHead } from "../../parts/Pane";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { formatAgo, t, useMinute } from "../../texts";
@@ -169,37 +170,41 @@ export function Now() {
   const working = going.filter(({ id }) => !waiting.includes(id));
   if (decisions.length + steps.length + working.length === 0) return <Silence anything={anything} />;
   return (
-    <Page
-      title={t("Work", "Práce")}
-      actions={
-        <span className={css.onlyNarrow}>
-          <Button icon={History} onPress={() => go("work", "all")}>
-            {t("Finished work", "Hotová práce")}
-          </Button>
-        </span>
-      }
-    >
-      {decisions.length + steps.length > 0 && (
-        <Section title={t("Waiting for you", "Čeká na vás")}>
-          <ul role="list" className={css.pieces}>
-            {decisions.map((task) => (
-              <Decision key={task.id} task={task} />
-            ))}
-            {steps.map((run) => (
-              <Step key={run.id} run={run} />
-            ))}
-          </ul>
-        </Section>
-      )}
-      {working.length > 0 && (
-        <Section title={t("Working", "Pracuje se")}>
-          <ul role="list" className={css.pieces}>
-            {working.map((task: TeamTask) =>
-              task.teamRunId ? <TeamAtWork key={task.teamRunId} task={task} /> : <AtWork key={task.id} task={task} />,
-            )}
-          </ul>
-        </Section>
-      )}
-    </Page>
+    <div className={css.run}>
+      <PaneHead
+        back={{ label: t("Finished work", "Hotová práce"), onPress: () => go("work", "all") }}
+        title={t("Now", "Teď")}
+        detail={t("What's running and what's waiting for you", "Co se děje a co na vás čeká")}
+      />
+      <div className={css.scroll}>
+        <div className={css.goesOn}>
+          {decisions.length + steps.length > 0 && (
+            <Section title={t("Waiting for you", "Čeká na vás")}>
+              <ul role="list" className={css.pieces}>
+                {decisions.map((task) => (
+                  <Decision key={task.id} task={task} />
+                ))}
+                {steps.map((run) => (
+                  <Step key={run.id} run={run} />
+                ))}
+              </ul>
+            </Section>
+          )}
+          {working.length > 0 && (
+            <Section title={t("Working", "Pracuje se")}>
+              <ul role="list" className={css.pieces}>
+                {working.map((task: TeamTask) =>
+                  task.teamRunId ? (
+                    <TeamAtWork key={task.teamRunId} task={task} />
+                  ) : (
+                    <AtWork key={task.id} task={task} />
+                  ),
+                )}
+              </ul>
+            </Section>
+          )}
+        </div>
+      </div>
+    </div>
   );
 }
