@@ -48,7 +48,8 @@ std::optional<std::string> TailscaleWay::publish_tailscale_https(int port) {
     const auto name = name_with_certificate();
     if (!name) return std::nullopt;
     // Opens the way, and closes it when its input ends: also when the app was killed in the middle of this.
-    constexpr const char* keep_open = R"("$0" serve --bg "$1" "$2" > /dev/null 2>&1 || exit 1
+    constexpr const char* keep_open = R"(trap '' PIPE
+"$0" serve --bg "$1" "$2" > /dev/null 2>&1 || exit 1
 echo open
 cat > /dev/null
 "$0" serve "$1" off > /dev/null 2>&1)";

@@ -1,4 +1,7 @@
+#include <csignal>
 #include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "app/headless.h"
 #include "net/http.h"
@@ -32,17 +35,36 @@ struct Tailscale {
     const TestFolder folder;
 };
 
-TEST(TailscaleWay, IsOpenAsLongAsPhonesMayCome) {
-    const Tailscale tailscale;
+class TailscaleWay : public testing::Test {
+  protected:
+    TailscaleWay() { ::setenv("PATH", tailscale.search_path().c_str(), 1); }
+    ~TailscaleWay() { ::setenv("PATH", before.c_str(), 1); }
+
     const std::string before = ::getenv("PATH");
-    ::setenv("PATH", tailscale.search_path().c_str(), 1);
+    const Tailscale tailscale;
+};
+
+TEST_F(TailscaleWay, IsOpenAsLongAsPhonesMayCome) {
     phone::TailscaleWay way;
     EXPECT_EQ(way.publish_tailscale_https(7731), "https://box.tail.example:8443");
     EXPECT_EQ(tailscale.told(), "status --json\nserve --bg --https=8443 http://127.0.0.1:7731\n");
     EXPECT_TRUE(way.end());
     EXPECT_THAT(tailscale.told(), testing::EndsWith("\nserve --https=8443 off\n"));
     EXPECT_FALSE(way.end());
-    ::setenv("PATH", before.c_str(), 1);
+}
+
+// Else Tailscale would lead phones to whoever takes the port next.
+TEST_F(TailscaleWay, EndsWhenTavrelIsKilled) {
+    const pid_t tavrel = ::fork();
+    if (tavrel == 0) {
+        phone::TailscaleWay way;
+        way.publish_tailscale_https(7731);
+        ::pause();
+    }
+    wait_until([&] { return tailscale.told().find("serve --bg") != std::string::npos; }, "the way");
+    ::kill(tavrel, SIGKILL);
+    ::waitpid(tavrel, nullptr, 0);
+    wait_until([&] { return tailscale.told().ends_with("serve --https=8443 off\n"); }, "the end of the way");
 }
 
 class PhoneAccess : public testing::Test {
@@ -88,8 +110,7 @@ TEST_F(PhoneAccess, IsSwitchedAndStaysAsItWasLeft) {
     EXPECT_EQ(act("status")["port"], second);
 }
 
-// Else Tailscale would lead phones to whoever takes the port next.
-TEST_F(PhoneAccess, EndsTheWayThroughTailscaleWhenTavrelIsKilled) {
+TEST_F(PhoneAccess, OpensTheWayThroughTailscaleAgain) {
     open_tavrel();
     act("enable", {{"on", true}, {"port", free_port()}});
     tavrel->end();
@@ -101,8 +122,8 @@ TEST_F(PhoneAccess, EndsTheWayThroughTailscaleWhenTavrelIsKilled) {
     }
     open_tavrel();
     wait_until([&] { return tailscale.told().find("serve --bg") != std::string::npos; }, "the way");
-    tavrel->kill();
-    wait_until([&] { return tailscale.told().ends_with("serve --https=8443 off\n"); }, "the end of the way");
+    tavrel->end();
+    EXPECT_THAT(tailscale.told(), testing::EndsWith("serve --https=8443 off\n"));
 }
 
 // Draws the code as its SVG says and lets a reader look at it.
