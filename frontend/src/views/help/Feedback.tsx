@@ -46,7 +46,7 @@ function ReportText({ onRead }: { onRead: (report: Report) => void }) {
         <PlainText text={report.value.text} />
       </LowText>
       <Button size="small" onPress={save}>
-        {t("Save it as a file", "Uložit jako soubor")}
+        {t("Save as a file", "Uložit jako soubor")}
       </Button>
     </div>
   );
@@ -81,7 +81,7 @@ export default function Feedback() {
       notify(
         status === "sent"
           ? t("Sent. Thank you!", "Odesláno. Děkujeme!")
-          : t("Kept here. It goes out by itself later.", "Uloženo. Odejde samo později."),
+          : t("Saved here. It will be sent later.", "Uloženo. Odešle se později."),
       );
       setMessage("");
       setFiles([]);
@@ -116,18 +116,18 @@ export default function Feedback() {
         </div>
         <Card>
           <Toggle
-            label={t("Add a report on this workspace", "Přidat zprávu o tomto pracovním prostoru")}
+            label={t("Include a report on this workspace", "Přiložit zprávu o tomto pracovním prostoru")}
             hint={t(
-              "Versions, counts and what went wrong. Nothing that you wrote or an agent answered.",
-              "Verze, počty a co se nepovedlo. Nic, co jste napsali nebo co odpověděl agent.",
+              "Versions, counts and what went wrong. Nothing that you or your agents wrote.",
+              "Verze, počty a co se nepovedlo. Nic, co jste napsali vy nebo vaši agenti.",
             )}
             checked={withReport}
             onChange={setWithReport}
           />
           {withReport && <ReportText onRead={setReport} />}
           <Toggle
-            label={t("It is a review", "Je to hodnocení")}
-            hint={t("You say how many stars Tavrel deserves.", "Řeknete, kolik hvězd si Tavrel zaslouží.")}
+            label={t("This is a review", "Je to hodnocení")}
+            hint={t("Say how many stars Tavrel deserves.", "Řekněte, kolik hvězd si Tavrel zaslouží.")}
             checked={isReview}
             onChange={setIsReview}
           />
@@ -139,14 +139,14 @@ export default function Feedback() {
                 options={ratings.map((value) => ({ value, label: `${value} ★` }))}
                 onChange={setRating}
               />
-              <Toggle label={t("It may be published", "Smí se zveřejnit")} checked={publish} onChange={setPublish} />
+              <Toggle label={t("You may publish it", "Smíte ho zveřejnit")} checked={publish} onChange={setPublish} />
             </div>
           )}
         </Card>
       </Section>
       <Section
-        title={t("If you want an answer", "Když chcete odpověď")}
-        lead={t("Otherwise leave this empty.", "Jinak nechte prázdné.")}
+        title={t("If you'd like a reply", "Chcete-li odpověď")}
+        lead={t("Otherwise, leave these empty.", "Jinak nechte prázdné.")}
       >
         <div className={css.person}>
           <TextField label={t("Your name", "Vaše jméno")} value={name} onChange={setName} maxLength={80} />
@@ -168,12 +168,8 @@ export default function Feedback() {
           <p>
             {counted(
               waiting.value,
-              ["{0} message waits until it can go out.", "{0} messages wait until they can go out."],
-              [
-                "{0} zpráva čeká, až bude moci odejít.",
-                "{0} zprávy čekají, až budou moci odejít.",
-                "{0} zpráv čeká, až bude moci odejít.",
-              ],
+              ["{0} message is waiting to be sent.", "{0} messages are waiting to be sent."],
+              ["{0} zpráva čeká na odeslání.", "{0} zprávy čekají na odeslání.", "{0} zpráv čeká na odeslání."],
             )}
           </p>
         )}

@@ -26,7 +26,7 @@ export default function Updates() {
       title={t("Updates", "Aktualizace")}
       lead={t(
         "Before a new version is installed, Tavrel makes a copy of your workspace.",
-        "Než se nová verze nainstaluje, Tavrel udělá kopii vašeho pracovního prostoru.",
+        "Před instalací nové verze Tavrel vytvoří kopii vašeho pracovního prostoru.",
       )}
     >
       <div className={css.update}>
@@ -34,17 +34,17 @@ export default function Updates() {
           <Entry
             title={
               found
-                ? t("Version {0} is here", "Je tu verze {0}", found.version)
+                ? t("Version {0} is available", "K dispozici je verze {0}", found.version)
                 : t("Version {0}", "Verze {0}", version.value ?? "")
             }
-            detail={found === null && t("There is no newer one.", "Novější není.")}
+            detail={found === null && t("You have the latest version.", "Máte nejnovější verzi.")}
           >
             {found ? (
               <Button tone="main" onPress={install}>
                 {t("Install and restart", "Nainstalovat a spustit znovu")}
               </Button>
             ) : (
-              <Button onPress={look}>{t("Look for a new one", "Hledat novou")}</Button>
+              <Button onPress={look}>{t("Check for updates", "Vyhledat aktualizace")}</Button>
             )}
           </Entry>
         </Card>
