@@ -11,6 +11,7 @@ import { drawPhoto, mediaCommands, sendClip } from "./media.ts";
 import { planningCommands } from "./planning.ts";
 import { postCommands } from "./posts.ts";
 import { filesCommands, knowledgeActions } from "./files.ts";
+import { phoneCommands } from "./phones.ts";
 import { speechCommands } from "./speech.ts";
 import { skillActions, skillCommands } from "./skills.ts";
 
@@ -143,6 +144,7 @@ const commands: Record<string, Answer> = {
   ...postCommands,
   ...filesCommands,
   ...skillCommands,
+  ...phoneCommands(),
   ...speechCommands,
   check_account: ({ id }, { records }) => {
     const account = records.accounts?.find((row) => row.id === id);
