@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { t } from "../texts";
 import { Button } from "./Button";
 import css from "./PlainText.module.css";
@@ -38,7 +38,7 @@ export function LowText({ children }: { children: ReactNode }) {
     const { scrollHeight, scrollTop, clientHeight } = box.current!;
     setMore(scrollHeight - scrollTop - clientHeight > 4);
   };
-  useEffect(() => {
+  useLayoutEffect(() => {
     const watch = new ResizeObserver(look);
     watch.observe(box.current!);
     watch.observe(box.current!.firstElementChild!);

@@ -14,7 +14,7 @@ import { Face, Photo } from "./Pictures";
 import { Writing } from "./Writing";
 import css from "./phone.module.css";
 import { noteSeen } from "./seen";
-import { type ChatState, type Message, useChat } from "./talk/chat";
+import { type ChatState, type Message, titleOf, useChat } from "./talk/chat";
 import { type Agent, agentOf, cancelRun, sendMessage, useHome } from "./talk/home";
 import { Away } from "./talk/road";
 
@@ -41,7 +41,7 @@ function End({ children }: { children: ReactNode }) {
     if (isAtEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
   };
   useLayoutEffect(follow);
-  useEffect(() => {
+  useLayoutEffect(() => {
     const watch = new ResizeObserver(follow);
     watch.observe(list.current!);
     watch.observe(list.current!.firstElementChild!);
@@ -129,7 +129,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       <Head
         picture={<Face agent={agent} size={34} />}
         title={agent.name}
-        detail={[chat?.title, chat?.project].filter(Boolean).join(" · ")}
+        detail={chat && [titleOf(chat.title), chat.project].filter(Boolean).join(" · ")}
         onPress={() => setOpen(true)}
       >
         <ChevronDown aria-hidden />
@@ -147,8 +147,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       </Suggested>
       {waiting && <RunQuestion key={waiting.approval.shown} run={waiting} agent={agent} />}
       <Writing
-        place={`${agentId}/${chat?.conversationId ?? ""}`}
-        key={chat?.conversationId}
+        place={agentId}
         to={agent.name}
         label={t("Write to {0}", "Napište: {0}", agent.name)}
         takesFiles

@@ -10,7 +10,7 @@ import { Choice } from "./Preferences";
 import { Sheet } from "./Sheet";
 import css from "./phone.module.css";
 import { openInstead } from "./place";
-import type { ChatState } from "./talk/chat";
+import { type ChatState, titleOf } from "./talk/chat";
 import { get, post, readJson } from "./talk/computer";
 import { type Agent, type Home, newChat, useHome } from "./talk/home";
 
@@ -137,7 +137,7 @@ export function Chats({ agent, chat: { conversationId }, onClose }: Props) {
         {chats.value?.conversations.map(({ id, title, project, at }) => (
           <Row
             key={id}
-            title={title || t("New chat", "Nový chat")}
+            title={titleOf(title)}
             detail={project}
             trailing={formatAgo(at)}
             chosen={id === conversationId}

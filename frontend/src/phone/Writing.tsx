@@ -198,7 +198,12 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
             </p>
           )
         : problem !== undefined && <Problem problem={problem} />}
-      <div className={css.writing} data-files={files.length > 0 || undefined}>
+      <div
+        className={css.writing}
+        data-files={files.length > 0 || undefined}
+        // The keyboard stays, and with it all that would move under the thumb.
+        onMouseDown={(event) => (event.target as Element).closest("button") && event.preventDefault()}
+      >
         {files.length > 0 && (
           <ul className={css.files} role="list">
             {files.map(({ file, part, path, picture }) => (

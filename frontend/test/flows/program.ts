@@ -43,7 +43,12 @@ beforeAll(async () => {
   symlinkSync(resolve("../tests/standins/agent"), join(programs, "claude"));
   play("read", answers);
   child = spawn(program, ["--http", "0"], {
-    env: { HOME: home, PATH: `${programs}:/usr/bin:/bin`, LANG: "C.UTF-8" },
+    env: {
+      HOME: home,
+      PATH: `${programs}:/usr/bin:/bin`,
+      LANG: "C.UTF-8",
+      TAVREL_TEST_REDIRECTS: process.env.TAVREL_TEST_REDIRECTS,
+    },
     stdio: ["pipe", "pipe", "inherit"],
   });
   const address = await new Promise<string>((found) =>

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { t } from "../../texts";
 import { keepAsking } from "./asking";
 import type { RunApproval } from "./home";
 
@@ -20,6 +21,10 @@ export interface ChatState {
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;
 }
+
+/** A chat that nobody has written in has the store's own name. */
+export const titleOf = (title: string | undefined) =>
+  !title || title === "New conversation" ? t("New chat", "Nový chat") : title;
 
 /** What is said in an agent's chat, and how its work there goes. */
 export function useChat(agent: string, conversation = ""): { chat?: ChatState; problem?: unknown } {

@@ -1,0 +1,69 @@
+import { execFileSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { type Page, devices } from "playwright-core";
+import { expect } from "vitest";
+import "./relay";
+import { answer, answers, home, open, page, patience, play, press, walk } from "./program";
+
+/** Looks at the code in the window as a phone's camera does. */
+async function scan(): Promise<string> {
+  const picture = join(home, "code.png");
+  writeFileSync(picture, await page.getByRole("img", { name: "Code to scan" }).screenshot());
+  return execFileSync("zbarimg", ["--quiet", "--raw", picture], { encoding: "utf8", stdio: "pipe" }).trim();
+}
+
+async function takePhone(): Promise<Page> {
+  const context = await page
+    .context()
+    .browser()!
+    .newContext({ ...devices["Pixel 7"], locale: "en-GB" });
+  const phone = await context.newPage();
+  phone.setDefaultTimeout(patience);
+  return phone;
+}
+
+walk("a person answers an agent from a phone on another network, and its work goes on", async () => {
+  await press("Connect Claude");
+  await open("connections/phone");
+  await press("Connect a phone");
+  const phone = await takePhone();
+  const faults: string[] = [];
+  phone.on("pageerror", ({ message }) => faults.push(message));
+  const tap = (name: string) => phone.getByRole("button", { name, exact: true }).tap();
+  await phone.goto(await scan());
+  await tap("Connect this phone");
+  await page.getByText("Android is connected").waitFor();
+
+  await tap("New agent");
+  await phone.getByRole("textbox", { name: "Name" }).fill("Ben");
+  await tap("Create the agent");
+  const field = phone.getByRole("textbox", { name: "Write to Ben" });
+  await field.fill("Write an offer for two");
+  await phone
+    .locator("input[type=file]")
+    .setInputFiles({ name: "shelf.txt", mimeType: "text/plain", buffer: Buffer.from("Tea and cups") });
+  await tap("Send");
+
+  play("read", "write offer.txt Two teas for one", answers);
+  await phone.getByRole("group", { name: "May Ben start this?" }).getByText("Write an offer for two").waitFor();
+  await tap("Let it start");
+  const said = phone.getByRole("article").getByText(answer);
+  await said.waitFor();
+  await phone.getByText("shelf.txt").waitFor();
+
+  // What is written while nobody answers stays, and so does what was read.
+  const letIn = page.getByRole("switch", { name: "Let these phones in" });
+  await letIn.press("Space");
+  await field.fill("And one for three");
+  await tap("Send");
+  await phone.getByText("The computer doesn't answer. Your message stays in the field.").waitFor();
+  expect(await said.isVisible()).toBe(true);
+  await letIn.press("Space");
+  await phone.getByText("Your message stays in the field.").waitFor({ state: "detached" });
+  expect(await field.inputValue()).toBe("And one for three");
+
+  await press("Remove");
+  await phone.getByText("This phone was removed.").waitFor();
+  expect(faults).toEqual([]);
+});
