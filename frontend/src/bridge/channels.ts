@@ -96,11 +96,12 @@ export const usePromoter = (): Agent | undefined =>
 
 /** Lets this agent alone write for a channel; nobody without one. It works for the channel's project from then on. */
 export async function setWriter(channel: Pick<Channel, "id" | "projectId">, agentId?: string): Promise<void> {
-  for (const agent of workspace.get().agents) {
+  const { agents, projects: all } = workspace.get();
+  const projectId = channel.projectId || (all.length === 1 && all[0]!.id);
+  for (const agent of agents) {
     const { publishChannels = [], projects = [] } = agent;
     const others = publishChannels.filter((id) => id !== channel.id);
     if (agent.id !== agentId && others.length === publishChannels.length) continue;
-    const { projectId } = channel;
     await saveRecord("agents", {
       ...agent,
       publishChannels: agent.id === agentId ? [...others, channel.id] : others,

@@ -42,6 +42,9 @@ interface State {
 }
 const state = createStore<State>({});
 
+/** The back end gives no more than the newest of them. */
+export const mostPosts = 300;
+
 const act = <Answer>(action: string, payload: object = {}) =>
   call("publish_action", { action, payload }) as Promise<Answer>;
 

@@ -213,6 +213,8 @@ export interface Task {
   needsUser?: string;
   savedNotes?: string[];
   plansUpdated?: string[];
+  /** Its answer asked for posts. */
+  postsTaken?: boolean;
   todosUpdated?: string[];
   cardProposals?: string[];
   scheduleProposals?: string[];

@@ -214,7 +214,7 @@ void queue_posts(const store::Profile& profile, const Json& task) {
     const Asking asking = read_asking(profile, task);
     const std::vector<Json> posts = asking.channels.empty() ? std::vector<Json>{} : make_posts(asking, items);
     save_posts(*profile.workspace.lock(), task, posts);
-    if (!posts.empty()) tell_of_posts(profile);
+    tell_of_posts(profile);
 }
 
 // Earlier versions stored posts without the mark.

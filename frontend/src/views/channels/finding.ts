@@ -64,13 +64,17 @@ const freeName = (name: string, platform: string, own?: string) =>
       .map((channel) => channel.name),
   );
 
+/** Those tell how posts did, to agents that work for their project. */
+const tellsFigures = (platform: string) => platform === "facebook" || platform === "instagram";
+
+/** Agents reach a channel without a project from every chat; whoever has several projects keeps them apart. */
 const newChannel = (platform: string, projectId: string): Partial<Channel> => ({
   id: `publish-channel:${crypto.randomUUID()}`,
   platform,
   name: networkNames[platform],
   mode: "approve",
   dailyLimit: 3,
-  projectId,
+  projectId: tellsFigures(platform) || workspace.get().projects.length > 1 ? projectId : "",
 });
 
 /** To ask whose key it is, the channel has to be stored. It is switched off meanwhile. */

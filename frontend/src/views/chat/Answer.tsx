@@ -244,7 +244,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {told.reportConversation && <ToReport chat={told.reportConversation} />}
       {task ? <GeneratedPictures task={task} /> : <Files files={told.attachments ?? []} />}
       {task && <MadeMedia run={task.id} />}
-      {task && <WrittenPosts run={task.id} />}
+      {task && <WrittenPosts run={task} />}
       {latest && task?.status === "completed" && <ChangedBoard task={task} />}
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}

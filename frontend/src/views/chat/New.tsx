@@ -64,11 +64,12 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     connected: accounts.some(({ status }) => status === "connected"),
   }));
   const [agentOf, setAgent] = useState(agentId);
-  const [project, setProject] = useState(projectId);
+  const [chosen, setProject] = useState(projectId || undefined);
   const [choice, setChoice] = useState<ChatChoice>({});
   // When the first message is refused, its chat is there already and takes the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string }>(undefined);
   const agent = agents.find(({ id }) => id === agentOf);
+  const project = chosen ?? projects.find(({ id }) => id === agent?.projects?.[0])?.id ?? "";
 
   if (!connected)
     return (

@@ -20,6 +20,7 @@ export interface Copy {
   id: string;
   projectId: string;
   name: string;
+  path: string;
   type: "image" | "video";
   createdAt: number;
   /** Of a video, if its length is known. */

@@ -14,7 +14,7 @@ import { NetworkSign } from "../../parts/NetworkSign";
 import { Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
 import { formatComing, formatDay, t } from "../../texts";
-import { addFile, putIntoPost } from "../library/media";
+import { type Copy, addFile, putIntoPost, useLibrary } from "../library/media";
 import { Pictures } from "./Pictures";
 import { type Medium, Shown, mediaOf } from "./Shown";
 import { refuse } from "./answers";
@@ -34,12 +34,12 @@ function days(chosen: string) {
   return [...new Set([...offered, chosen])].sort().map((value) => ({ value, label: formatDay(value) }));
 }
 
-/** The library's copies, in their order. What an agent has put elsewhere joins them. */
-async function putInto(post: Post, media: readonly Medium[]) {
+/** What an agent has put elsewhere joins the library. */
+async function putInto(post: Post, media: readonly Medium[], copies: readonly Copy[], project: string) {
   const ids: string[] = [];
   for (const { key } of media) {
-    if (!key.startsWith("/")) ids.push(key);
-    else ids.push((await addFile(post.projectId ?? "", key))[0]!.id);
+    const copy = copies.find(({ id, path }) => id === key || path === key) ?? (await addFile(project, key))[0]!;
+    ids.push(copy.id);
   }
   await putIntoPost(post, ids);
 }
@@ -61,6 +61,9 @@ export function Change({ post, channel, onClose }: Props) {
   const [day, setDay] = useState(today(planned));
   const [clock, setClock] = useState(clockOf(planned));
   const [media, setMedia] = useState(() => mediaOf(post));
+  const first = useWorkspace(({ projects }) => projects[0]?.id);
+  const project = post.projectId || channel.projectId || first || "";
+  const library = useLibrary(project);
   const { busy, problem, attempt } = useAttempt();
   const beginMessage = useNewMessage();
 
@@ -75,7 +78,7 @@ export function Change({ post, channel, onClose }: Props) {
       // Pictures are changed while nothing can go out.
       if (hasOtherMedia) {
         if (isApproved) await changePost({ id: post.id, status: "draft" });
-        await putInto(post, media);
+        await putInto(post, media, library.copies ?? [], project);
       }
       const at = Math.floor(new Date(`${day}T${clock}`).getTime() / 1000);
       await changePost({
@@ -100,7 +103,7 @@ export function Change({ post, channel, onClose }: Props) {
         text,
       ),
       writer?.id,
-      post.projectId ?? channel.projectId,
+      project,
     );
   return (
     <Dialog
@@ -152,7 +155,7 @@ export function Change({ post, channel, onClose }: Props) {
             }
             onChange={setText}
           />
-          <Pictures projectId={post.projectId ?? channel.projectId} media={media} onChange={setMedia} />
+          <Pictures library={library} project={project} media={media} onChange={setMedia} />
           <div role="group" className={css.when} aria-label={t("When", "Kdy")}>
             <strong>{t("When", "Kdy")}</strong>
             <Select label={t("Day", "Den")} value={day} options={days(day)} onChange={setDay} />

@@ -1,10 +1,9 @@
 import { ImagePlus, X } from "lucide-react";
 import { call } from "../../bridge/call";
-import { useWorkspace } from "../../bridge/workspace";
 import { Button, IconButton } from "../../parts/Button";
 import { PictureChoice } from "../../parts/PictureChoice";
 import { t } from "../../texts";
-import { type Copy, addFile, addressOf, smallPicture, useLibrary } from "../library/media";
+import { type Copy, type Library, addFile, addressOf, smallPicture } from "../library/media";
 import type { Medium } from "./Shown";
 import css from "./posts.module.css";
 
@@ -18,16 +17,14 @@ export const fromLibrary = (copy: Copy): Medium => ({
 });
 
 interface Props {
-  projectId?: string | null;
+  library: Library;
+  project: string;
   media: readonly Medium[];
   onChange: (media: Medium[]) => void;
 }
 
 /** The pictures of a post. More come from the library or from the computer. */
-export function Pictures({ projectId, media, onChange }: Props) {
-  const first = useWorkspace(({ projects }) => projects[0]?.id);
-  const project = projectId || first || "";
-  const { copies = [], reload } = useLibrary(project);
+export function Pictures({ library: { copies = [], reload }, project, media, onChange }: Props) {
   const add = (more: readonly Copy[]) => onChange([...media, ...more.map(fromLibrary)].slice(0, most));
   const addFromComputer = async () => {
     const paths = await call("choose_files", { purpose: "media" });
@@ -36,7 +33,7 @@ export function Pictures({ projectId, media, onChange }: Props) {
     add(added);
     await reload();
   };
-  const others = copies.filter(({ id }) => !media.some(({ key }) => key.includes(id)));
+  const others = copies.filter(({ id, path }) => !media.some(({ key }) => key === id || key === path));
   return (
     <div role="group" className={css.pictures} aria-label={t("Pictures", "Obrázky")}>
       <strong>{t("Pictures", "Obrázky")}</strong>

@@ -1,7 +1,10 @@
 import { Check } from "lucide-react";
-import { useRef, useState } from "react";
-import { isSentByHand, useChannels } from "../../bridge/channels";
-import { type Post, isWaiting, usePosts } from "../../bridge/posts";
+import { useEffect, useRef, useState } from "react";
+import { isChannel, isSentByHand, useChannels, writesFor } from "../../bridge/channels";
+import { type Post, isWaiting, mostPosts, usePosts } from "../../bridge/posts";
+import type { Task } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { useNewMessage } from "../../frame/newMessage";
 import { address } from "../../frame/place";
 import { useSettled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
@@ -64,12 +67,42 @@ export function useWaiting(posts: readonly Post[]) {
 }
 
 const none: Post[] = [];
+const pause = 1500;
+
+/** An answer asked for posts and there are none, such as when its chat belongs to another project than the channel. */
+function Nowhere({ run: { agentId, prompt, chatPrompt } }: { run: Task }) {
+  const [isSure, setSure] = useState(false); // they may be on their way to this page
+  const beginMessage = useNewMessage();
+  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === agentId));
+  const projectId = useWorkspace(
+    ({ settings }) =>
+      settings.filter(isChannel).find((channel) => channel.projectId && agent && writesFor(agent, [channel]))
+        ?.projectId,
+  );
+  useEffect(() => {
+    const timer = setTimeout(setSure, pause, true);
+    return () => clearTimeout(timer);
+  }, []);
+  if (!isSure || !agent) return null;
+  return (
+    <section className={css.written}>
+      <header>
+        <strong>{t("These posts reached no channel.", "Tyto příspěvky se k žádnému kanálu nedostaly.")}</strong>
+        <Button size="small" onPress={() => beginMessage(chatPrompt ?? prompt, agentId, projectId)}>
+          {t("Ask in a new chat", "Požádat v novém chatu")}
+        </Button>
+      </header>
+    </section>
+  );
+}
 
 /** Below the answer in which an agent has written posts. */
-export function WrittenPosts({ run }: { run: string }) {
-  const posts = usePosts(({ posts }) => posts?.filter(({ taskId }) => taskId === run) ?? none);
-  const { count, words, forAll, cards } = useWaiting(posts);
-  if (posts.length === 0) return null;
+export function WrittenPosts({ run }: { run: Task }) {
+  const posts = usePosts(({ posts }) => posts?.filter(({ taskId }) => taskId === run.id));
+  const isWhole = usePosts(({ posts = none }) => posts.length < mostPosts);
+  const { count, words, forAll, cards } = useWaiting(posts ?? none);
+  if (posts?.length === 0 && run.postsTaken && isWhole) return <Nowhere run={run} />;
+  if (!posts?.length) return null;
   return (
     <section className={css.written}>
       <header>
