@@ -27,16 +27,22 @@ bool reserve(const fs::path& file) {
     throw std::system_error{errno, std::generic_category()};
 }
 
+// With the mark before its ending, and shorter where no file can have such a long name.
+fs::path marked(const fs::path& folder, std::string_view name, const std::string& mark) {
+    constexpr std::size_t longest = 255;  // bytes
+    constexpr std::size_t longest_ending = 20;
+    const std::size_t dot = std::min(name.rfind('.'), name.size());
+    const std::size_t end = dot == 0 || name.size() - dot > longest_ending ? name.size() : dot;
+    const std::string_view ending = name.substr(end);
+    const std::size_t room = longest - mark.size() - ending.size();
+    return folder / fmt::format("{}{}{}", base::first_bytes(name.substr(0, end), room), mark, ending);
+}
+
 fs::path reserve_like(const fs::path& folder, const std::string& name) {
-    const std::size_t dot = name.rfind('.');
-    const std::size_t end = dot == 0 ? name.npos : dot;
-    const std::string stem = name.substr(0, end), extension = end == name.npos ? "" : name.substr(end);
-    if (reserve(folder / name)) return folder / name;
-    for (int number = 2; number < 1000; ++number) {
-        const fs::path file = folder / fmt::format("{} ({}){}", stem, number, extension);
-        if (reserve(file)) return file;
-    }
-    const fs::path file = folder / fmt::format("{} ({}){}", stem, base::new_uuid(), extension);
+    if (fs::path file = marked(folder, name, ""); reserve(file)) return file;
+    for (int number = 2; number < 1000; ++number)
+        if (fs::path file = marked(folder, name, fmt::format(" ({})", number)); reserve(file)) return file;
+    fs::path file = marked(folder, name, fmt::format(" ({})", base::new_uuid()));
     reserve(file);
     return file;
 }

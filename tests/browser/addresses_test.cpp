@@ -42,6 +42,21 @@ TEST(Downloads, TakeNobodysName) {
     }
 }
 
+// Other systems count letters where this one counts bytes.
+TEST(Downloads, KeepAsMuchOfALongNameAsFits) {
+    const TestFolder folder;
+    std::string name;
+    for (int i = 0; i < 200; ++i)
+        name += "ž";
+    for (const char* const ending : {".pdf", " (2).pdf"}) {
+        base::write_file(folder.path / "fetched", "");
+        const std::string kept =
+            browser::keep_download(folder.path / "fetched", folder.path / "made", name + ".pdf").filename();
+        const std::size_t room = 255 - std::string_view{ending}.size();
+        EXPECT_EQ(kept, name.substr(0, room / 2 * 2) + ending);
+    }
+}
+
 TEST(Profiles, BelongToAgents) {
     EXPECT_EQ(browser::join_checked_browser_name("/p", "a-1_B"), "/p/browser/a-1_B");
     for (const std::string& agent : {std::string{}, std::string{"a.b"}, std::string(81, 'a')})

@@ -11,6 +11,8 @@ using testing::IsEmpty;
 
 namespace {
 
+const std::string long_name = std::string(300, 'a') + ".jpg";  // no file here can be called so
+
 class CloudFolders : public Outside {
   protected:
     CloudFolders() {
@@ -28,6 +30,7 @@ class CloudFolders : public Outside {
         drive("root", "Shop", {{"mimeType", folder["mimeType"]}, {"parents", {"all"}}});
         drive("photos", "Photos", {{"mimeType", folder["mimeType"]}, {"parents", {"root"}}});
         drive("bread", "Žitný chléb.JPG", {{"parents", {"photos"}}, {"size", "5"}});
+        drive("long", long_name.c_str(), {{"parents", {"photos"}}, {"size", "5"}});
         drive("diary", "diary.jpg", {{"parents", {"all"}}, {"size", "5"}});
         service.on(
             "/drive/v3/files",
@@ -112,6 +115,7 @@ TEST_F(CloudFolders, GiveTheirFilesToTheLibrary) {
         const char* item;
         const char* name;
     } cases[] = {{connected_to("drive"), "bread", "Žitný chléb.JPG"},
+                 {connected_to("drive"), "long", long_name.c_str()},
                  {connected_to("onedrive"), "bread", "bread.jpg"},
                  {connected_to("dropbox", "/shop"), "/shop/žito.jpg", "bread.jpg"}};
     for (const auto& [from, item, name] : cases) {
