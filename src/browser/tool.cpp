@@ -127,9 +127,22 @@ void run_browser_tool_npm_install(const fs::path& node, const fs::path& folder, 
         throw Failure{"Browser tool installation failed; check Node.js and the network, then retry"};
 }
 
+constexpr std::string_view staging = ".tmp", invalid = "invalid-browser-tool-";
+
+// What killed apps left, and earlier releases.
+void remove_others(const fs::path& folder, const fs::path& target) {
+    for (const fs::path& entry : base::entries_of(folder)) {
+        const std::string name = entry.filename();
+        const bool is_ours =
+            name.starts_with(staging) || name.starts_with(invalid) || name.starts_with(package);
+        if (is_ours && entry != target) base::remove_whole(entry);
+    }
+}
+
 class Staging {
   public:
-    explicit Staging(const fs::path& folder) : path_(folder / (".tmp" + base::hex(base::random_bytes(3)))) {
+    explicit Staging(const fs::path& folder)
+        : path_(folder / (std::string{staging} + base::hex(base::random_bytes(3)))) {
         base::or_say("Cannot stage the browser tool", [&] { base::make_private_folder(path_); });
     }
     ~Staging() {
@@ -145,18 +158,19 @@ class Staging {
 
 void install(const fs::path& node, const fs::path& folder, const fs::path& target,
              const std::stop_token& stop) {
-    const Staging staging{folder};
-    run_browser_tool_npm_install(node, folder, staging.path(), stop);
-    if (!is_browser_tool_installed(staging.path()))
+    remove_others(folder, target);
+    const Staging made{folder};
+    run_browser_tool_npm_install(node, folder, made.path(), stop);
+    if (!is_browser_tool_installed(made.path()))
         throw Failure{"The browser tool installation did not validate"};
     std::error_code error;
     if (fs::exists(target)) {
-        const fs::path aside = folder / ("invalid-browser-tool-" + base::new_uuid());
+        const fs::path aside = folder / (std::string{invalid} + base::new_uuid());
         fs::rename(target, aside, error);
         if (error) throw Failure{"Cannot replace the invalid browser tool cache"};
         fs::remove_all(aside, error);
     }
-    fs::rename(staging.path(), target, error);
+    fs::rename(made.path(), target, error);
     if (error) throw Failure{"Cannot finish installing browser tools"};
 }
 

@@ -67,6 +67,8 @@ TEST_F(Installation, TakesPlaceOnceWithTheFirstNodeThatIsNewEnough) {
                                                    Not(HasSubstr("elsewhere")))));
 
     std::filesystem::remove(tool.script);
+    for (const char* const left : {".tmp1a2b3c", "invalid-browser-tool-1", "chrome-devtools-mcp-1.11.0"})
+        base::make_private_folder(tools / left / "node_modules");  // by a killed app, and by an earlier one
     browser::ensure_browser_tool(tools);
     EXPECT_EQ(installations().size(), 2u);
     EXPECT_THAT(base::entries_of(tools), ElementsAre(tools / "chrome-devtools-mcp-1.12.0"));
