@@ -111,5 +111,18 @@ TEST_F(PostMedia, DontSayWhereTheyWereMade) {
     EXPECT_EQ(read_attachment(media[0], budget), film(box("free", "place")));
 }
 
+// An agent may have made the film, or got it from anybody.
+TEST_F(PostMedia, OfManyBoxesWithinEachOtherEndNothing) {
+    std::string film;
+    for (std::uint32_t left = 1 << 20; left > 0; left -= 8) {
+        for (const int bits : {24, 16, 8, 0})
+            film += static_cast<char>(left >> bits);
+        film += film.size() == 4 ? "moov" : "trak";
+    }
+    std::vector<MediaItem> media = open({file("film.mp4", film)});
+    forget_origin(media);
+    EXPECT_EQ(digest_media(media).sizes, std::vector<std::uint64_t>{film.size()});
+}
+
 }  // namespace
 }  // namespace publishing

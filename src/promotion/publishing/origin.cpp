@@ -126,7 +126,7 @@ std::string read_at(int file, std::uint64_t place, std::size_t size) {
 
 // Boxes hold boxes. One that is called "free" holds nothing that anybody reads, and all others stay where
 // they are.
-void forget_notes(int video, std::uint64_t place, std::uint64_t end) {
+void forget_notes(int video, std::uint64_t place, std::uint64_t end, std::string_view outer = {}) {
     constexpr std::string_view notes[] = {"udta", "meta", "uuid"};
     while (place + 8 <= end) {
         const std::string head = read_at(video, place, 16);
@@ -139,8 +139,8 @@ void forget_notes(int video, std::uint64_t place, std::uint64_t end) {
         if (std::ranges::count(notes, kind) > 0) {
             if (::pwrite(video, "free", 4, static_cast<off_t>(place + 4)) != 4)
                 throw Failure{"Cannot copy selected media"};
-        } else if (kind == "moov" || kind == "trak") {
-            forget_notes(video, place + (is_long ? 16 : 8), place + length);
+        } else if ((kind == "moov" && outer.empty()) || (kind == "trak" && outer == "moov")) {
+            forget_notes(video, place + (is_long ? 16 : 8), place + length, kind);
         }
         place += length;
     }
