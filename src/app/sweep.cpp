@@ -119,6 +119,11 @@ bool file_of_no_media(const Entry& entry) {
            unknown_for_long(entry);
 }
 
+// Made anew when somebody looks at the picture.
+bool small_picture_of_no_media(const Entry& entry) {
+    return !store::has_record(entry.db, store::Table::attachments, health::record_of_folder(entry.path));
+}
+
 // With its sign-ins. Whoever goes back to a copy that knows the agent finds them again.
 bool browser_of_no_agent(const Entry& entry) {
     return !store::has_record(entry.db, store::Table::agents, entry.name) && unknown_for_long(entry);
@@ -146,6 +151,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"attachments/conversations", files_of_a_deleted_chat},
     {"attachments/imported", files_of_a_deleted_chat},
     {"promotion-media/assets", file_of_no_media},
+    {"promotion-media/small", small_picture_of_no_media},
     {"promotion-media/imports", at_once},
     {"promotion-media/jobs", at_once},
     {"promotion-downloads", at_once},

@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "promotion/media_jobs.h"
+#include "promotion/small_pictures.h"
 #include "store/records.h"
 
 namespace promotion {
@@ -87,12 +88,11 @@ bool is_in_post(const Json& post, const fs::path& file) {
 
 bool is_used(Connection& db, std::string_view id, const fs::path& file) {
     const auto posts = find_records(db, Table::attachments, {.id_prefix = "post-"});
-    const auto jobs = find_records(db, Table::attachments, {.id_prefix = job_prefix});
+    const auto jobs = working_media_jobs(db);
     const auto tasks =
         find_records(db, Table::tasks, {.statuses = {"queued", "running", "waiting-approval"}});
     return std::ranges::any_of(posts, [&](const Record& post) { return is_in_post(*post, file); }) ||
-           std::ranges::any_of(
-               jobs, [&](const Record& job) { return is_working(*job) && names(*job, "sources", id); }) ||
+           std::ranges::any_of(jobs, [&](const Record& job) { return names(*job, "sources", id); }) ||
            std::ranges::any_of(tasks, [&](const Record& task) { return names(*task, "mediaAssets", id); });
 }
 
@@ -221,6 +221,7 @@ void remove_media_library_copy(const store::Profile& profile, const std::string&
         base::or_say("Cannot remove media record", [&] { delete_record(*db, Table::attachments, id); });
         write.release();
     }
+    ::unlink(small_picture_file(profile.folder, id).c_str());
     if (::unlink(file.c_str()) == 0) return;
     base::or_say(("Media removal could not roll back. The copy is preserved at " + file.string()).c_str(),
                  [&] { save_record(*profile.workspace.lock(), Table::attachments, *copy); });

@@ -22,8 +22,9 @@ constexpr int most_at_once = 2;
 constexpr std::size_t most_listed = 12;
 constexpr std::size_t most_outputs = 48;
 
-std::vector<Record> all_jobs(Connection& db) {
-    std::vector<Record> jobs = find_records(db, Table::attachments, {.id_prefix = job_prefix});
+std::vector<Record> find_jobs(Connection& db, store::Choice choice) {
+    choice.id_prefix = job_prefix;
+    std::vector<Record> jobs = find_records(db, Table::attachments, choice);
     std::erase_if(jobs, [](const Record& record) { return !is_job(record); });
     return jobs;
 }
@@ -40,6 +41,10 @@ bool is_usable(Connection& db, const Json& task, const Json& job) {
 }
 
 }  // namespace
+
+std::vector<Record> working_media_jobs(Connection& db) {
+    return find_jobs(db, {.statuses = {"working"}});
+}
 
 bool is_job(const Record& record) {
     return record && base::is_text(*record, "kind", job_kind);
@@ -68,8 +73,8 @@ Json new_media_job(Json request, const Json& owner) {
 
 void save_media_job_if_room(Connection& db, const Json& job) {
     MediaWrite write{db};
-    const auto working = std::ranges::count_if(
-        all_jobs(db), [](const Record& other) { return is_working(*other) && has_live_owner(*other); });
+    const auto working = std::ranges::count_if(working_media_jobs(db),
+                                               [](const Record& other) { return has_live_owner(*other); });
     if (working >= most_at_once) throw Failure{"Two media jobs are already running"};
     save_record(db, Table::attachments, job);
     write.release();
@@ -109,7 +114,7 @@ Json load_media_job(Connection& db, std::string_view id) {
 }
 
 Json list_media_jobs(Connection& db, const char* member, std::string_view id) {
-    std::vector<Record> jobs = all_jobs(db);
+    std::vector<Record> jobs = find_jobs(db, {});
     std::erase_if(jobs, [&](const Record& job) { return !base::is_text(*job, member, id); });
     std::ranges::stable_sort(jobs, std::ranges::greater{},
                              [](const Record& job) { return base::integer(*job, "createdAt"); });
@@ -124,9 +129,8 @@ Json run_outputs(Connection& db, std::string_view run) {
     const Record task = load_record(db, Table::tasks, run);
     if (!task) throw Failure{"Media run is unavailable"};
     std::vector<Json> finished;
-    for (const Record& job : all_jobs(db)) {
-        if (base::is_text(*job, "runId", run) && base::is_text(*job, "status", "ready"))
-            finished.push_back(base::member(*job, "id"));
+    for (const Record& job : find_jobs(db, {.statuses = {"ready"}})) {
+        if (base::is_text(*job, "runId", run)) finished.push_back(base::member(*job, "id"));
     }
     Json outputs = Json::array();
     for (const Record& copy : copies_of(db, base::text(*task, "projectId"))) {
@@ -140,9 +144,8 @@ Json run_outputs(Connection& db, std::string_view run) {
 
 Json list_project_media(Connection& db, std::string_view project) {
     std::map<std::string_view, const Json*> makers;  // the first job that names a copy has made it
-    const std::vector<Record> jobs = all_jobs(db);
+    const std::vector<Record> jobs = find_jobs(db, {.project = project});
     for (const Record& job : jobs) {
-        if (!base::is_text(*job, "projectId", project)) continue;
         for (const Json& output : base::array(*job, "outputs"))
             makers.emplace(base::text(output, "id"), job.get());
     }

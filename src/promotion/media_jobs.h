@@ -36,6 +36,9 @@ Json list_project_media(store::Connection& db, std::string_view project);
 Json new_media_job(Json request, const Json& owner);
 void save_media_job_if_room(store::Connection& db, const Json& job);
 
+// Those that say that they are worked on. All others may be many, and hold long transcripts.
+std::vector<store::Record> working_media_jobs(store::Connection& db);
+
 bool is_job(const store::Record& record);  // false for none
 bool is_working(const Json& job);          // says its record; its app may be gone
 bool has_live_owner(const Json& record);   // of a job, or of the app itself

@@ -52,10 +52,13 @@ bool is_photo(const store::Profile& profile, const std::string& id) {
 
 }  // namespace
 
+fs::path small_picture_file(const fs::path& profile, std::string_view id) {
+    return profile / "promotion-media" / "small" / (std::string{id} + ".jpg");
+}
+
 std::string small_picture(const store::Profile& profile, const std::string& id) {
     const fs::path file = path_of_copy(profile, id);
-    const fs::path folder = profile.folder / "promotion-media" / "small";
-    const fs::path kept = folder / file.filename().replace_extension(".jpg");
+    const fs::path kept = small_picture_file(profile.folder, id);
     if (fs::exists(kept)) return base::read_file(kept, most_bytes);
 
     const bool is_video = !is_photo(profile, id);
@@ -64,7 +67,7 @@ std::string small_picture(const store::Profile& profile, const std::string& id) 
     const std::unique_lock turn = is_video ? std::unique_lock{videos} : std::unique_lock<std::mutex>{};
     if (fs::exists(kept)) return base::read_file(kept, most_bytes);
     const std::string picture = is_video ? moment_of(profile, id, file) : photo(file, small_side);
-    base::make_private_folder(folder);
+    base::make_private_folder(kept.parent_path());
     base::write_file(kept, picture);
     return picture;
 }

@@ -62,9 +62,8 @@ void Download::run(const std::stop_token& stop) {
         engine_.replace_model(unfinished);
     } catch (const std::exception& failure) {
         error = failure.what();
-        // What a full disk could not hold must not keep it full.
         std::error_code ignored;
-        if (error == not_written || error == not_expected) fs::remove(unfinished, ignored);
+        fs::remove(unfinished, ignored);  // it is half a gigabyte, and the next download begins anew
     }
     is_going_on_ = false;
     events_("tavrel:speech-download", {{"done", true}, {"error", error}});

@@ -58,6 +58,7 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
         {"attachments/conversations/" + chat, 90, true},
         {"attachments/conversations/deleted", 90, true},
         {"promotion-media/assets/media-1.jpg", 90, true},
+        {"promotion-media/small/media-1.jpg", 0, false},
         {"promotion-media/jobs/edit-1", 0, false},
         {"promotion-media/imports/1", 0, false},
         {"backups/unfinished/left", 0, false},

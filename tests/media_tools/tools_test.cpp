@@ -248,6 +248,7 @@ TEST_F(MediaTools, WriteANewsletter) {
 
     letter["sections"][1]["asset"] = vault;
     EXPECT_EQ(call("make_newsletter", letter), "A newsletter picture was not granted to this run");
+    EXPECT_EQ(base::entries_of(folder.parent_path()), std::vector{folder}) << "half a letter was left";
     letter["subject"] = " ";
     EXPECT_EQ(call("make_newsletter", letter), "A newsletter needs a subject and 1-8 sections");
 }

@@ -135,7 +135,11 @@ TEST(MediaLibrary, KeepsACopyThatIsInUse) {
         delete_record(*bakery.lock(), table, base::text(user, "id"));
     }
     bakery.save(Table::tasks, {{"id", "t"}, {"status", "completed"}, {"mediaAssets", {id}}});
+    const fs::path small = bakery.folder.path / "promotion-media" / "small" / (id + ".jpg");
+    base::make_private_folder(small.parent_path());
+    base::write_file(small, "what the page shows of it");
     remove_media_library_copy(bakery.profile, id);
+    EXPECT_FALSE(fs::exists(small));
     EXPECT_EQ(bakery.load(Table::attachments, id), nullptr);
     EXPECT_EQ(bakery.files_in_library(), 0);
     EXPECT_EQ(failure_of([&] { remove_media_library_copy(bakery.profile, id); }), "Media not found");

@@ -89,6 +89,7 @@ TEST_F(SpeechModel, that_did_not_come_as_expected_leaves_the_old_one) {
         if (answer) service.on("/speech-model.bin", {*answer});
         EXPECT_EQ(download(), sentence);
         EXPECT_EQ(base::read_file(file, 10 << 20), model);
+        EXPECT_FALSE(fs::exists(unfinished)) << sentence;  // half a gigabyte that nobody goes on with
     }
     standins::redirect(hub, service.address());
     service.on("/speech-model.bin", {net::answer("application/octet-stream", model)});

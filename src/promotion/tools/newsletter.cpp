@@ -55,6 +55,25 @@ void add_button(promotion::NewsletterSection& section, const Json& given) {
     section.link_label = *label;
 }
 
+void write_letter(const Call& call, const Json& sections, promotion::Newsletter& newsletter,
+                  const fs::path& folder) {
+    for (const Json& given : sections) {
+        promotion::NewsletterSection& section = newsletter.sections.emplace_back();
+        section.heading = base::text(given, "heading");
+        section.text = base::text(given, "text");
+        if (const auto picture = base::optional_text(given, "asset")) {
+            section.picture = fmt::format("image-{}.jpg", newsletter.sections.size());
+            add_picture(call, *picture, folder / section.picture);
+        }
+        add_button(section, given);
+    }
+    base::or_say("Cannot save the newsletter",
+                 [&] { base::write_file(folder / "index.html", promotion::newsletter_page(newsletter)); });
+    base::or_say("Cannot save the newsletter text", [&] {
+        base::write_file(folder / "newsletter.txt", promotion::newsletter_text(newsletter));
+    });
+}
+
 }  // namespace
 
 Json make_newsletter(const Call& call) {
@@ -72,21 +91,12 @@ Json make_newsletter(const Call& call) {
     const fs::path folder = call.profile / "promotion-media" / "newsletters" /
                             ("news-" + base::replace_all(base::new_uuid(), "-", ""));
     base::or_say("Cannot create the newsletter folder", [&] { base::make_private_folder(folder); });
-    for (const Json& given : sections) {
-        promotion::NewsletterSection& section = newsletter.sections.emplace_back();
-        section.heading = base::text(given, "heading");
-        section.text = base::text(given, "text");
-        if (const auto picture = base::optional_text(given, "asset")) {
-            section.picture = fmt::format("image-{}.jpg", newsletter.sections.size());
-            add_picture(call, *picture, folder / section.picture);
-        }
-        add_button(section, given);
+    try {
+        write_letter(call, sections, newsletter, folder);
+    } catch (...) {
+        base::remove_whole(folder);
+        throw;
     }
-    base::or_say("Cannot save the newsletter",
-                 [&] { base::write_file(folder / "index.html", promotion::newsletter_page(newsletter)); });
-    base::or_say("Cannot save the newsletter text", [&] {
-        base::write_file(folder / "newsletter.txt", promotion::newsletter_text(newsletter));
-    });
     return {{"folder", folder.string()},
             {"files", {"index.html", "newsletter.txt"}},
             {"notice",
