@@ -93,9 +93,8 @@ void MediaHost::look() {
     }
     if (seen_ == db->version(records)) return;
     announce(*db);
-    for (const Record& record : find_records(*db, Table::attachments, {.id_prefix = job_prefix})) {
-        if (is_job(record) && is_working(*record)) sort_out(*db, *record);
-    }
+    for (const Record& job : working_media_jobs(*db))
+        sort_out(*db, *job);
     seen_ = db->version(records);
 }
 

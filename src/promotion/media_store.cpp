@@ -52,10 +52,9 @@ std::vector<Record> media_records(Connection& db) {
 }
 
 std::vector<Record> copies_of(Connection& db, std::string_view project) {
-    std::vector<Record> copies = media_records(db);
-    std::erase_if(copies, [&](const Record& record) {
-        return !is_copy(record) || !base::is_text(*record, "projectId", project);
-    });
+    if (project.empty()) return {};
+    std::vector<Record> copies =
+        find_records(db, Table::attachments, {.id_prefix = "media-", .kind = copy_kind, .project = project});
     if (copies.size() > most_copies) copies.resize(most_copies);
     return copies;
 }
