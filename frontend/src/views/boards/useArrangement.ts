@@ -46,6 +46,7 @@ export function useArrangement(
   };
   const settle = () => {
     if (!width) return;
+    list.current!.dataset.measured = "";
     list.current!.style.setProperty("--smaller", String(Math.min(1, Math.max(0.68, width / 1000))));
     for (const element of elements()) {
       const id = element.dataset.id!;
@@ -66,7 +67,7 @@ export function useArrangement(
     const watch = new ResizeObserver(look);
     watch.observe(list.current!);
     // Texts take other heights in the right font.
-    void document.fonts?.ready.then(() => list.current && latest.current());
+    if (document.fonts?.status === "loading") void document.fonts.ready.then(() => list.current && latest.current());
     return () => watch.disconnect();
   }, []);
 
