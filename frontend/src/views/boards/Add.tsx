@@ -31,7 +31,7 @@ export function Add({ board }: { board: Board }) {
         items={[
           { label: t("Pictures from this computer", "Obrázky z počítače"), icon: ImageUp, onChoose: addFiles },
           {
-            label: t("Find free photos", "Najít volné fotky"),
+            label: t("Find free photos", "Najít fotky zdarma"),
             icon: ImagePlus,
             onChoose: () => setDialog("photos"),
           },

@@ -6,6 +6,7 @@ import { IconButton } from "../../parts/Button";
 import { Menu } from "../../parts/Menu";
 import { Remove } from "../../parts/Remove";
 import { t } from "../../texts";
+import { offerCard } from "../reception/day";
 import { Add } from "./Add";
 import { AskAgent } from "./AskAgent";
 import { Colours } from "./Colours";
@@ -30,6 +31,7 @@ export function Head({ board, count, isEmpty }: Props) {
   const close = () => setDialog(undefined);
   const remove = async () => {
     await act("deleteBoard", { id: board.id, confirmed: true });
+    if (board.daily) await offerCard();
     openAll();
   };
   return (

@@ -49,7 +49,7 @@ export function PhotosDialog({ board, onClose }: { board: string; onClose: () =>
   return (
     <Dialog
       wide
-      title={t("Find free photos", "Najít volné fotky")}
+      title={t("Find free photos", "Najít fotky zdarma")}
       onClose={onClose}
       footer={
         <Button tone="main" disabled={chosen.length === 0} onPress={add}>
@@ -62,7 +62,7 @@ export function PhotosDialog({ board, onClose }: { board: string; onClose: () =>
       {isSearching && <Working small label={t("Searching…", "Hledá se…")} />}
       {found?.length === 0 && !isSearching && (
         <Status>
-          {t("No free photo shows that. Try other words.", "Takovou volnou fotku nikdo nemá. Zkuste jiná slova.")}
+          {t("No free photo shows that. Try other words.", "Takovou fotku zdarma nikdo nenabízí. Zkuste jiná slova.")}
         </Status>
       )}
       <Offered

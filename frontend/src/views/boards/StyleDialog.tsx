@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
-import { useState } from "react";
 import { type Board, act } from "../../bridge/boards";
+import { useUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
 import { Avatar } from "../../parts/Avatar";
 import { Button, IconButton } from "../../parts/Button";
@@ -12,7 +12,7 @@ import { Problem } from "../../parts/Page";
 import { agentOption, projectOption } from "../../parts/options";
 import { useAttempt } from "../../parts/useAttempt";
 import { t } from "../../texts";
-import { showCard } from "../reception/day";
+import { offerCard } from "../reception/day";
 import css from "./boards.module.css";
 
 interface AgentsProps {
@@ -54,15 +54,15 @@ function Agents({ chosen, onChange }: AgentsProps) {
 
 /** What a board is called and should feel like, and who knows it. */
 export function StyleDialog({ board, onClose }: { board: Board; onClose: () => void }) {
-  const { id, name, style, projectIds, agentIds, daily = false } = board;
-  const [draft, setDraft] = useState({ name, style, projectIds, agentIds, daily });
+  const { id, daily = false } = board;
+  const { draft, changes, change, forget } = useUnsaved(`board-style/${id}`, board);
   const projects = useWorkspace(({ projects }) => projects);
   const { busy, problem, attempt } = useAttempt();
-  const change = (more: Partial<typeof draft>) => setDraft((before) => ({ ...before, ...more }));
   const save = () =>
     attempt(async () => {
-      await act("saveBoard", { id, ...draft });
-      if (draft.daily !== daily) await showCard((await act("list", {})).boards.some((board) => board.daily));
+      await act("saveBoard", { id, ...changes });
+      forget(changes);
+      if ((changes.daily ?? daily) !== daily) await offerCard();
       onClose();
     });
   return (
@@ -98,7 +98,7 @@ export function StyleDialog({ board, onClose }: { board: Board; onClose: () => v
       <Agents chosen={draft.agentIds} onChange={(agentIds) => change({ agentIds })} />
       <Toggle
         label={t("One card a day in the Reception", "Jedna karta denně v Recepci")}
-        checked={draft.daily}
+        checked={draft.daily ?? false}
         onChange={(daily) => change({ daily })}
       />
     </Dialog>

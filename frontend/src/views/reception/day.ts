@@ -1,3 +1,4 @@
+import { act } from "../../bridge/boards";
 import { call } from "../../bridge/call";
 import type { Setting } from "../../bridge/records";
 import { createStore } from "../../bridge/store";
@@ -157,6 +158,8 @@ const cardRow = "card-of-the-day";
 export const isCardShown = (settings: readonly Setting[]) => row(settings, cardRow)?.on === true;
 /** It comes from the boards that are chosen for it; when none is, from all. */
 export const showCard = (on: boolean) => saveRecord("settings", { id: cardRow, on });
+/** A board was chosen for it, or is so no more. */
+export const offerCard = async () => showCard((await act("list", {})).boards.some(({ daily }) => daily));
 
 // Asking
 
