@@ -13,7 +13,8 @@ Workers::~Workers() {
 }
 
 void Workers::add(Work work) {
-    const std::lock_guard held{mutex_};
+    std::unique_lock held{mutex_};
+    taken_.wait(held, [&] { return waiting_.size() < threads_.size(); });
     waiting_.push_back(std::move(work));
     added_.notify_one();
 }
@@ -26,6 +27,7 @@ void Workers::run(const std::stop_token& stop) {
             if (!added_.wait(held, stop, [&] { return !waiting_.empty(); }) || stop.stop_requested()) return;
             work = std::move(waiting_.front());
             waiting_.pop_front();
+            taken_.notify_one();
         }
         try {
             work(stop);

@@ -9,7 +9,8 @@
 
 namespace phone {
 
-// A few threads that take what is given to them in its order. At the end they finish what they have begun.
+// A few threads that take what is given to them in its order; who gives more than they manage has to wait. At
+// the end they finish what they have begun.
 class Workers {
   public:
     using Work = std::function<void(const std::stop_token& stop)>;
@@ -22,6 +23,7 @@ class Workers {
 
     std::mutex mutex_;
     std::condition_variable_any added_;
+    std::condition_variable taken_;
     std::deque<Work> waiting_;
     std::vector<std::jthread> threads_;
 };
