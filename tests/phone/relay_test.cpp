@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "app/headless.h"
 #include "base/text.h"
+#include "flows/story.h"
 #include "phone/free_port.h"
 #include "phone/relay/answer.h"
 #include "phone/relay/workers.h"
@@ -36,13 +36,28 @@ struct RelayService {
     std::string address;
 };
 
-class RelayedPhone : public testing::Test {
+class RelayedPhone : public Story {
   protected:
     Json act(const std::string& action, const Json& payload = Json::object()) {
-        return tavrel.call("mobile_action", {{"action", action}, {"payload", payload}});
+        return tavrel->call("mobile_action", {{"action", action}, {"payload", payload}});
+    }
+    void let_phones_in() {
+        open_tavrel();
+        act("enable", {{"on", true}, {"port", free_port()}});
+        act("relay", {{"on", true}});
     }
     void wait_for_connection() {
         wait_until([&] { return act("status")["relay"]["status"]["connected"] == true; }, "the connection");
+    }
+    void pair() {
+        const Json code = act("pairCode", {{"via", "relay"}, {"lang", "de"}});
+        link = code["link"];
+        EXPECT_THAT(link, testing::EndsWith("&pair=" + code["code"].get<std::string>() + "&lang=de"));
+        EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("401"));
+        const std::string answer =
+            ask("POST", "/api/pair", {{"code", code["code"]}, {"name", "Ann's phone"}});
+        ASSERT_THAT(answer, HasSubstr("200 {\"token\":"));
+        token = Json::parse(answer.substr(4))["token"];
     }
     // Status and body, as a phone without a screen gets them.
     std::string ask(const std::string& method, const std::string& path, const Json& body = nullptr) {
@@ -56,47 +71,47 @@ class RelayedPhone : public testing::Test {
     }
 
     RelayService relay;
-    Headless tavrel;
     std::string link, token;
 };
 
-TEST_F(RelayedPhone, ComesInAndIsShutOutByOnePress) {
-    ASSERT_TRUE(act("status")["relay"]["available"]);
-    act("enable", {{"on", true}, {"port", free_port()}});
-    act("relay", {{"on", true}});
+TEST_F(RelayedPhone, LetsAnAgentGoOnAndIsShutOutByOnePress) {
+    let_phones_in();
     wait_for_connection();
-    const Json code = act("pairCode", {{"via", "relay"}, {"lang", "de"}});
-    link = code["link"];
-    EXPECT_THAT(link, testing::EndsWith("&pair=" + code["code"].get<std::string>() + "&lang=de"));
-
-    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("401"));
-    const std::string answer = ask("POST", "/api/pair", {{"code", code["code"]}, {"name", "Ann's phone"}});
-    ASSERT_THAT(answer, HasSubstr("200 {\"token\":"));
-    token = Json::parse(answer.substr(4))["token"];
-    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("404 {\"error\":\"Ikona"));
-    EXPECT_THAT(ask("GET", "/secret"), HasSubstr("404 {\"error\":\"Not found"));
+    pair();
+    connect_claude();
+    claude_does(says("The shop is open"));
+    const std::string chat = chat_with("ann", {{"autoApprove", false}});
+    const Json task = write(chat, "ann", "Open the shop");
+    const Json waiting = Json::parse(ask("GET", "/api/state").substr(4))["approvals"][0];
+    const Json yes{{"taskId", task["id"]}, {"approve", true}, {"shown", waiting["approval"]["shown"]}};
+    EXPECT_THAT(ask("POST", "/api/decide", yes), HasSubstr("200"));
+    EXPECT_EQ(end_of(task)["status"], "completed");
+    EXPECT_THAT(ask("GET", "/api/chat?agent=ann&conversation=" + chat), HasSubstr("The shop is open"));
 
     net::send({.url = relay.address + "/trial/drop", .method = "POST"});
     wait_until([&] { return act("status")["relay"]["status"]["connected"] == false; }, "the break");
     wait_for_connection();
-    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("404"));
+    EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("200"));
+    tavrel->end();
+    open_tavrel();
+    wait_for_connection();
+    EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("200"));
 
     const Json devices = act("status")["devices"];
     ASSERT_EQ(devices.size(), 1);
     EXPECT_EQ(act("revoke", {{"id", devices[0]["id"]}}), Json::array());
-    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("401"));
-    for (const std::string& secret : {token, code["code"].get<std::string>(), std::string{"Ann's phone"},
-                                      std::string{"/api/"}, std::string{"Ikona"}})
+    EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("401"));
+    for (const std::string& secret :
+         {token, std::string{"Ann's phone"}, std::string{"/api/"}, std::string{"shop"}})
         EXPECT_THAT(relay.seen(), Not(HasSubstr(secret)));
 
     EXPECT_FALSE(act("relayReset")["relay"]);
-    EXPECT_THAT(ask("GET", "/api/project-icon"), HasSubstr("does not let this phone in"));
+    EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("does not let this phone in"));
 }
 
 TEST_F(RelayedPhone, WaitsForARelayThatIsGone) {
     relay.process.reset();
-    act("enable", {{"on", true}, {"port", free_port()}});
-    act("relay", {{"on", true}});
+    let_phones_in();
     wait_until([&] { return act("status")["relay"]["status"]["error"] != ""; }, "the failure");
     const Json status = act("status")["relay"]["status"];
     EXPECT_THAT(status["error"].get<std::string>(), testing::StartsWith("Relay unreachable: "));
