@@ -79,3 +79,30 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await page.getByRole("heading", { name: "2 posts wait for you" }).waitFor();
   expect(faults).toEqual([]);
 });
+
+test("a post for Reddit is sent by hand, and an agent fills an empty place of the weekly plan", async () => {
+  const records = sample(5);
+  const reddit = { id: "publish-channel:reddit", platform: "reddit", name: "r/tea", credentials: { subreddit: "tea" } };
+  records.settings!.push({ ...reddit, kind: "publish-channel", mode: "approve", enabled: true, dailyLimit: 3 });
+  const post = { ...records.posts![0], id: "post-reddit", channelId: reddit.id, title: "Which water?", media: [] };
+  records.posts!.push(post);
+  const opened: string[] = [];
+  await open(records, { open_web_link: ({ url }) => void opened.push(url) });
+  await go("posts");
+  await press("Open on Reddit");
+  const address = page.getByRole("textbox", { name: "Its address, once it is there" });
+  await address.fill("https://www.reddit.com/r/tea/comments/1/");
+  expect(opened[0]).toMatch(/^https:\/\/www\.reddit\.com\/r\/tea\/submit\/\?type=TEXT&title=Which\+water%3F&text=/);
+  await page
+    .getByRole("article", { name: /Reddit/ })
+    .getByRole("button", { name: "It is there" })
+    .press("Enter");
+  await expect.poll(() => post.status).toBe("sent");
+  expect(post.url).toBe("https://www.reddit.com/r/tea/comments/1/");
+
+  await press("Let Cleo fill it");
+  const message = page.getByRole("textbox", { name: "Write to Cleo" });
+  await message.waitFor();
+  expect(await message.inputValue()).toMatch(/Instagram, .* 21:30, photo, the best of the week/);
+  expect(faults).toEqual([]);
+});

@@ -1,6 +1,6 @@
 import { Check, ExternalLink } from "lucide-react";
 import { useRef, useState } from "react";
-import { type Channel, isSentByHand, signInOf, useAccounts } from "../../bridge/channels";
+import { type Channel, isSentByHand, useAccounts } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { openLink } from "../../bridge/links";
 import { type Post, changePost } from "../../bridge/posts";
@@ -16,6 +16,7 @@ import { explain } from "../../texts/problems";
 import { Change } from "./Change";
 import { Shown, mediaOf } from "./Shown";
 import { approve, refuse } from "./answers";
+import { obstacleOf } from "./obstacle";
 import { faultOf, rulesOf } from "./rules";
 import css from "./posts.module.css";
 import { timeOf } from "./week";
@@ -44,16 +45,6 @@ function Time({ post, channel, onOther }: { post: Post; channel?: Channel; onOth
       </Button>
     </Menu>
   );
-}
-
-/** Why an approved post would have to wait. */
-function useObstacle(channel?: Channel): string | undefined {
-  const accounts = useAccounts();
-  if (!channel) return t("Its channel was removed.", "Jeho kanál už tu není.");
-  if (!channel.enabled) return t("It has to wait: its channel is paused.", "Bude čekat: jeho kanál je pozastavený.");
-  if (signInOf(channel, accounts) === 0)
-    return t("It has to wait until you sign in again.", "Bude čekat, než se znovu přihlásíte.");
-  return undefined;
 }
 
 /** The form on Reddit with the post in it. */
@@ -146,7 +137,7 @@ export function Card({ post, channel, refused }: Props) {
   const settled = useSettled(answers);
   const [problem, setProblem] = useState<unknown>();
   const [isChanging, setChanging] = useState(false);
-  const obstacle = useObstacle(channel);
+  const obstacle = obstacleOf(channel, useAccounts());
   const fault = channel && faultOf(post, channel);
   const platform = channel?.platform ?? "";
   const home = rulesOf(platform).home;

@@ -105,10 +105,13 @@ function Words({ post, platform }: { post: Post; platform: string }) {
   );
 }
 
+/** Of a whole screen, which is 1.78 times as high as it is wide, so much has room here. */
+const storyHeight = 1.6;
+
 /** A post as its network shows it. */
 export function Shown({ post, platform, media }: { post: Post; platform: string; media: readonly Medium[] }) {
   const { isPicture, tallest } = rulesOf(platform);
   const words = <Words key="words" post={post} platform={platform} />;
-  const pictures = <Media key="media" media={media} tallest={tallest} />;
+  const pictures = <Media key="media" media={media} tallest={post.placement === "story" ? storyHeight : tallest} />;
   return isPicture ? [pictures, words] : [words, pictures];
 }

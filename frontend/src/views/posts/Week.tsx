@@ -1,6 +1,6 @@
 import { Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { type Channel } from "../../bridge/channels";
+import { type Channel, useAccounts } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { type Post, isWaiting, pictureOfPost } from "../../bridge/posts";
 import type { Agent } from "../../bridge/records";
@@ -10,6 +10,7 @@ import { NetworkSign } from "../../parts/NetworkSign";
 import { Section } from "../../parts/Page";
 import { formatComing, formatDate, formatTime, t } from "../../texts";
 import { Change } from "./Change";
+import { obstacleOf } from "./obstacle";
 import css from "./posts.module.css";
 import { type EmptyPlace, type Slot, emptyPlaces, isSameDay, nextDays, timeOf } from "./week";
 
@@ -31,6 +32,7 @@ function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channe
   const [isOpen, setOpen] = useState(false);
   const waits = isWaiting(post);
   const isOnItsWay = post.status === "sending";
+  const obstacle = obstacleOf(channel, useAccounts());
   return (
     <>
       <button
@@ -57,7 +59,7 @@ function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channe
             ? t("waits for you", "čeká na vás")
             : isOnItsWay
               ? t("on its way", "právě odchází")
-              : t("goes out", "vyjde")}
+              : (obstacle ?? t("goes out", "vyjde"))}
         </small>
       </button>
       {isOpen && channel && <Change post={post} channel={channel} onClose={() => setOpen(false)} />}

@@ -1,7 +1,9 @@
-import type { Channel } from "../../bridge/channels";
+import { type Channel, isAccount } from "../../bridge/channels";
 import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
+import { workspace } from "../../bridge/workspace";
 import { notify } from "../../parts/Toast";
 import { counted, formatComing, t } from "../../texts";
+import { obstacleOf } from "./obstacle";
 import { timeOf } from "./week";
 
 /** What the person saw goes along: exactly that is approved, whatever has changed meanwhile. */
@@ -22,13 +24,11 @@ const bringBack = (posts: readonly Post[]) => ({
 
 export async function approve(post: Post, channel: Channel): Promise<void> {
   const approved = await changePost({ ...seen(post), status: "approved" });
-  const time = timeOf(approved, channel);
   void sendDuePosts();
-  const isNow = time.getTime() <= Date.now();
-  notify(
-    isNow ? t("It goes out now", "Právě odchází") : t("Goes out: {0}", "Vyjde: {0}", formatComing(time)),
-    isNow ? undefined : bringBack([post]),
-  );
+  const time = timeOf(approved, channel);
+  const obstacle = obstacleOf(channel, workspace.get().settings.filter(isAccount));
+  if (!obstacle && time.getTime() <= Date.now()) return notify(t("It goes out now", "Právě odchází"));
+  notify(obstacle ?? t("Goes out: {0}", "Vyjde: {0}", formatComing(time)), bringBack([post]));
 }
 
 /** Gives why some could not be approved, by their ids. The others are. */

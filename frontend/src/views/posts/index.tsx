@@ -86,7 +86,7 @@ export default function Posts() {
   if (all.length === 0 && !(networks.length > 0 && writer)) return <Beginning channels={networks} />;
 
   const next = posts
-    .filter(({ status }) => status === "approved")
+    .filter((post) => post.status === "approved" && channelOf(post)?.enabled)
     .map((post) => timeOf(post, channelOf(post)))
     .sort((left, right) => left.getTime() - right.getTime())[0];
   return (

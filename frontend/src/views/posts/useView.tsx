@@ -32,6 +32,13 @@ export function useView() {
   const belongs = (id?: string | null) => !chosen || !id || id === chosen;
   const channels = all.filter((channel) => belongs(channel.projectId));
   const channelOf = (post: Post) => all.find(({ id }) => id === post.channelId);
+  const plan = useWorkspace(
+    ({ settings }) => settings.find(({ id }) => id === `promo-rhythm-${projectId}`)?.slots as Slot[] | undefined,
+  );
+  // Agents write the names as they like, and may plan for a network that isn't connected yet.
+  const slots = plan
+    ?.map((slot) => ({ ...slot, network: slot.network?.toLowerCase() }))
+    .filter(({ network }) => !network || channels.some(({ platform }) => platform === network));
   return {
     channels,
     channelOf,
@@ -39,8 +46,6 @@ export function useView() {
     choice,
     projectId,
     writer: useWorkspace(({ agents }) => agents.find((agent) => writesFor(agent, channels))),
-    slots: useWorkspace(
-      ({ settings }) => settings.find(({ id }) => id === `promo-rhythm-${projectId}`)?.slots as Slot[] | undefined,
-    ),
+    slots,
   };
 }
