@@ -12,7 +12,7 @@ import { useStore } from "../../bridge/store";
 import { t } from "../../texts";
 import { type Fallen, newest } from "./adding";
 import { CardOnBoard } from "./Card";
-import { type Spot, isOn, nextTo, placeAt, widthOf } from "./placement";
+import { type Spot, indexAt, nextTo, placeAt, widthOf } from "./placement";
 import { useArrangement } from "./useArrangement";
 import { useCarrying } from "./useCarrying";
 import css from "./boards.module.css";
@@ -88,7 +88,12 @@ export function Cards({ cards, free, coming, where, onOpen, onRemove, onReorder,
     const [x, y] = [clientX - left, clientY - top];
     const own = widthOf(undefined, width);
     if (free) return { place: placeAt({ left: x - own / 2, top: y - own / 3, width: own, height: 0 }, width) };
-    return { before: cards.find(({ id }) => isOn(spotOf(id), x, y))?.id };
+    const at = indexAt(
+      cards.map(({ id }) => spotOf(id)),
+      x,
+      y,
+    );
+    return { before: at === undefined ? undefined : cards[at]?.id };
   };
 
   const added = useStore(newest);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { arrange, gap, nextTo, placeAt } from "./placement";
+import { arrange, gap, indexAt, nextTo, placeAt } from "./placement";
 
 const lefts = (spots: { left: number }[]) => spots.map(({ left }) => Math.round(left));
 
@@ -32,4 +32,18 @@ test("arrow keys go to the card that lies there", () => {
   );
   const ways = ["ArrowRight", "ArrowDown", "ArrowLeft", "ArrowUp"].map((key) => nextTo(spots, 1, key));
   expect(ways).toEqual([2, 3, 0, -1]);
+});
+
+test("what is let go over a card takes its place, and below all cards the last one", () => {
+  const spots = arrange(
+    [300, 100, 200].map((height) => ({ height })),
+    3 * 250 + 2 * gap,
+  );
+  const points = [
+    [10, 10],
+    [257 + 1, 50],
+    [600, 150],
+    [300, 500],
+  ] as const;
+  expect(points.map(([x, y]) => indexAt(spots, x, y))).toEqual([0, 1, 2, 3]);
 });

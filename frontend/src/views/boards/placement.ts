@@ -76,6 +76,13 @@ export function nextTo(spots: readonly Spot[], from: number, key: string): numbe
   return nearest;
 }
 
-/** The room between the cards belongs to them. */
-export const isOn = ({ left, top, width, height }: Spot, x: number, y: number) =>
-  x >= left - gap / 2 && x <= left + width + gap / 2 && y >= top - gap / 2 && y <= top + height + gap / 2;
+/** Before which card something falls at that point, or behind all when none is below it. */
+export function indexAt(spots: readonly Spot[], x: number, y: number): number | undefined {
+  // The room between the cards belongs to them.
+  const isAcross = ({ left, width }: Spot) => x >= left - gap / 2 && x <= left + width + gap / 2;
+  const over = spots.findIndex(
+    (spot) => isAcross(spot) && y >= spot.top - gap / 2 && y <= spot.top + spot.height + gap / 2,
+  );
+  if (over >= 0) return over;
+  return spots.some((spot) => isAcross(spot) && spot.top > y) ? undefined : spots.length;
+}

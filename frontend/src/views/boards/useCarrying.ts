@@ -1,5 +1,5 @@
 import { type MouseEvent, type PointerEvent, useEffect, useRef } from "react";
-import { type Spot, isOn } from "./placement";
+import { type Spot, indexAt } from "./placement";
 import type { Arrangement } from "./useArrangement";
 
 interface Held {
@@ -45,18 +45,25 @@ export function useCarrying(arrangement: Arrangement, { free, order, onOrder, on
   };
   const makeRoom = (held: Held) => {
     const { left, top } = list.current!.getBoundingClientRect();
-    const over = held.order.find((id) => isOn(spotOf(id), held.x - left, held.y - top));
-    if (!over || over === held.id) return;
     const others = held.order.filter((id) => id !== held.id);
-    held.order = others.toSpliced(held.order.indexOf(over), 0, held.id);
+    const from = held.order.indexOf(held.id);
+    const to = indexAt(held.order.map(spotOf), held.x - left, held.y - top) ?? from;
+    if (Math.min(to, others.length) === from) return;
+    held.order = others.toSpliced(to, 0, held.id);
     arrangement.tryOrder(held.order, held.id);
+  };
+  /** The carried card itself makes the board longer, so its end is that of the others; some room is below it to lie in. */
+  const scrollAlong = (y: number) => {
+    const { top, bottom, height } = scroller().getBoundingClientRect();
+    const pull = Math.min(0, y - top - edge) + Math.max(0, y - bottom + edge);
+    const end = list.current!.offsetHeight - height / 2;
+    if (pull < 0 || scroller().scrollTop < end) scroller().scrollTop += pull / 4;
   };
   const draw = () => {
     const held = hand.current;
     const element = held?.isCarried && elementOf(held.id);
     if (!element) return;
-    const { top, bottom } = scroller().getBoundingClientRect();
-    scroller().scrollTop += (Math.min(0, held.y - top - edge) + Math.max(0, held.y - bottom + edge)) / 4;
+    scrollAlong(held.y);
     const spot = spotNow(held);
     if (held.isSized) element.style.width = `${spot.width}px`;
     else element.style.transform = `translate(${spot.left - held.from.left}px, ${spot.top - held.from.top}px)`;
