@@ -1,6 +1,6 @@
 import { Check, MessageCircleQuestion } from "lucide-react";
 import { useState } from "react";
-import { type Channel } from "../../bridge/channels";
+import { type Channel, isSentByHand } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
 import { useWorkspace } from "../../bridge/workspace";
@@ -53,7 +53,7 @@ interface Props {
 /** One thing is changed, without explaining it to anybody. The post is seen as it will look. */
 export function Change({ post, channel, onClose }: Props) {
   const writer = useWorkspace(({ agents }) => agents.find(({ id }) => id === post.agentId));
-  const planned = timeOf(post, channel);
+  const [planned] = useState(() => timeOf(post, channel));
   const [text, setText] = useState(post.text);
   const [title, setTitle] = useState(post.title ?? "");
   const [subject, setSubject] = useState(post.subject ?? "");
@@ -68,6 +68,8 @@ export function Change({ post, channel, onClose }: Props) {
   const beginMessage = useNewMessage();
 
   const isApproved = post.status === "approved";
+  // Who sends it by hand approves it there.
+  const next = isSentByHand(channel) ? "draft" : "approved";
   const hasOtherMedia = media.map(({ key }) => key).join() !== post.media.join();
   const hasOtherTime = day !== today(planned) || clock !== clockOf(planned);
   const draft = { ...post, text, title, subject, to, media: media.map(({ key, film }) => (film ? `${key}.mp4` : key)) };
@@ -110,18 +112,17 @@ export function Change({ post, channel, onClose }: Props) {
       wide
       title={t("Change this post", "Změnit příspěvek")}
       onClose={onClose}
-      onSubmit={() => !fault && save("approved")}
+      onSubmit={() => !fault && save(next)}
       footer={
         <>
-          {isApproved ? (
-            <Button onPress={() => refuse(post).then(onClose)}>{t("Don't send it", "Neposílat")}</Button>
-          ) : (
+          {isApproved && <Button onPress={() => refuse(post).then(onClose)}>{t("Don't send it", "Neposílat")}</Button>}
+          {!isApproved && next === "approved" && (
             <Button busy={busy} onPress={() => save("draft")}>
               {t("Save", "Uložit")}
             </Button>
           )}
           <Button type="submit" tone="main" icon={Check} busy={busy} disabled={Boolean(fault) || !clock}>
-            {isApproved ? t("Save", "Uložit") : t("Save and approve", "Uložit a schválit")}
+            {isApproved || next === "draft" ? t("Save", "Uložit") : t("Save and approve", "Uložit a schválit")}
           </Button>
         </>
       }
