@@ -1,7 +1,6 @@
 import { createHash, createPrivateKey, generateKeyPairSync, sign } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
-import react from "@vitejs/plugin-react";
 import { type Plugin, type Rolldown, build } from "vite";
 import told from "./src/phone/told.json" with { type: "json" };
 import { explained, failureFiles, readFailures, readTexts, textFiles, translated } from "./vite.texts.ts";
@@ -84,12 +83,21 @@ function signatures(page: string): string {
   return JSON.stringify({ v: 1, list, sig: sign("sha256", Buffer.from(list), key).toString("base64") }, null, 1);
 }
 
-export const buildPhone = () =>
+/** React itself would be nearly half of the page. */
+const small = {
+  "react-dom/client": "preact/compat/client",
+  "react-dom": "preact/compat",
+  "react/jsx-runtime": "preact/jsx-runtime",
+  react: "preact/compat",
+};
+
+const buildPhone = () =>
   build({
     configFile: false,
     logLevel: "error",
     publicDir: false,
-    plugins: [words, fonts, react()],
+    plugins: [words, fonts],
+    resolve: { alias: small },
     oxc: { jsx: { development: false } }, // also when a test builds it
     build: {
       write: false,
@@ -98,7 +106,6 @@ export const buildPhone = () =>
       modulePreload: false,
       lib: { entry: source("phone/main.tsx"), formats: ["iife"], name: "Tavrel", cssFileName: "page" },
     },
-    define: { "process.env.NODE_ENV": '"production"' },
   }) as Promise<Rolldown.RolldownOutput[]>;
 
 /** The page as a phone gets it. */

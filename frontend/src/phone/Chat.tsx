@@ -73,6 +73,10 @@ function NextInLine({ id, text }: { id: string; text: string }) {
   );
 }
 
+/** Files went along once; a request that never came as far as the chat is not known here. */
+const canAskAgain = (last: Message | undefined) =>
+  last?.role === "user" && last.docs.length === 0 && last.images.length === 0;
+
 interface TalkProps {
   agent: Agent;
   chat: ChatState;
@@ -100,7 +104,10 @@ function Talk({ agent, chat: { messages, run, queue, waiting, failed }, onAgain 
         <NextInLine key={one.id} {...one} />
       ))}
       {typeof failed === "string" && !run && !waiting && (
-        <Problem problem={failed || t("This came to nothing.", "Tohle se nepovedlo.")} onRetry={onAgain} />
+        <Problem
+          problem={failed || t("This came to nothing.", "Tohle se nepovedlo.")}
+          onRetry={canAskAgain(messages.at(-1)) ? onAgain : undefined}
+        />
       )}
     </>
   );

@@ -170,7 +170,8 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
       await onSend(text.trim(), await paths());
       finish();
     } catch (failure) {
-      if (failure instanceof Away) lost.current = text.trim();
+      // The same words may have been said before.
+      if (failure instanceof Away && !hasCome?.(text.trim())) lost.current = text.trim();
       setProblem(failure);
     }
     setSending(false);
