@@ -54,7 +54,7 @@ const board = (name: string, more: object = {}): any => ({
 });
 
 export const boards = () => [
-  board("Garden behind the shop", { id: "vision-board:garden", projectIds: ["shop"], cards: cards(), daily: true }),
+  board("Garden behind the shop", { id: "vision-board:garden", projectIds: ["shop"], cards: cards() }),
   board("Labels and tins for the spring teas, second round with the printer", {
     projectIds: ["shop"],
     cards: cards().slice(3, 14),

@@ -99,3 +99,17 @@ test("cards are moved by the keyboard, and one that was removed is deleted only 
   await expect.poll(titles, { timeout: patience }).not.toContain("Unhurried");
   expect(faults).toEqual([]);
 });
+
+test("a board gives the Reception a card of the day, which leads back to it", async () => {
+  await open(sample(5));
+  await show("/vision-board:garden");
+  await page.getByRole("button", { name: "More", exact: true }).press("Enter");
+  await page.getByRole("menuitem", { name: "Name and style" }).press("Enter");
+  await page.getByRole("switch", { name: "One card a day in the Reception" }).press(" ");
+  await page.getByRole("button", { name: "Save" }).press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.evaluate(() => (location.hash = "#/reception"));
+  await page.getByRole("button", { name: "Forget-me-nots along the path" }).press("Enter");
+  await page.getByRole("heading", { name: "Garden behind the shop" }).waitFor();
+  expect(faults).toEqual([]);
+});
