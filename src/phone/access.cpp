@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "base/background.h"
 #include "base/localize.h"
 #include "phone/addresses.h"
 #include "phone/code.h"
@@ -19,6 +18,7 @@ using store::Connection;
 using store::Table;
 
 constexpr int usual_port = 7731;
+constexpr const char* unavailable = "Phone access unavailable";  // it was switched off meanwhile
 
 // The settings row "mobile-access".
 struct Switch {
@@ -65,11 +65,12 @@ Access::Access(Computer computer)
       }) {}
 
 Access::~Access() {
-    stop_.request_stop();
     stop_phone_access_server();
 }
 
 void Access::start_phone_access_at_launch(const std::stop_token& stop) {
+    const int ends = ends_;
+    const std::stop_callback at_the_end{stop, [this] { ++ends_; }};
     Switch chosen;
     bool is_way_left = false;
     {
@@ -80,10 +81,7 @@ void Access::start_phone_access_at_launch(const std::stop_token& stop) {
         if (chosen.is_on && base::member(row, "homeNetwork").is_null()) save_switch(*db, chosen);
     }
     try {
-        if (chosen.is_on) {
-            start_phone_access_server(chosen.port, stop);
-            return start_relay();
-        }
+        if (chosen.is_on) return start_phone_access_server(chosen.port, ends, stop);
     } catch (const Failure&) {
     }
     // Whoever has the port now must not be handed what phones send.
@@ -93,33 +91,45 @@ void Access::start_phone_access_at_launch(const std::stop_token& stop) {
     }
 }
 
-// Binds the new port before the old one is given up, so that a failure changes nothing.
-void Access::start_phone_access_server(int port, const std::stop_token& stop) {
-    constexpr int most_tries = 60;
-    constexpr std::chrono::milliseconds pause{250};
+// The new port is taken before the old one is given up, so that a failure changes nothing.
+void Access::start_phone_access_server(int port, int ends, const std::stop_token& stop) {
+    const std::lock_guard alone{starting_};
     {
         std::unique_lock held{mutex_};
-        if (server_ && port_ == port) return;
-        std::unique_ptr<net::Server> server;
-        for (int tries = 1; !server; ++tries) {
-            try {
-                server = std::make_unique<net::Server>(
-                    std::vector<net::Route>{
-                        {.path = "/*",
-                         .run = [this](const net::Incoming& request) { return router_.answer(request); },
-                         .reads_itself = true}},
-                    net::Server::Options{.address = "0.0.0.0", .port = port, .makes_room = true});
-            } catch (const Failure&) {
-                if (tries == most_tries || stop.stop_requested() || !base::wait(pause, stop_.get_token()))
-                    throw Failure{fmt::format("Port {} is in use; choose another", port)};
-            }
+        if (!server_ || port_ != port) {
+            held.unlock();
+            auto server = bind(port, ends);
+            held.lock();
+            if (ends != ends_) throw Failure{unavailable};
+            std::swap(server_, server);
+            port_ = port;
+            if (server) end_beside(std::move(server));
         }
-        std::swap(server_, server);
-        port_ = port;
-        if (server) end_beside(std::move(server));
     }
+    start_relay();
     // Phones that were paired that way come back by it.
-    if (!load(*workspace_.lock(), "mobile-tailscale").is_null()) open_tailscale_way(port);
+    if (!load(*workspace_.lock(), "mobile-tailscale").is_null()) open_tailscale_way(port, stop);
+}
+
+// The last run of the program may still be about to give it back.
+std::unique_ptr<net::Server> Access::bind(int port, int ends) {
+    constexpr int most_tries = 60;
+    constexpr std::chrono::milliseconds pause{250};
+    const net::Route everything{
+        .path = "/*",
+        .run = [this](const net::Incoming& request) { return router_.answer(request); },
+        .reads_itself = true};
+    for (int tries = 1; ends == ends_; ++tries) {
+        try {
+            return std::make_unique<net::Server>(
+                std::vector{everything},
+                net::Server::Options{.address = "0.0.0.0", .port = port, .makes_room = true});
+        } catch (const Failure&) {
+            if (tries == most_tries) throw Failure{fmt::format("Port {} is in use; choose another", port)};
+            std::this_thread::sleep_for(pause);
+        }
+    }
+    throw Failure{unavailable};
 }
 
 void Access::start_relay() {
@@ -135,6 +145,7 @@ void Access::end_beside(std::unique_ptr<net::Server> server) {
 void Access::stop_phone_access_server() {
     {
         const std::lock_guard held{mutex_};
+        ++ends_;
         if (server_) end_beside(std::move(server_));
     }
     relay_.stop();
@@ -142,9 +153,9 @@ void Access::stop_phone_access_server() {
 }
 
 // What is noted is ended at the next start, should the computer lose its power meanwhile.
-std::optional<std::string> Access::open_tailscale_way(int port) {
+std::optional<std::string> Access::open_tailscale_way(int port, const std::stop_token& stop) {
     note_tailscale_way(*workspace_.lock(), true);
-    auto address = tailscale_.publish_tailscale_https(port);
+    auto address = tailscale_.publish_tailscale_https(port, stop);
     if (!address) note_tailscale_way(*workspace_.lock(), false);
     if (is_running()) return address;
     close_tailscale_way();  // somebody switched it off meanwhile
@@ -176,13 +187,13 @@ Json Access::status() {
 }
 
 Json Access::enable(const Json& wish) {
+    const int ends = ends_;
     Switch chosen = read_switch(load(*workspace_.lock(), "mobile-access"));
     chosen.is_on = base::flag(wish, "on");
     const std::int64_t port = base::integer(wish, "port");
     if (1024 <= port && port <= 65535) chosen.port = static_cast<int>(port);
     if (chosen.is_on) {
-        start_phone_access_server(chosen.port);
-        start_relay();
+        start_phone_access_server(chosen.port, ends);
     } else {
         stop_phone_access_server();
         pairing_.end();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -30,10 +31,12 @@ class Access {
     Json reset_relay();
 
   private:
-    void start_phone_access_server(int port, const std::stop_token& stop = {});
+    // `ends` is what ends_ was when this was wished: whoever switched off since then has the last word.
+    void start_phone_access_server(int port, int ends, const std::stop_token& stop = {});
+    std::unique_ptr<net::Server> bind(int port, int ends);
     void end_beside(std::unique_ptr<net::Server> server);
     bool is_running();
-    std::optional<std::string> open_tailscale_way(int port);
+    std::optional<std::string> open_tailscale_way(int port, const std::stop_token& stop = {});
     void close_tailscale_way();
     void start_relay();
     Json pair_by_relay(const std::string& code, const std::string& more);
@@ -45,9 +48,10 @@ class Access {
     Router router_;
     TailscaleWay tailscale_;
     Relay relay_;
-    std::stop_source stop_;
+    std::atomic<int> ends_ = 0;  // how often it was switched off
 
-    std::mutex mutex_;  // of what follows
+    std::mutex starting_;  // taken before the next
+    std::mutex mutex_;     // of what follows
     std::unique_ptr<net::Server> server_;
     int port_ = 0;
     std::jthread ending_;  // the last server, which may be in the middle of something

@@ -16,13 +16,14 @@ using namespace std::chrono_literals;
 constexpr const char* public_port = "--https=8443";
 constexpr auto time_to_end = 10s;
 
-std::optional<std::string> run_tailscale(std::vector<std::string> arguments, std::chrono::seconds time) {
+std::optional<std::string> run_tailscale(std::vector<std::string> arguments, std::chrono::seconds time,
+                                         const std::stop_token& stop = {}) {
     const auto program = platform::find_program("tailscale");
     if (!program) return std::nullopt;
     arguments.insert(arguments.begin(), program->string());
     try {
-        const platform::Outcome outcome = platform::run_program({.arguments = std::move(arguments)}, {},
-                                                                {.time = time, .output = 64 << 20});
+        const platform::Outcome outcome = platform::run_program(
+            {.arguments = std::move(arguments)}, {}, {.time = time, .output = 64 << 20, .stop = stop});
         if (outcome.ending == platform::Outcome::ended && outcome.status == 0) return outcome.output;
     } catch (const Failure&) {
     }
@@ -30,8 +31,8 @@ std::optional<std::string> run_tailscale(std::vector<std::string> arguments, std
 }
 
 // The computer's name in the person's network, if that has certificates.
-std::optional<std::string> name_with_certificate() {
-    const auto output = run_tailscale({"status", "--json"}, 8s);
+std::optional<std::string> name_with_certificate(const std::stop_token& stop) {
+    const auto output = run_tailscale({"status", "--json"}, 8s, stop);
     const Json status = output ? base::read_json(*output).value_or(nullptr) : nullptr;
     std::string name{base::text(base::member(status, "Self"), "DNSName")};
     while (name.ends_with('.'))
@@ -42,10 +43,10 @@ std::optional<std::string> name_with_certificate() {
 
 }  // namespace
 
-std::optional<std::string> TailscaleWay::publish_tailscale_https(int port) {
+std::optional<std::string> TailscaleWay::publish_tailscale_https(int port, const std::stop_token& stop) {
     const std::lock_guard held{mutex_};
     close();
-    const auto name = name_with_certificate();
+    const auto name = name_with_certificate(stop);
     if (!name) return std::nullopt;
     // Opens the way, and closes it when its input ends: also when the app was killed in the middle of this.
     constexpr const char* keep_open = R"(trap '' PIPE
@@ -59,7 +60,8 @@ cat > /dev/null
         .finishing = time_to_end});
     platform::LineReader output{way_->output(), 100};
     std::string_view line;
-    if (output.next(line, 20s) == platform::LineReader::line) return fmt::format("https://{}:8443", *name);
+    if (output.next(line, 20s, stop) == platform::LineReader::line)
+        return fmt::format("https://{}:8443", *name);
     close();
     return std::nullopt;
 }

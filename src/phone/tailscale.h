@@ -16,7 +16,7 @@ class TailscaleWay {
     ~TailscaleWay() { end(); }
 
     // "https://name.ts.net:8443"; nothing where Tailscale is missing, offers no certificates or refuses.
-    std::optional<std::string> publish_tailscale_https(int port);
+    std::optional<std::string> publish_tailscale_https(int port, const std::stop_token& stop = {});
     bool end();  // whether there was one
 
     // What a computer that lost its power has left behind.
