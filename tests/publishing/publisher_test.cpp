@@ -135,6 +135,12 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
     EXPECT_EQ(stored("photo")["error"],
               "A file of this post changed after approval. Approve the post again.");
 
+    const Json seen = newest_posts(*test.lock()).at(0)["mediaState"];
+    file("a.png", "newest");
+    EXPECT_EQ(refusal({{"id", "post-photo"}, {"status", "approved"}, {"mediaState", seen}}),
+              "The pictures of this post have changed meanwhile; look at it again");
+    file("a.png", "new");
+
     update({{"id", "post-photo"}, {"status", "approved"}});
     answer = [](const Posting& posting) {
         std::uint64_t budget = 100;

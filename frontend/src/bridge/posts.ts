@@ -24,6 +24,8 @@ export interface Post {
   mayBeOut?: boolean;
   /** Paths of pictures and videos. */
   media: string[];
+  /** How these files are: goes along with an approval, so that what was seen is approved. */
+  mediaState?: string;
   agentId?: string;
   taskId?: string;
   projectId?: string | null;
@@ -34,7 +36,7 @@ export interface Post {
 }
 
 export type PostChange = Pick<Post, "id"> &
-  Partial<Pick<Post, "text" | "title" | "subject" | "to" | "at" | "exact" | "status" | "url">>;
+  Partial<Pick<Post, "text" | "title" | "subject" | "to" | "at" | "exact" | "status" | "url" | "mediaState">>;
 
 interface State {
   posts?: Post[];

@@ -1,6 +1,8 @@
 #include "promotion/publishing/posts.h"
 
 #include <algorithm>
+#include <fmt/format.h>
+#include <sys/stat.h>
 
 #include "base/failure.h"
 #include "base/text.h"
@@ -25,11 +27,28 @@ Record load_post(Connection& db, std::string_view id) {
     return post;
 }
 
-Record load_open_post(Connection& db, std::string_view id) {
+constexpr const char* have_changed = "The pictures of this post have changed meanwhile; look at it again";
+
+// Changes with each of the files.
+std::string state_of(const std::vector<std::string>& files) {
+    std::string state;
+    for (const std::string& file : files) {
+        struct stat found {};
+        if (::stat(file.c_str(), &found) != 0) continue;
+        state += fmt::format("{}:{}:{}.{} ", found.st_ino, found.st_size, found.st_mtim.tv_sec,
+                             found.st_mtim.tv_nsec);
+    }
+    return state;
+}
+
+bool is_open(const Json& post) {
     constexpr std::string_view open[] = {"draft", "approved", "rejected", "failed"};
+    return std::ranges::count(open, base::text(post, "status")) > 0;
+}
+
+Record load_open_post(Connection& db, std::string_view id) {
     Record post = load_post(db, id);
-    if (std::ranges::count(open, base::text(*post, "status")) == 0)
-        throw Failure{"This post was already published"};
+    if (!is_open(*post)) throw Failure{"This post was already published"};
     return post;
 }
 
@@ -85,8 +104,11 @@ Json newest_posts(Connection& db) {
     std::ranges::stable_sort(posts, std::ranges::greater{}, created);
     if (posts.size() > most) posts.resize(most);
     Json list = Json::array();
-    for (const Record& post : posts)
+    for (const Record& post : posts) {
         list.push_back(*post);
+        const std::vector<std::string> media = base::texts(*post, "media");
+        if (is_open(*post) && !media.empty()) list.back()["mediaState"] = state_of(media);
+    }
     return list;
 }
 
@@ -98,7 +120,10 @@ Json update_post(const store::Profile& profile, const Json& changes,
     if (base::is_text(changes, "status", "approved")) {
         media = base::member(*load_open_post(*profile.workspace.lock(), id), "media");
         // This takes as long as it takes to read the files, and nobody waits for it.
-        approved = digest_files(base::texts({{"media", media}}, "media"));
+        const std::vector<std::string> files = base::texts({{"media", media}}, "media");
+        approved = digest_files(files);
+        const auto seen = base::optional_text(changes, "mediaState");
+        if (seen && *seen != state_of(files)) throw Failure{have_changed};
     }
     Json post;
     {
@@ -106,8 +131,7 @@ Json update_post(const store::Profile& profile, const Json& changes,
         post = *load_open_post(*db, id);
         if (check) check(post);
         if (approved) {
-            if (base::member(post, "media") != media)
-                throw Failure{"The pictures of this post have changed meanwhile; look at it again"};
+            if (base::member(post, "media") != media) throw Failure{have_changed};
             post["mediaDigest"] = approved->digest;
             post["mediaSizes"] = approved->sizes;
         }

@@ -14,11 +14,13 @@ namespace publishing {
 // The page looks anew after this.
 void tell_of_posts(const store::Profile& profile);
 
-Json newest_posts(store::Connection& db);  // at most 300
+// At most 300. Those that can still be changed tell in `mediaState` how their files are now.
+Json newest_posts(store::Connection& db);
 
 // Changes what is given: `text`, `title`, `subject`, `to`, `at`, `exact`, `status`. An approval holds for
-// exactly the pictures and videos as they are now. "sent" is for what the person has sent or found there:
-// `url`. Gives the post. `check` looks at it just before and may fail.
+// exactly the pictures and videos as they are now, and fails when `mediaState` tells that the person has seen
+// others. "sent" is for what the person has sent or found there: `url`. Gives the post. `check` looks at it
+// just before and may fail.
 Json update_post(const store::Profile& profile, const Json& changes,
                  const std::function<void(const Json& post)>& check = {});
 

@@ -90,6 +90,7 @@ export function Change({ post, channel, onClose }: Props) {
         ...(subject !== (post.subject ?? "") && { subject }),
         ...(to !== (post.to ?? "") && { to }),
         ...(hasOtherTime ? { at, exact: true } : { at: post.at }),
+        ...(!hasOtherMedia && { mediaState: post.mediaState }),
         status,
       });
       if (status === "approved") void sendDuePosts();

@@ -7,13 +7,14 @@ import { obstacleOf } from "./obstacle";
 import { timeOf } from "./week";
 
 /** What the person saw goes along: exactly that is approved, whatever has changed meanwhile. */
-const seen = ({ id, text, title, subject, to, at, exact }: Post): PostChange => ({
+const seen = ({ id, text, title, subject, to, at, exact, mediaState }: Post): PostChange => ({
   id,
   text,
   title,
   subject,
   to,
   at,
+  mediaState,
   ...(exact !== undefined && { exact }),
 });
 
