@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
 import css from "./Asking.module.css";
 import { Button } from "./Button";
 import { showInLine } from "./unseen";
@@ -21,7 +21,7 @@ export function useSettled(ref: RefObject<HTMLElement | null>) {
       place.current = { x, y, moved: now, appeared: before.appeared || now };
     return now - place.current.moved >= pause;
   };
-  useEffect(() => {
+  useLayoutEffect(() => {
     const timer = setInterval(() => setSettled(rests()), pause / 5);
     rests();
     return () => clearInterval(timer);

@@ -62,8 +62,9 @@ export async function listen(onLevel: (level: number) => void): Promise<Listenin
   recorder.start();
 
   const drop = () => {
+    if (recorder.state === "inactive") return;
+    recorder.stop();
     clearInterval(timer);
-    if (recorder.state !== "inactive") recorder.stop();
     for (const track of stream.getTracks()) track.stop();
     void context.close();
   };
