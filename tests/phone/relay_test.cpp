@@ -53,14 +53,14 @@ class RelayedPhone : public Story {
         const Json code = act("pairCode", {{"via", "relay"}, {"lang", "de"}});
         link = code["link"];
         EXPECT_THAT(link, testing::EndsWith("&pair=" + code["code"].get<std::string>() + "&lang=de"));
-        EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("401"));
+        EXPECT_THAT(by_phone("GET", "/api/state"), HasSubstr("401"));
         const std::string answer =
-            ask("POST", "/api/pair", {{"code", code["code"]}, {"name", "Ann's phone"}});
+            by_phone("POST", "/api/pair", {{"code", code["code"]}, {"name", "Ann's phone"}});
         ASSERT_THAT(answer, HasSubstr("200 {\"token\":"));
         token = Json::parse(answer.substr(4))["token"];
     }
     // Status and body, as a phone without a screen gets them.
-    std::string ask(const std::string& method, const std::string& path, const Json& body = nullptr) {
+    std::string by_phone(const std::string& method, const std::string& path, const Json& body = nullptr) {
         platform::Program program{.arguments = {"node", "--experimental-websocket",
                                                 TEST_FILES "/relay/phone.mjs", link, method, path,
                                                 body.is_null() ? "" : body.dump()}};
@@ -82,31 +82,46 @@ TEST_F(RelayedPhone, LetsAnAgentGoOnAndIsShutOutByOnePress) {
     claude_does(says("The shop is open"));
     const std::string chat = chat_with("ann", {{"autoApprove", false}});
     const Json task = write(chat, "ann", "Open the shop");
-    const Json waiting = Json::parse(ask("GET", "/api/state").substr(4))["approvals"][0];
+    const Json waiting = Json::parse(by_phone("GET", "/api/state").substr(4))["approvals"][0];
     const Json yes{{"taskId", task["id"]}, {"approve", true}, {"shown", waiting["approval"]["shown"]}};
-    EXPECT_THAT(ask("POST", "/api/decide", yes), HasSubstr("200"));
+    EXPECT_THAT(by_phone("POST", "/api/decide", yes), HasSubstr("200"));
     EXPECT_EQ(end_of(task)["status"], "completed");
-    EXPECT_THAT(ask("GET", "/api/chat?agent=ann&conversation=" + chat), HasSubstr("The shop is open"));
+    EXPECT_THAT(by_phone("GET", "/api/chat?agent=ann&conversation=" + chat), HasSubstr("The shop is open"));
 
     net::send({.url = relay.address + "/trial/drop", .method = "POST"});
     wait_until([&] { return act("status")["relay"]["status"]["connected"] == false; }, "the break");
     wait_for_connection();
-    EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("200"));
+    EXPECT_THAT(by_phone("GET", "/api/state"), HasSubstr("200"));
     tavrel->end();
     open_tavrel();
     wait_for_connection();
-    EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("200"));
+    EXPECT_THAT(by_phone("GET", "/api/state"), HasSubstr("200"));
 
     const Json devices = act("status")["devices"];
     ASSERT_EQ(devices.size(), 1);
     EXPECT_EQ(act("revoke", {{"id", devices[0]["id"]}}), Json::array());
-    EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("401"));
+    EXPECT_THAT(by_phone("GET", "/api/state"), HasSubstr("401"));
     for (const std::string& secret :
          {token, std::string{"Ann's phone"}, std::string{"/api/"}, std::string{"shop"}})
         EXPECT_THAT(relay.seen(), Not(HasSubstr(secret)));
 
     EXPECT_FALSE(act("relayReset")["relay"]);
-    EXPECT_THAT(ask("GET", "/api/state"), HasSubstr("does not let this phone in"));
+    EXPECT_THAT(by_phone("GET", "/api/state"), HasSubstr("does not let this phone in"));
+}
+
+TEST_F(RelayedPhone, DoesNotComeBackWithAnOldCopy) {
+    let_phones_in();
+    wait_for_connection();
+    pair();
+    ask("backup");
+    const std::string copy = ask("backups")[0]["filename"];
+    act("revoke", {{"id", act("status")["devices"][0]["id"]}});
+    const Json preview = ask("previewBackup", {{"filename", copy}});
+    ask("restoreBackup", {{"confirmed", true}, {"filename", copy}, {"token", preview["token"]}});
+    const Json status = act("status");
+    EXPECT_EQ(status["devices"], Json::array());
+    EXPECT_FALSE(status["enabled"]);
+    EXPECT_FALSE(status["relay"]["status"]["running"]);
 }
 
 TEST_F(RelayedPhone, WaitsForARelayThatIsGone) {
