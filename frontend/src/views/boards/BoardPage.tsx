@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef } from "react";
-import { type Board, type Card, act, useBoard } from "../../bridge/boards";
+import { type Board, type Card, act, useBoard, whenShown } from "../../bridge/boards";
 import { useStore } from "../../bridge/store";
 import { Empty } from "../../parts/Empty";
 import { Page, Problem } from "../../parts/Page";
@@ -18,41 +18,46 @@ import { removeCard, removed } from "./removing";
 import { asBoard, useThrowing } from "./useThrowing";
 import css from "./boards.module.css";
 
-/** Keys that are held move a card many times; its place is told once it rests. */
+/** Keys that are held move a card many times; its place is told once it rests. Until then, `moved` knows it best. */
 function useLayout(board: string) {
-  const waiting = useRef(new Map<string, Moved>());
+  const moved = useRef(new Map<string, Moved>()).current;
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const send = useCallback(() => {
+  const send = useCallback(async () => {
     clearTimeout(timer.current);
-    const items = [...waiting.current.values()];
-    waiting.current.clear();
-    if (items.length > 0) void act("layout", { boardId: board, items }).catch(report);
+    const items = [...moved.values()];
+    if (items.length === 0) return;
+    await act("layout", { boardId: board, items }).then(whenShown, report);
+    for (const item of items) if (moved.get(item.id) === item) moved.delete(item.id);
   }, [board]);
   useEffect(() => {
     window.addEventListener("beforeunload", send);
     return () => {
       window.removeEventListener("beforeunload", send);
-      send();
+      void send();
     };
   }, [send]);
-  return (moved: Moved[]) => {
-    for (const one of moved) waiting.current.set(one.id, one);
+  const tell = (cards: Moved[]) => {
+    for (const card of cards) moved.set(card.id, card);
     clearTimeout(timer.current);
     timer.current = setTimeout(send, 300);
   };
+  return { moved, tell };
 }
 
 function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) => void; opened?: string }) {
   const { id } = board;
   const gone = useStore(removed, (all) => all.filter((one) => one.board === id).map(({ card }) => card));
   const onTheWay = useStore(coming, (all) => all.filter((one) => one.board === id));
+  const { moved, tell } = useLayout(id);
   const cards = useMemo(
-    () => board.cards.filter(({ id }) => !gone.includes(id) && !onTheWay.some(({ card }) => card === id)),
+    () =>
+      board.cards
+        .filter(({ id }) => !gone.includes(id) && !onTheWay.some(({ card }) => card === id))
+        .map((card) => (moved.has(card.id) ? { ...card, ...moved.get(card.id) } : card)),
     [board.cards, gone, onTheWay],
   );
   const arriving = useMemo(() => onTheWay.map((one) => ({ ...one, element: <ComingCard coming={one} /> })), [onTheWay]);
   const where = useRef<Where>(undefined);
-  const tell = useLayout(id);
   useThrowing({ id, placeOf: (x, y) => where.current?.(x, y) ?? {} });
 
   const change = (change: (cards: Card[]) => Card[]) => set({ ...board, cards: change(board.cards) });
@@ -63,10 +68,9 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
     );
     void act("reorder", { boardId: id, ids }).catch(report);
   };
-  const place = (moved: Moved[]) => {
-    const places = new Map(moved.map((one) => [one.id, one]));
-    change((all) => all.map((card) => (places.has(card.id) ? { ...card, ...places.get(card.id) } : card)));
-    tell(moved);
+  const place = (cards: Moved[]) => {
+    tell(cards);
+    change((all) => [...all]);
   };
   const open = useCallback((card: string) => openBoard(id, card), [id]);
   useEffect(() => {
