@@ -4,7 +4,6 @@
 
 using store::Table;
 using testing::HasSubstr;
-using testing::IsEmpty;
 
 namespace {
 

@@ -5,9 +5,10 @@
 #include "store/chats/organization.h"
 
 using store::Table;
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
+using testing::Not;
 
 namespace {
 
@@ -149,15 +150,27 @@ std::string mark_of(std::string_view text) {
     return mark;
 }
 
-TEST_F(PhoneViews, AreSentAgainOnlyWhenSomethingIsNew) {
+TEST_F(PhoneViews, AreSentAgainOnlyWhereSomethingIsNew) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     for (const std::string& target :
-         {std::string{"/api/state"}, "/api/chat?agent=ann&conversation=" + chat}) {
-        const std::string had = target + (target.ends_with("state") ? "?" : "&") + "have=";
-        const std::string mark = mark_of(get(target).text);
-        EXPECT_EQ(get(had + mark).text, "{}");
-        save_run("run " + target.substr(5, 5), "running", now, {{"conversationId", chat}});
-        EXPECT_THAT(get(had + mark).text, HasSubstr("running"));
+         {std::string{"/api/state?"}, "/api/chat?agent=ann&conversation=" + chat + "&"}) {
+        const auto get_since = [&](const std::string& had) {
+            return get(target + "have=" + mark_of(had)).text;
+        };
+        const std::string whole = get(target).text;
+        EXPECT_EQ(get_since(whole), "{}");
+        for (const char* const status : {"queued", "running"})
+            save_run("run", status, now, {{"conversationId", chat}});
+        const std::string news = get_since(whole);
+        EXPECT_THAT(news, HasSubstr("running"));
+        EXPECT_THAT(news, Not(AnyOf(HasSubstr("\"messages\""), HasSubstr("\"avatars\""))));
+        EXPECT_EQ(get_since(news), "{}");
+        Json known = base::read_json(whole).value();
+        known.update(base::read_json(news).value());
+        known.erase("since");
+        EXPECT_EQ(known, get(target).json());
+        EXPECT_EQ(get(target + "have=1-00000000").json(), known);
+        test.lock()->run("DELETE FROM tasks");
     }
 }
 

@@ -1,11 +1,14 @@
 #include "phone/views/chat.h"
 
 #include <algorithm>
+#include <map>
+#include <mutex>
 #include <ranges>
 
 #include "automation/reports.h"
 #include "base/text.h"
 #include "phone/views/approvals.h"
+#include "phone/views/followed.h"
 #include "phone/views/records.h"
 #include "runs/request_text.h"
 #include "store/chats/listing.h"
@@ -118,6 +121,17 @@ Json show(Connection& db, const std::string& conversation) {
     return shown;
 }
 
+std::string answer(const std::string& conversation, const Json& shown, const std::string& have) {
+    constexpr std::size_t most = 10;  // few phones look at few chats
+    static std::mutex mutex;
+    static std::map<std::string, Followed> chats;
+    const std::lock_guard held{mutex};
+    if (chats.size() == most && !chats.contains(conversation)) chats.clear();
+    Followed& chat = chats[conversation];
+    chat.renew(shown);
+    return chat.answer(have);
+}
+
 }  // namespace
 
 bool is_chat_of(Connection& db, std::string_view conversation, std::string_view agent) {
@@ -136,7 +150,7 @@ net::Answer chat(Computer& computer, const Request& request) {
         find_chat(workspace, request.parameter("agent"), request.parameter("conversation"));
     Json shown{{"conversationId", nullptr}, {"messages", Json::array()}, {"queue", Json::array()}};
     if (!conversation.empty()) shown = show(*workspace.lock(), conversation);
-    return unless_had(request, Written{shown});
+    return json(answer(conversation, shown, request.parameter("have")));
 }
 
 Json conversations(Computer& computer, const Request& request) {

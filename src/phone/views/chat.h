@@ -1,6 +1,6 @@
 #pragma once
 
-#include "phone/views/written.h"
+#include "phone/request.h"
 
 namespace phone {
 

@@ -7,6 +7,7 @@
 #include "base/time.h"
 #include "phone/personas.h"
 #include "phone/views/day.h"
+#include "phone/views/followed.h"
 #include "phone/views/work.h"
 #include "store/records.h"
 #include "tavrel_version.h"
@@ -113,12 +114,12 @@ Json build(Computer& computer, ShownRuns& opened) {
     return state;
 }
 
-// Holds until something is written, or the next minute: the answer tells of days and hours, too.
+// Holds until something is written, or the next minute: it tells of days and hours, too.
 struct Kept {
     std::mutex making;
     std::vector<std::uint64_t> state;
-    std::shared_ptr<const Written> written;
     ShownRuns runs;
+    Followed home;
 };
 
 std::vector<std::uint64_t> state_of(Connection& db) {
@@ -135,22 +136,18 @@ std::shared_ptr<Kept> kept(Connection& db) {
     return kept;
 }
 
-std::shared_ptr<const Written> current(Computer& computer) {
+}  // namespace
+
+net::Answer home(Computer& computer, const Request& request) {
     store::Workspace& workspace = computer.profile.workspace;
     const std::shared_ptr<Kept> known = kept(*workspace.lock());
     const std::lock_guard held{known->making};
     std::vector<std::uint64_t> state = state_of(*workspace.lock());
-    if (!known->written || state != known->state) {
-        known->written = std::make_shared<const Written>(build(computer, known->runs));
+    if (state != known->state) {
+        known->home.renew(build(computer, known->runs));
         known->state = std::move(state);
     }
-    return known->written;
-}
-
-}  // namespace
-
-net::Answer home(Computer& computer, const Request& request) {
-    return unless_had(request, *current(computer));
+    return json(known->home.answer(request.parameter("have")));
 }
 
 }  // namespace phone

@@ -17,7 +17,7 @@ document.addEventListener("visibilitychange", () => document.hidden || askAgain(
 
 /**
  * Asks again and again while somebody looks at the page. What has not changed comes as next to nothing, and is not taken
- * anew. Ends with the returned function.
+ * anew; of the rest only the members that are new come, with `since`. Ends with the returned function.
  */
 export function keepAsking<Value>(
   path: string,
@@ -26,6 +26,7 @@ export function keepAsking<Value>(
   onFailure: (problem: unknown) => void,
 ): () => void {
   let mark = "";
+  let known: Value;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isAsking = false;
   let isWanted = false;
@@ -40,7 +41,9 @@ export function keepAsking<Value>(
       if (isOver) return;
       if (answer.bytes.length > 2) {
         mark = markOf(answer.bytes);
-        take(readJson(answer));
+        const news = readJson<Value & { since?: string }>(answer);
+        known = news.since ? { ...known, ...news } : news;
+        take(known);
       }
     } catch (problem) {
       if (!isOver) onFailure(problem);
