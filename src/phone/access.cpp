@@ -266,9 +266,10 @@ Json Access::switch_relay(const Json& wish) {
 
 // Every phone that came by the relay has to be connected anew.
 Json Access::reset_relay() {
-    leave_relay(pair_mobile_relay(*workspace_.lock()));
+    const Json pairing = pair_mobile_relay(*workspace_.lock());
     relay_.stop();
     forget_relay(*workspace_.lock());
+    leave_relay(pairing);
     return {{"relay", false}};
 }
 

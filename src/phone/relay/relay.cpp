@@ -66,7 +66,7 @@ void Relay::start(const Json& pairing) {
 
 void Relay::stop() {
     const std::lock_guard held{switching_};
-    loop_ = {};
+    loop_.request_stop();  // it may still be looking for the relay's address
     switch_to(false);
 }
 
