@@ -107,7 +107,12 @@ function drawBlock(token: Token): ReactNode {
       return createElement(
         token.ordered ? "ol" : "ul",
         token.ordered && token.start ? { start: token.start } : null,
-        ...(token as Tokens.List).items.map((item, index) => <li key={index}>{item.tokens.map(drawKeyed)}</li>),
+        ...(token as Tokens.List).items.map((item, index) => (
+          <li key={index}>
+            {item.task && (item.checked ? "☑ " : "☐ ")}
+            {item.tokens.map(drawKeyed)}
+          </li>
+        )),
       );
     case "code":
       if (token.lang === "tavrel-news") return <News text={token.text} />;
@@ -123,6 +128,8 @@ function drawBlock(token: Token): ReactNode {
     case "text":
       return inline(token.tokens ?? [token]);
     case "space":
+    case "def":
+    case "checkbox":
       return null;
     default:
       return <p>{"tokens" in token ? inline(token.tokens) : token.raw}</p>;

@@ -5,6 +5,7 @@ import { Symbol } from "../design/Symbol";
 import { Badge } from "../parts/Badge";
 import { Button, IconButton } from "../parts/Button";
 import { Empty } from "../parts/Empty";
+import { Problem } from "../parts/Page";
 import { Row, RowPlace } from "../parts/Row";
 import { currentLanguage, formatAgo, formatDate, formatTime, t, useMinute } from "../texts";
 import { firstCountry } from "../texts/countries";
@@ -174,7 +175,7 @@ function Questions({ home }: { home: Home }) {
 
 export function Reception() {
   useMinute();
-  const home = useHome(({ home }) => home);
+  const { home, problem } = useHome(({ home, problem }) => ({ home, problem }));
   const isAway = useStore(away) !== undefined;
   const newAgent = () => open({ kind: "newAgent" });
   return (
@@ -183,6 +184,7 @@ export function Reception() {
       <div className={css.scroll}>
         {home && <Results home={home} />}
         <div className={css.low}>
+          {!home && problem !== undefined && !isAway && <Problem problem={problem} />}
           {!home && Array.from({ length: 5 }, (_, index) => <RowPlace key={index} />)}
           {home && inOrder(home).map((agent) => <AgentRow key={agent.id} home={home} agent={agent} />)}
           {home?.agents.length === 0 ? (

@@ -6,7 +6,7 @@ import { TextField } from "../parts/Field";
 import { Problem } from "../parts/Page";
 import { RowPlace } from "../parts/Row";
 import { report } from "../parts/Toast";
-import { formatDay, formatTime, t, useMinute } from "../texts";
+import { formatDate, formatDay, t, useMinute } from "../texts";
 import { readTask, today } from "../texts/days";
 import { Sheet } from "./Sheet";
 import { Writing } from "./Writing";
@@ -64,9 +64,15 @@ function Change({ todo, onClose }: { todo: Todo; onClose: () => void }) {
 
 interface Coming {
   id: string;
-  time: string;
+  at?: Date;
   title: string;
   detail?: string;
+}
+
+/** "07:30" today; a watched page may have no time. */
+function momentOf(time: string): Date | undefined {
+  const [hours, minutes] = time.split(":").map(Number);
+  return minutes === undefined ? undefined : new Date(new Date().setHours(hours!, minutes, 0, 0));
 }
 
 /** What starts or goes out today without anybody pressing anything. */
@@ -74,15 +80,12 @@ function comingToday(home: Home): Coming[] {
   const starts = home.today.schedules
     .filter(({ paused }) => !paused)
     .flatMap(({ id, name, times, agentId }) =>
-      times.map((time) => ({ id: id + time, time, title: name, detail: agentOf(home, agentId)?.name })),
+      times.map((time) => ({ id: id + time, at: momentOf(time), title: name, detail: agentOf(home, agentId)?.name })),
     );
-  const midnight = new Date().setHours(24, 0, 0, 0) / 1000;
   const posts = home.promotion.scheduled
-    .filter(({ at }) => at > midnight - 86_400 && at < midnight)
-    .map(({ id, at, text, channel }) => ({ id, time: formatTime(at), title: text, detail: channel ?? undefined }));
-  return [...starts, ...posts].sort((left, right) =>
-    left.time.padStart(5, "0").localeCompare(right.time.padStart(5, "0")),
-  );
+    .filter(({ at }) => new Date(at * 1000).toDateString() === new Date().toDateString())
+    .map(({ id, at, text, channel }) => ({ id, at: new Date(at * 1000), title: text, detail: channel ?? undefined }));
+  return [...starts, ...posts].sort((left, right) => Number(left.at ?? 0) - Number(right.at ?? 0));
 }
 
 export function Tasks() {
@@ -127,9 +130,9 @@ export function Tasks() {
             <section>
               <h2>{t("Starts by itself today", "Dnes se spustí samo")}</h2>
               <ul role="list">
-                {coming.map(({ id, time, title, detail }) => (
+                {coming.map(({ id, at, title, detail }) => (
                   <li key={id} className={css.coming}>
-                    <time>{time}</time>
+                    <time>{at && formatDate(at, { timeStyle: "short" })}</time>
                     <span>
                       <strong>{title}</strong>
                       {detail && <small>{detail}</small>}

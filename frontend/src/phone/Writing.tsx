@@ -22,7 +22,7 @@ interface Sent {
 }
 
 /** Files go to the computer at once, while the person still writes. */
-function useFiles() {
+function useFiles(onRefusal: (problem: unknown) => void) {
   const [files, setFiles] = useState<Sent[]>([]);
   const change = (file: File, more: Partial<Sent>) =>
     setFiles((all) => all.map((one) => (one.file === file ? { ...one, ...more } : one)));
@@ -48,7 +48,8 @@ function useFiles() {
         picture: file.type.startsWith("image/") ? URL.createObjectURL(file) : undefined,
       }));
       setFiles((all) => [...all, ...fresh]);
-      for (const one of fresh) start(one).catch(() => undefined); // it is tried again with the message
+      // Without a connection it is tried again with the message.
+      for (const one of fresh) start(one).catch((problem) => problem instanceof Away || onRefusal(problem));
     },
     remove: (file: File) => setFiles((all) => all.filter((one) => one.file !== file)),
     clear: () => setFiles([]),
@@ -148,10 +149,10 @@ interface Props {
 /** Where the person writes: one line that grows. The button at its end speaks until there is something to send. */
 export function Writing({ place, to, label, onSend, takesFiles, onStop, before, hasCome }: Props) {
   const [text, write] = useDraft(place, to);
-  const { files, add, remove, clear, paths } = useFiles();
   const [isSpeaking, setSpeaking] = useState(false);
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<unknown>();
+  const { files, add, remove, clear, paths } = useFiles(setProblem);
   const isAway = useStore(away) !== undefined;
   const lost = useRef<string>(undefined);
   const isEmpty = !text.trim() && files.length === 0;
@@ -209,7 +210,14 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
           <ul className={css.files} role="list">
             {files.map(({ file, part, path, picture }) => (
               <li key={file.name + file.lastModified}>
-                <FileChip path={file.name} picture={picture} onRemove={() => remove(file)} />
+                <FileChip
+                  path={file.name}
+                  picture={picture}
+                  onRemove={() => {
+                    remove(file);
+                    setProblem(undefined);
+                  }}
+                />
                 {!path && <Progress label={t("Sending {0}", "Odesílá se {0}", file.name)} value={part} />}
               </li>
             ))}

@@ -29,15 +29,17 @@ export const titleOf = (title: string | undefined) =>
 /** What is said in an agent's chat, and how its work there goes. */
 export function useChat(agent: string, conversation = ""): { chat?: ChatState; problem?: unknown } {
   const [state, setState] = useState<{ chat?: ChatState; problem?: unknown }>({});
+  // The agent's latest chat stays the one that is shown, also when another one begins meanwhile.
+  const shown = conversation || state.chat?.conversationId || "";
   useEffect(
     () =>
       keepAsking<ChatState>(
-        `/api/chat?agent=${encodeURIComponent(agent)}&conversation=${encodeURIComponent(conversation)}`,
+        `/api/chat?agent=${encodeURIComponent(agent)}&conversation=${encodeURIComponent(shown)}`,
         1000,
         (chat) => setState({ chat }),
         (problem) => setState(({ chat }) => ({ chat, problem })),
       ),
-    [agent, conversation],
+    [agent, shown],
   );
   return state;
 }

@@ -142,7 +142,7 @@ function take(home: Home) {
   );
   for (const { agentId } of gone) {
     const name = agentOf(home, agentId)?.name ?? t("An agent", "Agent");
-    notify(t("{0}: answered at the computer", "{0}: vyřízeno na počítači", name));
+    notify(t("{0}: already answered", "{0}: už vyřízeno", name));
   }
 }
 

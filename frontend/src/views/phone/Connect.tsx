@@ -78,7 +78,7 @@ function ShownCode({ access, first, onClose }: Props) {
   const minutes = Math.ceil(left / 60);
   return (
     <Dialog title={t("Connect a phone", "Připojit telefon")} onClose={onClose}>
-      <div className={css.code}>
+      <div className={css.code} tabIndex={-1} data-first>
         <img
           data-over={minutes === 0 || undefined}
           src={`data:image/svg+xml,${encodeURIComponent(code.qr)}`}
