@@ -102,6 +102,13 @@ Record load_copy(Connection& db, std::string_view id) {
     return copy;
 }
 
+// It stayed behind on another computer: then there is only the record to remove.
+bool has_lost_its_file(const Json& copy) {
+    std::error_code error;
+    const std::string_view path = base::text(copy, "path");
+    return !path.empty() && !fs::exists(path, error) && !error;
+}
+
 }  // namespace
 
 std::string check_media_file_type(const fs::path& file) {
@@ -212,9 +219,9 @@ void remove_media_library_copy(const store::Profile& profile, const std::string&
     {
         const auto db = profile.workspace.lock();
         copy = load_copy(*db, id);
-        file = check_media_asset_path(profile.folder, *copy);
+        file = has_lost_its_file(*copy) ? fs::path{} : check_media_asset_path(profile.folder, *copy);
         MediaWrite write{*db};
-        if (is_used(*db, id, file)) {
+        if (is_used(*db, id, std::string{base::text(*copy, "path")})) {
             throw Failure{
                 "This copy is used by a post or active task; keep it until those references are removed"};
         }
@@ -222,7 +229,7 @@ void remove_media_library_copy(const store::Profile& profile, const std::string&
         write.release();
     }
     ::unlink(small_picture_file(profile.folder, id).c_str());
-    if (::unlink(file.c_str()) == 0) return;
+    if (file.empty() || ::unlink(file.c_str()) == 0) return;
     base::or_say(("Media removal could not roll back. The copy is preserved at " + file.string()).c_str(),
                  [&] { save_record(*profile.workspace.lock(), Table::attachments, *copy); });
     throw Failure{"Close the media preview before removing this copy"};

@@ -162,6 +162,14 @@ TEST(MediaLibrary, GoesWithItsProjectButForWhatPostsShow) {
     EXPECT_EQ(bakery.files_in_library(), 3);  // whoever goes back to a copy of the workspace finds them
 }
 
+TEST(MediaLibrary, RemovesACopyWhoseFileStayedOnAnotherComputer) {
+    Bakery bakery;
+    const std::string id = bakery.copy("a.png");
+    fs::remove_all(promotion::library_folder(bakery.folder.path));
+    remove_media_library_copy(bakery.profile, id);
+    EXPECT_EQ(bakery.load(Table::attachments, id), nullptr);
+}
+
 TEST(MediaLibrary, SavesADuplicateWithoutLosingWhatIsThere) {
     struct Chooser : NoDesktop {
         std::vector<fs::path> choose(const platform::FileDialog& dialog) override {

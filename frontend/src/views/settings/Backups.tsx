@@ -286,7 +286,13 @@ function Elsewhere({ backups }: { backups: Answer<Backup[]> }) {
       )}
     >
       <Card>
-        <Entry title={t("Password-protected copy", "Kopie s heslem")}>
+        <Entry
+          title={t("Password-protected copy", "Kopie s heslem")}
+          detail={t(
+            "It holds your chats, agents and settings, but no photos, videos or attached files.",
+            "Jsou v ní chaty, agenti a nastavení, ale ne fotky, videa a přiložené soubory.",
+          )}
+        >
           <Button onPress={() => setOpen("take")}>{t("Open one", "Otevřít")}…</Button>
           <Button tone="main" onPress={() => setOpen("make")}>
             {t("Create one", "Vytvořit")}…
