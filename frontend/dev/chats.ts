@@ -148,7 +148,13 @@ const work = [
   { kind: "say", text: "I'll look at how the prices are made first." },
   { kind: "read", text: "/home/me/shop/src/prices.ts" },
   { kind: "web", text: "Search: reduced tax rate 2026" },
-  { kind: "terminal", text: "npm test -- prices" },
+  {
+    kind: "terminal",
+    text: "npm test -- prices",
+    call: "t1",
+    printed:
+      "✓ prices.test.ts (12 tests)     84ms\n✓ taxes.test.ts (3 tests)        11ms\n\nTest files  2 passed\n     Tests  15 passed",
+  },
   { kind: "file", text: "Edit /home/me/shop/src/prices.ts" },
 ];
 

@@ -123,7 +123,14 @@ const run = (index: number) => ({
   usage: { inputTokens: 5200, outputTokens: 640, actualModel: "sonnet" },
   activity: [
     { kind: "read", text: "/home/me/shop/src/prices.ts", at: now },
-    { kind: "terminal", text: "npm test -- prices", at: now },
+    {
+      kind: "terminal",
+      text: "npm test -- prices",
+      at: now,
+      call: "t1",
+      printed:
+        "✓ prices.test.ts (12 tests)     84ms\n✓ taxes.test.ts (3 tests)        11ms\n\nTest files  2 passed\n     Tests  15 passed",
+    },
   ],
   ...(index % 5 === 1 && {
     changes: [{ status: "M", path: "src/prices.ts" }],

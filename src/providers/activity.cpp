@@ -13,6 +13,21 @@ Json activity(std::string_view kind, std::string text) {
     return {{"at", base::now_seconds()}, {"kind", kind}, {"text", std::move(text)}};
 }
 
+Json of_call(Json step, std::string_view call) {
+    if (base::is_text(step, "kind", "terminal") && !call.empty()) step["call"] = call;
+    return step;
+}
+
+std::string printed_text(const Json& content) {
+    if (content.is_string()) return content.get<std::string>();
+    std::vector<std::string> parts;
+    if (content.is_array()) {
+        for (const Json& part : content)
+            parts.emplace_back(base::text(part, "text"));
+    }
+    return base::join(parts, "\n");
+}
+
 std::optional<Json> remark(std::string_view text) {
     const std::string_view said = base::trim(text);
     if (said.empty()) return std::nullopt;

@@ -13,6 +13,12 @@ inline constexpr std::size_t most_activity = 300;  // steps that are kept of a r
 
 Json activity(std::string_view kind, std::string text);
 
+// The same with the id of the call behind it, where what that prints is shown, too.
+Json of_call(Json step, std::string_view call);
+
+// What a tool answered: a text, or a list of parts.
+std::string printed_text(const Json& content);
+
 // Something that it says; nothing for an empty text.
 std::optional<Json> remark(std::string_view text);
 

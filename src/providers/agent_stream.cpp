@@ -176,7 +176,9 @@ class AgentStream {
         if (!event.limit.is_null()) save_limit(event.limit);
         if (!event.text.empty()) remember(event.text);
         run_.add_activity(event.activity);
-        if (!event.activity.empty()) is_unsaved_ = true;
+        for (const Printed& printed : event.printed)
+            run_.add_printed(printed.call, printed.text);
+        if (!event.activity.empty() || !event.printed.empty()) is_unsaved_ = true;
         if (event.plan) {
             task["plan"] = std::move(*event.plan);
             run_.emit({{"plan", task["plan"]}});

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "base/text.h"
 #include "providers/activity.h"
 #include "store/records.h"
 #include "store/task_members.h"
@@ -45,6 +46,18 @@ void Run::add_activity(const std::vector<Json>& entries) {
         if (kept.size() < most_activity || base::is_text(entry, "kind", "switch")) kept.push_back(entry);
     }
     emit({{"activity", entries}});
+}
+
+void Run::add_printed(const std::string& call, std::string_view text) {
+    constexpr std::size_t most = 1500;
+    Json& kept = task_["activity"];
+    text = base::trim(text);
+    if (!kept.is_array() || call.empty() || text.empty()) return;
+    const auto step = std::find_if(kept.rbegin(), kept.rend(),
+                                   [&](const Json& entry) { return base::is_text(entry, "call", call); });
+    if (step == kept.rend()) return;
+    (*step)["printed"] = base::valid_utf8(base::last_bytes(text, most));
+    emit({{"printed", {{"call", call}, {"text", (*step)["printed"]}}}});
 }
 
 void Run::add_log(std::string line) {

@@ -36,7 +36,9 @@ class Run {
 
     // Shown at once; the record keeps the first 300, and who went on.
     void add_activity(const std::vector<Json>& entries);
-    void add_log(std::string line);  // the record keeps the first 200
+    void add_printed(const std::string& call,
+                     std::string_view text);  // the end of it, in the step of its command
+    void add_log(std::string line);           // the record keeps the first 200
 
     void emit(Json payload) const;  // "quarn:task-progress" with the task's id
 

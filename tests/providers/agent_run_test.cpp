@@ -109,6 +109,21 @@ TEST_F(AgentRuns, ReachTheirAnswer) {
     EXPECT_THAT(last_call()["arguments"], Not(Contains("--include-partial-messages")));
 }
 
+TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
+    const auto line = [](const char* type, const Json& part) {
+        const Json event{{"type", type}, {"message", {{"content", Json::array({part})}}}};
+        return "print " + event.dump() + "\n";
+    };
+    play("read\n" +
+         line("assistant",
+              {{"type", "tool_use"}, {"id", "t1"}, {"name", "Bash"}, {"input", {{"command", "make"}}}}) +
+         line("user", {{"type", "tool_result"}, {"tool_use_id", "t1"}, {"content", "\ntwo warnings\n"}}) +
+         "play FILES/answer.jsonl");
+    take_turn();
+    EXPECT_EQ(done["activity"][0]["text"], "make");
+    EXPECT_EQ(done["activity"][0]["printed"], "two warnings");
+}
+
 TEST_F(AgentRuns, ShowTheirAnswerWhileTheyWriteIt) {
     const char* const option = "--include-partial-messages";
     play("read\nplay FILES/growing.jsonl\n[--help]\nprint " + std::string{option});

@@ -40,6 +40,19 @@ TEST(ClaudeEvents, LetOnlyTheAgentItselfAddToItsAnswer) {
     EXPECT_EQ(providers::read_claude_event(event, nullptr).growing, "");
 }
 
+TEST(ClaudeEvents, TellWhatACommandPrinted) {
+    Json command = uses("Bash", {{"command", "make"}});
+    command["id"] = "toolu_1";
+    EXPECT_EQ(read({command}).activity.at(0)["call"], "toolu_1");
+    const auto printed = [](const Json& content) {
+        const Json part{{"type", "tool_result"}, {"tool_use_id", "toolu_1"}, {"content", content}};
+        const Json event{{"type", "user"}, {"message", {{"content", {part}}}}};
+        return providers::read_claude_event(event, nullptr).printed.at(0).text;
+    };
+    EXPECT_EQ(printed("Exit code 2\nno rule"), "Exit code 2\nno rule");
+    EXPECT_EQ(printed({{{"type", "text"}, {"text", "done"}}}), "done");
+}
+
 TEST(ClaudeEvents, KeepThePlanInStep) {
     Json plan =
         read({uses("TaskCreate", {{"subject", "Look\n around"}}), uses("TaskCreate", {{"subject", "Build"}})})

@@ -27,6 +27,8 @@ export interface TaskProgress {
   /** The whole text so far: what was sent of it before no longer counts. */
   partialOutput?: string;
   activity?: ActivityEntry[];
+  /** What one of its commands printed. */
+  printed?: { call: string; text: string };
   plan?: PlanStep[];
   attempts?: Attempt[];
   status?: string;

@@ -14,6 +14,14 @@ test.each([
   expect(joinEntries(steps(stored), steps(since)).map(({ text }) => text)).toEqual([...all]);
 });
 
+test("what a command printed stands in its step, also when that was stored before", () => {
+  const command = { kind: "terminal", text: "make", at: 1, call: "c" };
+  const live = withProgress(withProgress({ activity: [] }, { activity: [command] }), {
+    printed: { call: "c", text: "done" },
+  });
+  expect(joinEntries([command], live.activity)).toEqual([{ ...command, printed: "done" }]);
+});
+
 test("a text that begins anew takes the place of all that was sent before, however late that is read", () => {
   const nothing: Live = { activity: [] };
   const joined = withEarlier(withProgress(nothing, { delta: "there" }), "Hi the");

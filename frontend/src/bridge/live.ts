@@ -46,12 +46,15 @@ function change(id: string, next: (current: Live) => Live) {
 }
 
 export function withProgress(current: Live, progress: TaskProgress): Live {
-  const { delta, partialOutput, activity, plan, attempts, error } = progress;
+  const { delta, partialOutput, activity, printed, plan, attempts, error } = progress;
   const text = partialOutput ?? current.text;
+  const done = printed
+    ? current.activity.map((entry) => (entry.call === printed.call ? { ...entry, printed: printed.text } : entry))
+    : current.activity;
   return {
     text: delta === undefined ? text : (text ?? "") + delta,
     whole: partialOutput !== undefined || current.whole,
-    activity: activity ? [...current.activity, ...activity] : current.activity,
+    activity: activity ? [...done, ...activity] : done,
     plan: plan ?? current.plan,
     attempts: attempts ?? current.attempts,
     problem: error ?? current.problem,
@@ -65,9 +68,9 @@ export const withEarlier = (current: Live, earlier: string): Live =>
 /** Collects what running tasks send; returns what ends it. */
 export function followRuns(): () => void {
   return listen("quarn:task-progress", (progress) => {
-    const { id, delta, partialOutput, activity, plan, status, error } = progress;
+    const { id, delta, partialOutput, activity, printed, plan, status, error } = progress;
     if (id && status) void forgetFinished(id);
-    if (!id || (delta ?? partialOutput ?? activity ?? plan ?? error) === undefined) return;
+    if (!id || (delta ?? partialOutput ?? activity ?? printed ?? plan ?? error) === undefined) return;
     const known = waiting.has(id) || live.get()[id];
     change(id, (current) => withProgress(current, progress));
     if (!known) void catchUp(id);
@@ -123,7 +126,7 @@ export function joinEntries(stored: ActivityEntry[], since: ActivityEntry[]): Ac
   for (let shared = Math.min(stored.length, since.length); shared > 0; shared--) {
     const from = stored.length - shared;
     if (since.slice(0, shared).every((entry, index) => same(entry, stored[from + index]!)))
-      return [...stored, ...since.slice(shared)];
+      return [...stored.slice(0, from), ...since];
   }
   return [...stored, ...since];
 }

@@ -108,6 +108,9 @@ export interface ActivityEntry {
   at: number;
   /** In the browser that the person sees. */
   browser?: boolean;
+  /** Of a command: its id, and the end of what it printed. */
+  call?: string;
+  printed?: string;
 }
 
 /** Another account or model goes on with the work. */

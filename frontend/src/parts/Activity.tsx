@@ -19,12 +19,33 @@ function Words({ entry }: { entry: ActivityEntry }) {
   );
 }
 
+/** Colours and other orders to a terminal. */
+const orders = /\x1b\[[0-9;?]*[A-Za-z]/g;
+
+/** A command, and behind it what it printed. */
+function Command({ entry, printed }: { entry: ActivityEntry; printed: string }) {
+  return (
+    <details className={css.command}>
+      <summary>
+        <Words entry={entry} />
+      </summary>
+      <pre tabIndex={0}>{printed.replace(orders, "")}</pre>
+    </details>
+  );
+}
+
 const StepLine = memo(function StepLine({ entry }: { entry: ActivityEntry }) {
-  const { icon: Icon } = readStep(entry);
+  const { icon: Icon, subject } = readStep(entry);
   return (
     <li data-said={entry.kind === "say" || undefined}>
       <Icon aria-hidden />
-      {entry.kind === "say" ? <Markdown text={readStep(entry).subject} /> : <Words entry={entry} />}
+      {entry.kind === "say" ? (
+        <Markdown text={subject} />
+      ) : entry.printed ? (
+        <Command entry={entry} printed={entry.printed} />
+      ) : (
+        <Words entry={entry} />
+      )}
     </li>
   );
 });

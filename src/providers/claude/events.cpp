@@ -104,7 +104,7 @@ void read_message(AgentEvent& read, const Json& event, const Json& plan) {
         if (!base::is_text(part, "type", "tool_use")) continue;
         const std::string_view name = base::text(part, "name", "tool");
         const Json& input = base::member(part, "input");
-        read.activity.push_back(show_tool(name, input));
+        read.activity.push_back(of_call(show_tool(name, input), base::text(part, "id")));
         if (!is_own(event)) continue;
         if (auto steps = changed_plan(read.plan ? *read.plan : plan, name, input))
             read.plan = std::move(steps);
@@ -114,6 +114,14 @@ void read_message(AgentEvent& read, const Json& event, const Json& plan) {
     for (const char* const name :
          {"input_tokens", "cache_read_input_tokens", "cache_creation_input_tokens"}) {
         read.context_tokens += std::max<std::int64_t>(base::integer(usage, name), 0);
+    }
+}
+
+void read_tool_results(AgentEvent& read, const Json& event) {
+    for (const Json& part : base::array(base::member(event, "message"), "content")) {
+        if (base::is_text(part, "type", "tool_result"))
+            read.printed.push_back(
+                {std::string{base::text(part, "tool_use_id")}, printed_text(base::member(part, "content"))});
     }
 }
 
@@ -169,6 +177,7 @@ AgentEvent read_claude_event(const Json& event, const Json& plan) {
     const std::string_view type = base::text(event, "type");
     if (type == "stream_event") read_glimpse(read, event);
     if (type == "assistant") read_message(read, event, plan);
+    if (type == "user") read_tool_results(read, event);
     if (type == "result") read_result(read, event);
     if (type == "rate_limit_event") read.limit = base::member(event, "rate_limit_info");
     if (type == "system") {

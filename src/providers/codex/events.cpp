@@ -14,11 +14,13 @@ constexpr std::size_t most_changes = 20;
 void read_started(AgentEvent& read, const Json& item) {
     const std::string_view type = base::text(item, "type");
     if (type == "mcp_tool_call") {
-        read.activity.push_back(show_server_tool(std::string{base::text(item, "server")},
-                                                 std::string{base::text(item, "tool")},
-                                                 base::member(item, "arguments")));
+        read.activity.push_back(
+            of_call(show_server_tool(std::string{base::text(item, "server")},
+                                     std::string{base::text(item, "tool")}, base::member(item, "arguments")),
+                    base::text(item, "id")));
     } else if (type == "command_execution") {
-        read.activity.push_back(activity("terminal", preview(item, "command", 200)));
+        read.activity.push_back(
+            of_call(activity("terminal", preview(item, "command", 200)), base::text(item, "id")));
     }
 }
 
@@ -29,6 +31,12 @@ void read_completed(AgentEvent& read, const Json& item) {
         if (auto said = remark(*text)) read.activity.push_back(std::move(*said));
     }
     if (text && type == "agent_message") read.answer = read.text = *text;
+    if (type == "command_execution" || type == "mcp_tool_call") {
+        const Json& printed = type == "command_execution"
+                                  ? base::member(item, "aggregated_output")
+                                  : base::member(base::member(item, "result"), "content");
+        read.printed.push_back({std::string{base::text(item, "id")}, printed_text(printed)});
+    }
     if (type == "web_search") {
         // What it looks for is told only now, and in the same member the page that it opens.
         const bool opens = base::is_text(base::member(item, "action"), "type", "open_page");

@@ -46,7 +46,7 @@ Json show_tool(std::string_view name, const Json& input) {
 void read_tool(AgentEvent& read, const Json& event) {
     const std::string_view name = base::text(event, "tool_name", "tool");
     const Json& input = base::member(event, "parameters");
-    read.activity.push_back(show_tool(name, input));
+    read.activity.push_back(of_call(show_tool(name, input), base::text(event, "tool_id")));
     read.settles = true;
     if (name != "mcp_tavrel_agents_show_steps") return;
     if (Json steps = shown_steps(input); !steps.empty()) read.plan = std::move(steps);
@@ -77,6 +77,9 @@ AgentEvent read_gemini_event(const Json& event, const Json&) {
         read.growing = base::text(event, "content");
     }
     if (type == "tool_use") read_tool(read, event);
+    if (type == "tool_result")
+        read.printed.push_back(
+            {std::string{base::text(event, "tool_id")}, std::string{base::text(event, "output")}});
     if (type == "error") read.complaint = base::text(event, "message");
     if (type == "result") read_result(read, event);
     return read;
