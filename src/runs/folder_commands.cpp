@@ -134,21 +134,4 @@ Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
     }
 }
 
-bool is_same_canonical_path(const fs::path& one, const fs::path& other) {
-    std::error_code error;
-    const auto first = fs::canonical(one, error);
-    if (error) return false;
-    const auto second = fs::canonical(other, error);
-    return !error && first == second;
-}
-
-bool run_uses_folder(const Json& task, const fs::path& folder) {
-    for (const auto name :
-         {base::text(task, store::task::work_folder), base::text(task, store::task::work_copy),
-          base::text(base::member(task, "workingFolder"), "path")}) {
-        if (!name.empty() && is_same_canonical_path(name, folder)) return true;
-    }
-    return false;
-}
-
 }  // namespace runs

@@ -15,7 +15,4 @@ Json merge_run(store::Profile& profile, const std::string& id, bool apply);
 // Puts the folder back as it was before the run's changes, or undoes that.
 Json revert_run(store::Profile& profile, const std::string& id, bool undo);
 
-bool run_uses_folder(const Json& task, const std::filesystem::path& folder);
-bool is_same_canonical_path(const std::filesystem::path& one, const std::filesystem::path& other);
-
 }  // namespace runs

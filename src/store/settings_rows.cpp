@@ -123,10 +123,6 @@ Record kept_setting(const Record& row) {
     return kept;
 }
 
-Record exported_setting(const Record& row) {
-    return seen(row, [](const SettingsRow& entry) { return entry.exported ? entry.exported : entry.shown; });
-}
-
 void mark_interrupted_settings(Connection& db) {
     for (const SettingsRow& entry : all) {
         if (!entry.interrupted) continue;

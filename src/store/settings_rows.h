@@ -41,7 +41,6 @@ struct SettingsRow {
     Check checked = nullptr;                   // before the page's row takes the place of the stored one
     View shown = nullptr;                      // null: whole
     View kept = nullptr;                       // by the page all the time; null: what is shown
-    View exported = nullptr;                   // null: what is shown
     void (*interrupted)(Json& row) = nullptr;  // what a running one says after the app ended
     void (*restored)(Json& row) = nullptr;     // what becomes of it in a copy that is restored
     WithoutAccount without_account = WithoutAccount::stays;
@@ -64,10 +63,8 @@ void set_settings_rows(std::initializer_list<std::span<const SettingsRow>> of_ro
 // workflow alone writes such rows.
 Json checked_setting(Connection& db, Json row);
 
-// A row as the page may see it, and as it may leave this computer in an export. Null for a row that stays
-// private.
+// A row as the page may see it. Null for a row that stays private.
 Record visible_setting(const Record& row);
-Record exported_setting(const Record& row);
 
 // What the page keeps of a row all the time (short_snapshot.h); null also for what the program notes for
 // itself.

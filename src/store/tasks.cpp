@@ -160,13 +160,6 @@ Json summarize_task(Json task) {
     return task;
 }
 
-std::vector<Record> task_summaries(Connection& db) {
-    TaskList& list = current_tasks(db);
-    std::vector<Record> summaries = summaries_of(db, *list.tasks);
-    keep_newest(list);
-    return summaries;
-}
-
 TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor) {
     TaskList& list = current_tasks(db);
     if (list.changed) ++list.generation;

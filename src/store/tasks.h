@@ -14,10 +14,6 @@ namespace store {
 // approval stays whole, since the person decides about all of it.
 Json summarize_task(Json task);
 
-// All tasks, oldest first. Made again only for those that were written since the last call. Who looks for
-// some tasks only is quicker with find_records.
-std::vector<Record> task_summaries(Connection& db);
-
 struct KnownTask {
     std::int64_t row;
     std::string id;

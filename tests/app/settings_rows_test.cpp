@@ -46,16 +46,6 @@ TEST(SettingsRows, AreSeenWithoutTheirSecrets) {
         EXPECT_EQ(look(visible_setting, stored), shown) << stored;
 }
 
-TEST(SettingsRows, LeaveWithoutWhatOnlyThePageMaySee) {
-    app::set_settings_rows();
-    const auto exported = [](const Json& row) { return look(exported_setting, row); };
-    EXPECT_EQ(exported({{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "mine"}}}}}}}),
-              (Json{{"id", "mcp-servers"}, {"servers", {{{"name", "a"}, {"env", {{"KEY", "saved"}}}}}}}));
-    EXPECT_EQ(exported({{"id", "zelmail-link"}, {"token", "secret"}})["token"], "saved");
-    EXPECT_EQ(exported({{"id", "calendar:1"}, {"url", "https://calendar.example/private"}})["url"], "saved");
-    EXPECT_EQ(exported({{"id", "todos"}}), nullptr);
-}
-
 TEST(SettingsRows, ArePutToRestInARestoredCopy) {
     app::set_settings_rows();
     const std::pair<Json, Json> cases[] = {

@@ -170,13 +170,4 @@ TEST_F(FolderCommands, ARefusedApplyKeepsTheCopyAndADiscardRemovesIt) {
     EXPECT_EQ(read("a.txt"), "the person's");
 }
 
-TEST_F(FolderCommands, KnowsTheFolderOfARunByAnyWayToIt) {
-    fs::create_symlink(folder, profile.folder / "link");
-    const Json task{{"workingFolderCanonical", folder.string()}};
-    EXPECT_TRUE(runs::run_uses_folder(task, profile.folder / "link"));
-    EXPECT_FALSE(runs::run_uses_folder(task, profile.folder));
-    EXPECT_FALSE(runs::run_uses_folder(task, profile.folder / "missing"));
-    EXPECT_TRUE(runs::run_uses_folder({{"workingFolder", {{"path", folder.string()}}}}, folder));
-}
-
 }  // namespace

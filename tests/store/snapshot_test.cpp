@@ -107,7 +107,7 @@ TEST_F(Snapshots, SummarizeTasks) {
     save_task("done", with({{"status", "completed"}, {"diff", "+ line"}}));
     save_task("same", with({{"status", "failed"}, {"diff", ""}}));
     save_task("waiting", with({{"status", "waiting-approval"}}));
-    const std::vector<Record> tasks = task_summaries(db);
+    const Json tasks = ask()["tasks"];
     ASSERT_EQ(tasks.size(), 3);
     const Json light{{"prompt", "say \"hi\""},
                      {"nested", {{"logs", {1}}}},
@@ -118,9 +118,9 @@ TEST_F(Snapshots, SummarizeTasks) {
     done.update({{"id", "done"}, {"status", "completed"}, {"hasDiff", true}});
     Json same = light;
     same.update({{"id", "same"}, {"status", "failed"}, {"hasDiff", false}});
-    EXPECT_EQ(*tasks[0], done);
-    EXPECT_EQ(*tasks[1], same);
-    EXPECT_EQ(*tasks[2], with({{"id", "waiting"}, {"status", "waiting-approval"}}));
+    EXPECT_EQ(tasks[0], done);
+    EXPECT_EQ(tasks[1], same);
+    EXPECT_EQ(tasks[2], with({{"id", "waiting"}, {"status", "waiting-approval"}}));
     EXPECT_EQ(summarize_task(*load_record(db, Table::tasks, "done")), done);
 }
 
@@ -128,10 +128,10 @@ TEST_F(Snapshots, GiveEveryTaskWhenThereAreTooManyToKeep) {
     for (int i = 0; i < 20; ++i)
         save_task(std::to_string(i).c_str(), {{"output", std::string(1 << 20, 'x')}});
     for (int time = 0; time < 2; ++time) {
-        const std::vector<Record> tasks = task_summaries(db);
+        const Json tasks = ask()["tasks"];
         ASSERT_EQ(tasks.size(), 20);
         for (int i = 0; i < 20; ++i)
-            EXPECT_EQ(tasks[i]->at("id"), std::to_string(i));
+            EXPECT_EQ(tasks[i]["id"], std::to_string(i));
     }
 }
 

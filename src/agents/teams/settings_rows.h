@@ -29,31 +29,11 @@ inline void shorten_team(Json& run) {
     run = std::move(shown);
 }
 
-// What was said in the chat, and the members' accounts and instructions, are told by others, if at all.
-inline void leave_out_scope(Json& run) {
-    if (!base::member(run, "snapshot").is_object()) return;
-    Json& snapshot = run["snapshot"];
-    snapshot.erase("chat");
-    const auto reduce = [](Json& member) {
-        Json agent = Json::object();
-        for (const char* const kept : {"id", "name", "role"})
-            agent[kept] = base::member(agent_of(member), kept);
-        member = {{"agent", std::move(agent)},
-                  {"model", base::member(member, "model")},
-                  {"permission", base::member(member, "permission")}};
-    };
-    if (snapshot.contains("lead")) reduce(snapshot["lead"]);
-    if (!base::member(snapshot, "workers").is_array()) return;
-    for (Json& worker : snapshot["workers"])
-        reduce(worker);
-}
-
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "team-run:",
      .kind = "team-run",
      .refusal = "Team executions require their own scope preview and confirmation",
      .kept = store::rewritten<shorten_team>,
-     .exported = store::rewritten<leave_out_scope>,
      .interrupted =
          [](Json& row) {
              row["error"] =

@@ -4,13 +4,8 @@
 
 namespace calendar {
 
-// Whoever has a calendar's private address reads all of it.
-inline void hide_address(Json& calendar) {
-    if (calendar.contains("url")) calendar["url"] = store::saved_or_empty(calendar["url"]);
-}
-
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = "calendar:", .exported = store::rewritten<hide_address>},
+    {.id = "calendar:"},  // the page shows it whole
 };
 
 }  // namespace calendar
