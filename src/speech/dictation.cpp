@@ -23,7 +23,7 @@ constexpr const char* damaged = "Nahrávka se cestou poškodila. Zkuste to znovu
 template <class Number>
 std::vector<Number> read_numbers(std::string_view bytes) {
     std::vector<Number> numbers(bytes.size() / sizeof(Number));
-    std::memcpy(numbers.data(), bytes.data(), numbers.size() * sizeof(Number));
+    if (!numbers.empty()) std::memcpy(numbers.data(), bytes.data(), numbers.size() * sizeof(Number));
     return numbers;
 }
 

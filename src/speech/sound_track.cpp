@@ -183,7 +183,7 @@ double read_recording_audio(const fs::path& profile, const fs::path& recording, 
     std::vector<float> samples;
     for (bool is_more = true; is_more;) {
         samples.resize(bytes.size() / frame * frame / sizeof(float));
-        std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
+        if (!samples.empty()) std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
         bytes.erase(0, samples.size() * sizeof(float));
         resampler.add(samples);
         check_stop(stop);

@@ -59,7 +59,7 @@ std::vector<float> read_sound(Studio& studio, const Part& part, const std::vecto
     studio.run(joined({part.input, {"-map", "0:a:0", "-af", rate, "-ac", "1", "-f", "f32le", file}}));
     const std::string bytes = studio.read(file, (longest_video + 1) * samples_per_second * sizeof(float));
     std::vector<float> all(bytes.size() / sizeof(float));
-    std::memcpy(all.data(), bytes.data(), all.size() * sizeof(float));
+    if (!all.empty()) std::memcpy(all.data(), bytes.data(), all.size() * sizeof(float));
     std::ranges::replace_if(
         all, [](float sample) { return !std::isfinite(sample); }, 0.0F);
 
