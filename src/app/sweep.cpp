@@ -145,6 +145,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"attachments/staging", after_two_days},
     {"browser-pane/unfinished", at_once},
     {"browser-pane/browser", browser_of_no_agent},
+    {"browser", browser_of_no_agent},
     {"backups", note_of_no_copy},
     {health::unfinished_folder, unless_being_made},
     {"unfinished-copies", at_once},  // where earlier versions made them

@@ -93,16 +93,29 @@ TEST(Sweep, KeepsTheFilesThatACopyKnows) {
     fs::create_directories(photo.parent_path());
     std::ofstream{photo} << "x";
     store::save_record(*test.lock(), store::Table::attachments, {{"id", "media-1"}});
+    const auto browsers_of = [&](const char* agent) {
+        return std::array{test.profile.folder / "browser-pane/browser" / agent,
+                          test.profile.folder / "browser" / agent};
+    };
+    for (const char* const agent : {"ada", "of-nobody"})
+        for (const fs::path& browser : browsers_of(agent))
+            fs::create_directories(browser);
+    store::save_record(*test.lock(), store::Table::agents, {{"id", "ada"}});
     health::make_due_backup(test.profile.workspace);
     const fs::path plain = health::make_manual_copy(test.profile.workspace.file());
     fs::create_directories(folder_of("of-nobody"));
     store::delete_conversation(*test.lock(), chat);
     store::delete_record(*test.lock(), store::Table::attachments, "media-1");
+    store::delete_record(*test.lock(), store::Table::agents, "ada");
 
     const auto sweep_after_days = [&](int days) {
         clock.advance(days * 86'400);
         app::sweep(test.profile)({});
         EXPECT_EQ(fs::exists(photo), fs::exists(folder_of(chat)));
+        for (const fs::path& browser : browsers_of("ada"))
+            EXPECT_EQ(fs::exists(browser), fs::exists(folder_of(chat)));
+        for (const fs::path& browser : browsers_of("of-nobody"))
+            EXPECT_EQ(fs::exists(browser), fs::exists(folder_of("of-nobody")));
     };
     sweep_after_days(90);  // they have only just vanished
     EXPECT_TRUE(fs::exists(folder_of("of-nobody")));

@@ -20,7 +20,7 @@ bool knows(store::Connection& workspace, std::string_view record) {
     return workspace
         .query(
             "SELECT 1 FROM conversations WHERE id=?1 UNION ALL SELECT 1 FROM tasks WHERE id=?1 "
-            "UNION ALL SELECT 1 FROM attachments WHERE id=?1",
+            "UNION ALL SELECT 1 FROM attachments WHERE id=?1 UNION ALL SELECT 1 FROM agents WHERE id=?1",
             record)
         .next();
 }

@@ -7,12 +7,13 @@
 
 #include "store/connection.h"
 
-// Files of chats, work copies and media lie beside the workspace, each under its record's id. Whoever goes
-// back to a copy of the workspace needs those that it knows.
+// Files of chats, work copies, media and the browsers of agents lie beside the workspace, each under its
+// record's id. Whoever goes back to a copy of the workspace needs those that it knows.
 namespace health {
 
-inline constexpr const char* folders_of_records[] = {"attachments/conversations", "attachments/imported",
-                                                     "sandboxes", "promotion-media/assets"};
+inline constexpr const char* folders_of_records[] = {
+    "attachments/conversations", "attachments/imported", "sandboxes",
+    "promotion-media/assets",    "browser-pane/browser", "browser"};
 std::string record_of_folder(const std::filesystem::path& folder);
 
 // What an archive needs is noted beside it, under its name with this ending: no start unpacks it.
@@ -26,7 +27,7 @@ class Copies {
     explicit Copies(std::filesystem::path profile);
     ~Copies();
     Copies(const Copies&) = delete;
-    bool may_know(std::string_view record);  // a chat, run or picture
+    bool may_know(std::string_view record);  // a chat, run, picture or agent
 
   private:
     struct Copy;
