@@ -13,6 +13,7 @@
 #include "phone/router.h"
 #include "pictures/photo.h"
 #include "store/chats/conversations.h"
+#include "store/chats/listing.h"
 #include "store/chats/messages.h"
 #include "store/records.h"
 
@@ -24,6 +25,7 @@ using store::Table;
 constexpr int runs = 20'000;
 constexpr int many = 100;  // agents, projects
 constexpr int notes = 5'000;
+constexpr int chats = 5'000;
 constexpr int pictures = 40;
 
 std::string number(const char* what, int i) {
@@ -81,6 +83,8 @@ void fill(store::Connection& db) {
                     {{"id", number("note-", i)},
                      {"projectId", number("project-", i % many)},
                      {"text", text(i, 250)}});
+    for (int i = 0; i < chats; ++i)
+        store::create_conversation(db, "service", "", number("agent-", i % many));
     for (int i = 0; i < runs; ++i)
         save_record(db, Table::tasks,
                     {{"id", number("run-", i)},
@@ -103,16 +107,13 @@ std::string mark_of(std::string_view bytes) {
 // Looks at the first page and at a chat every second, as the phone's page does.
 class Phone {
   public:
-    Phone(std::string address, std::string token, std::string chat, std::chrono::seconds time)
-        : address_(std::move(address)),
-          token_(std::move(token)),
-          chat_(std::move(chat)),
-          thread_([this, time] {
+    Phone(std::string address, std::string token, std::chrono::seconds time)
+        : address_(std::move(address)), token_(std::move(token)), thread_([this, time] {
               const auto end = std::chrono::steady_clock::now() + time;
               for (auto next = std::chrono::steady_clock::now(); next < end; next += 1s) {
                   std::this_thread::sleep_until(next);
                   look("/api/state?", states_);
-                  look("/api/chat?agent=agent-0&conversation=" + chat_ + "&", chats_);
+                  look("/api/chat?agent=agent-0&", chats_);
               }
           }) {}
     ~Phone() {
@@ -152,7 +153,6 @@ class Phone {
 
     const std::string address_;
     const std::string token_;
-    const std::string chat_;
     Asked states_;
     Asked chats_;
     std::set<std::string> known_;
@@ -189,6 +189,7 @@ int main(int count, char** arguments) {
     store::Workspace workspace{folder / "workspace.sqlite3"};
     if (!store::has_record(*workspace.lock(), Table::accounts, "service")) fill(*workspace.lock());
     const std::string chat = add_chat(*workspace.lock(), folder);
+    store::find_conversations(*workspace.lock(), {});  // the window has shown them by now
 
     bench::NoDesktop desktop;
     store::ActiveWork active;
@@ -207,8 +208,8 @@ int main(int count, char** arguments) {
     const auto pair = [&] { return phone::add_device(*workspace.lock(), "Phone"); };
     {
         const bench::ChatMeanwhile window{workspace};
-        const Phone first{address, pair(), chat, time};
-        const Phone second{address, pair(), chat, time};
+        const Phone first{address, pair(), time};
+        const Phone second{address, pair(), time};
         work(workspace, chat, time);
     }
     std::printf("%ld MB\n", bench::memory_in_megabytes());

@@ -20,13 +20,6 @@ Json with_mark(Json approval, const Json& subject) {
     return approval;
 }
 
-Json copied(const Json& record, std::initializer_list<const char*> members) {
-    Json copy = Json::object();
-    for (const char* const member : members)
-        copy[member] = base::member(record, member);
-    return copy;
-}
-
 Json shown_file(const std::string& path) {
     return {{"name", path.substr(path.rfind('/') + 1)},
             {"image", accounts::is_image_file_name(path) ? Json(image_link(path)) : Json()}};

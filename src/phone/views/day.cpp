@@ -9,6 +9,7 @@
 #include "automation/due.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "knowledge/feeds/day.h"
 #include "phone/views/approvals.h"
 #include "planning/todos.h"
 #include "promotion/publishing/posts.h"
@@ -21,13 +22,6 @@ namespace {
 using store::Connection;
 using store::Record;
 using store::Table;
-
-Json copied(const Json& record, std::initializer_list<const char*> members) {
-    Json copy = Json::object();
-    for (const char* const member : members)
-        copy[member] = base::member(record, member);
-    return copy;
-}
 
 std::string compact(const Json& record, const char* member, std::size_t most) {
     return base::collapse(base::text(record, member), most);
@@ -74,14 +68,6 @@ std::vector<std::string> times_of(const Json& schedule) {
     for (const int minute : automation::times_of_day(schedule))
         times.push_back(fmt::format("{:02}:{:02}", minute / 60, minute % 60));
     return times;
-}
-
-std::string from_environment(std::initializer_list<const char*> names) {
-    for (const char* const name : names) {
-        const char* const value = std::getenv(name);
-        if (value && base::is_utf8(value)) return base::trim(std::string_view{value}).empty() ? "" : value;
-    }
-    return {};
 }
 
 }  // namespace
@@ -166,12 +152,15 @@ Json schedules_of_today(Connection& db) {
 std::string name_of_person(Connection& db) {
     const Record profile = store::load_if_readable(db, Table::settings, "profile");
     const std::string_view name = profile ? base::text(*profile, "name") : std::string_view{};
-    return base::trim(name).empty() ? from_environment({"USERNAME", "USER"}) : std::string{name};
+    if (!base::trim(name).empty()) return std::string{name};
+    const Json known = feeds::user_name();
+    return known.is_string() ? known.get<std::string>() : "";
 }
 
 std::string name_of_computer() {
-    const std::string name = from_environment({"COMPUTERNAME", "HOSTNAME"});
-    return name.empty() ? "Počítač" : name;
+    const char* name = std::getenv("COMPUTERNAME");
+    if (!name) name = std::getenv("HOSTNAME");
+    return name && !base::trim(std::string_view{name}).empty() ? name : "Počítač";
 }
 
 }  // namespace phone
