@@ -33,7 +33,12 @@ function Open() {
   const named = useNamed();
   const texts = useFoundTexts(search);
   const last = useLastChats();
-  const found = search.trim() ? [...find([...actions, ...named], search), ...texts] : last ? [...last, ...actions] : [];
+  const offered = () => actions.filter(({ rare }) => !rare);
+  const found = search.trim()
+    ? [...find([...actions, ...named], search), ...texts]
+    : last
+      ? [...last, ...offered()]
+      : [];
   const close = () => paletteOpen.set(false);
   const choose = (action: Action | undefined) => {
     if (!action) return;

@@ -1,5 +1,6 @@
 import {
   ArrowLeft,
+  CalendarClock,
   Command,
   FolderPlus,
   ListTodo,
@@ -45,6 +46,8 @@ export interface Action {
   shortcut?: string;
   /** Stands in the main menu too. */
   menu?: boolean;
+  /** The palette has it only for those who search for it. */
+  rare?: boolean;
   checked?: () => boolean;
   available?: () => boolean;
   run: () => unknown;
@@ -75,6 +78,12 @@ const everywhere: Action[] = [
     label: () => t("New project", "Nový projekt"),
     icon: FolderPlus,
     run: () => go("projects", "new"),
+  },
+  {
+    id: "new-schedule",
+    label: () => t("New schedule", "Nový rozvrh"),
+    icon: CalendarClock,
+    run: () => go("catalog", "scheduled", "new"),
   },
   {
     id: "lock",
@@ -160,18 +169,20 @@ function ways(): Action[] {
         shortcut: fixedKeys[id] ?? (number ? `Mod+${number}` : undefined),
         run: () => goByKeyboard(...wayTo(page)),
       },
-      ...(parts.length > 1 ? parts : []).map(([inside, part]) => ({
-        id: `go-${id}-${inside}`,
-        label: () => t("Go to {0}", "Přejít na {0}", `${name()} › ${partName(page, part)}`),
-        icon,
-        run: () => goByKeyboard(id, inside),
-      })),
+      ...parts
+        .filter(([, { name }]) => name)
+        .map(([inside, part]) => ({
+          id: `go-${id}-${inside}`,
+          label: () => t("Go to {0}", "Přejít na {0}", `${name()} › ${partName(page, part)}`),
+          icon,
+          run: () => goByKeyboard(id, inside),
+        })),
     ];
   });
 }
 
 export const allActions = () =>
-  [...ofTheView.get(), ...ways(), ...everywhere].filter(({ available }) => available?.() ?? true);
+  [...ofTheView.get(), ...everywhere, ...ways()].filter(({ available }) => available?.() ?? true);
 
 /** Adds actions for as long as the calling component is shown. Keep the list outside the component or memoise it. */
 export function useActions(actions: Action[]) {

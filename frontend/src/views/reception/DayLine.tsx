@@ -41,6 +41,7 @@ const open = (choice: Choice) => () => choosing.set(choice);
 const actions: Action[] = Object.entries(choices).map(([choice, label]) => ({
   id: `day-${choice}`,
   label,
+  rare: true,
   run: open(choice as Choice),
 }));
 
