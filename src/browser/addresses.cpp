@@ -22,12 +22,14 @@ std::string start_page() {
 }
 
 std::string check_web_address(std::string_view text) {
-    const auto url = net::read_url(text);
-    const bool has_scheme = text.find(':') != std::string_view::npos;
-    if (url && (url->scheme == "http" || url->scheme == "https") && has_scheme)
-        return url->text() + (url->fragment.empty() ? "" : "#" + url->fragment);
-    throw Failure{has_scheme ? "Only http(s) web addresses can be opened"
-                             : "Enter a web address like https://example.com"};
+    const std::size_t colon = text.find(':');
+    const std::string scheme = base::ascii_lower(base::trim(text.substr(0, colon)));
+    const bool is_of_web = scheme == "http" || scheme == "https";
+    if (colon != std::string_view::npos && !is_of_web)
+        throw Failure{"Only http(s) web addresses can be opened"};
+    const auto url = is_of_web ? net::read_url(text) : std::nullopt;
+    if (!url) throw Failure{"Enter a web address like https://example.com"};
+    return url->text() + (url->fragment.empty() ? "" : "#" + url->fragment);
 }
 
 std::string address_of(std::string_view typed) {

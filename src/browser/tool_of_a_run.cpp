@@ -67,9 +67,10 @@ std::optional<providers::ToolServer> offer_browser(const providers::AgentRun& ag
                       "list_console_messages", "get_console_message"},
             .off = {"new_page", "get_css_styles", "screencast_start", "screencast_stop"},
             .held = use};
-    } catch (const Failure& failure) {
+    } catch (const std::exception& failure) {
         if (agent.run.is_stopped()) throw;
-        go_without(agent, failure.what());
+        const bool is_told = dynamic_cast<const Failure*>(&failure) != nullptr;
+        go_without(agent, is_told ? failure.what() : "Browser tool setup failed");
         return std::nullopt;
     }
 }

@@ -22,8 +22,13 @@ TEST(Addresses, AreWhatThePersonTypesOrWhatToSearchFor) {
     };
     for (const auto& [typed, address] : cases)
         EXPECT_EQ(browser::check_web_address(browser::address_of(typed)), address) << typed;
-    EXPECT_EQ(failure_of([] { browser::check_web_address("file:///etc/passwd"); }),
-              "Only http(s) web addresses can be opened");
+    const std::pair<const char*, const char*> refused[] = {
+        {"file:///etc/passwd", "Only http(s) web addresses can be opened"},
+        {"https://my page.example/", "Enter a web address like https://example.com"},
+        {"example", "Enter a web address like https://example.com"},
+    };
+    for (const auto& [address, sentence] : refused)
+        EXPECT_EQ(failure_of([&] { browser::check_web_address(address); }), sentence) << address;
     EXPECT_EQ(browser::site_of("https://www.www.example.com/x"), "example.com");
     EXPECT_EQ(browser::site_of("about:blank"), "about:blank");
 }

@@ -123,4 +123,13 @@ TEST_F(RunsWithABrowser, SayWhatIsMissing) {
     EXPECT_THAT(calls(claude), HasSubstr("because the free browser Chromium is not installed"));
 }
 
+TEST_F(RunsWithABrowser, GoOnWithoutItWhateverIsWrongWithTheComputer) {
+    ::setenv("TMPDIR", "/nowhere", 1);
+    claude.play("read\nplay " + (transcripts / "claude/answer.jsonl").string());
+    const Json task = run(claude, "full", "Log in there");
+    ::unsetenv("TMPDIR");
+    EXPECT_EQ(task["status"], "completed");
+    EXPECT_EQ(task["agentBrowser"], false);
+}
+
 }  // namespace
