@@ -164,6 +164,17 @@ TEST_F(Publishing, ShowsThePicturesThatWillGoOut) {
         EXPECT_THROW(picture_of_post(test.profile, place), Failure) << place;
 }
 
+TEST_F(Publishing, ShowsWhatWaitsHoweverMuchHasGoneOutSince) {
+    post("waits", {{"status", "draft"}, {"createdAt", 1}});
+    for (int i = 2; i <= 302; ++i)
+        post(std::to_string(i), {{"status", "sent"}, {"createdAt", i}});
+    const Json shown = newest_posts(*test.lock());
+    ASSERT_EQ(shown.size(), 300u);
+    EXPECT_EQ(shown[0]["id"], "post-302");
+    EXPECT_EQ(shown[298]["id"], "post-4");
+    EXPECT_EQ(shown[299]["id"], "post-waits");
+}
+
 TEST_F(Publishing, IsSeenAtAGlanceOnThePhone) {
     post("sent", {{"status", "sent"}, {"at", 1}, {"sentAt", 500}});
     post("no", {{"status", "rejected"}, {"at", 600}});

@@ -46,6 +46,10 @@ bool is_open(const Json& post) {
     return std::ranges::count(open, base::text(post, "status")) > 0;
 }
 
+bool is_coming(const Record& post) {
+    return !base::is_text(*post, "status", "sent") && !base::is_text(*post, "status", "rejected");
+}
+
 Record load_open_post(Connection& db, std::string_view id) {
     Record post = load_post(db, id);
     if (!is_open(*post)) throw Failure{"This post was already published"};
@@ -102,7 +106,11 @@ Json newest_posts(Connection& db) {
         return std::max<std::int64_t>(base::integer(*post, "createdAt"), 0);
     };
     std::ranges::stable_sort(posts, std::ranges::greater{}, created);
-    if (posts.size() > most) posts.resize(most);
+    if (posts.size() > most) {
+        std::ranges::stable_partition(posts, is_coming);
+        posts.resize(most);
+        std::ranges::stable_sort(posts, std::ranges::greater{}, created);
+    }
     Json list = Json::array();
     for (const Record& post : posts) {
         list.push_back(*post);

@@ -14,7 +14,8 @@ namespace publishing {
 // The page looks anew after this.
 void tell_of_posts(const store::Profile& profile);
 
-// At most 300. Those that can still be changed tell in `mediaState` how their files are now.
+// At most 300: whatever waits or goes out soon, however old it is, and the newest others. Those that can
+// still be changed tell in `mediaState` how their files are now.
 Json newest_posts(store::Connection& db);
 
 // Changes what is given: `text`, `title`, `subject`, `to`, `at`, `exact`, `status`. An approval holds for
