@@ -31,10 +31,10 @@ Json list(const Storage& storage, const Source& source, const std::string& folde
 
 }  // namespace
 
-const Storage& storage_of(const Json& account) {
+const Storage& storage_of(const Json& account, const char* refusal) {
     for (const Storage* const storage : {&google_drive, &onedrive, &dropbox})
         if (base::is_text(account, "service", storage->service)) return *storage;
-    throw Failure{"Choose a cloud storage service"};
+    throw Failure{refusal};
 }
 
 Json list_folder(const promotion::Library& library, const Json& account,
@@ -48,7 +48,7 @@ Json list_folder(const promotion::Library& library, const Json& account,
 
 Json browse(const promotion::Library& library, const Json& account, const std::optional<std::string>& folder,
             const std::optional<std::string>& cursor) {
-    const Storage& storage = storage_of(account);
+    const Storage& storage = storage_of(account, "Choose a cloud storage service");
     Json whole = account;
     const Source source{whole, connected::token_of_account(library, account)};
     const std::string root = storage.root(source);

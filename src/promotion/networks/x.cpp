@@ -47,7 +47,7 @@ std::string upload_picture(const Posting& posting, const MediaItem& picture) {
     form.add("media_category", "tweet_image");
     add_media(form, "media", picture, picture.whole());
     return id_of_media(ask_signed(posting, with_form(posting, address("x", "/media/upload"), std::move(form)),
-                                  {"X", "X image upload"}));
+                                  {"X", "X image upload", false, "X media upload failed"}));
 }
 
 Json status_of(const Posting& posting, const std::string& media) {
@@ -55,7 +55,7 @@ Json status_of(const Posting& posting, const std::string& media) {
     net::Request request = publishing::request_to(address("x", "/media/upload", query));
     request.stop = posting.stop;
     sign(posting.profile, posting.channel, request, query);
-    return ask(std::move(request), {"X", "X video status"});
+    return ask(std::move(request), {"X", "X video status", false, "X video status failed"});
 }
 
 void wait_until_processed(const Posting& posting, const std::string& media, Json answer) {
@@ -75,7 +75,7 @@ void wait_until_processed(const Posting& posting, const std::string& media, Json
 
 std::string upload_video(const Posting& posting, const MediaItem& video) {
     constexpr std::uint64_t piece = 4 << 20;
-    constexpr publishing::Step step{"X", "X video upload"};
+    constexpr publishing::Step step{"X", "X video upload", false, "X video upload failed"};
     const auto ask_about = [&](net::Request request) {
         return ask_signed(posting, std::move(request), step);
     };

@@ -44,7 +44,7 @@ net::Response send(net::Request request, const Step& step) {
     try {
         return net::send(request);
     } catch (const net::HttpFailure& failure) {
-        throw Failure{fmt::format("{} is unreachable", step.network),
+        throw Failure{step.unreachable ? step.unreachable : fmt::format("{} is unreachable", step.network),
                       step.publishes && may_have_arrived(failure) ? may_be_out : ""};
     }
 }

@@ -23,6 +23,7 @@ struct Step {
     const char* network;     // "Facebook", which may be unreachable
     const char* label;       // "Facebook photo", which may have failed
     bool publishes = false;  // then it is sent once, and a failure says whether the post may be out
+    const char* unreachable = nullptr;  // says so, where that is another sentence
 };
 
 // Sends it and gives what the network says; JSON null where it says nothing that can be read.
