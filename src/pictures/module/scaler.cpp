@@ -34,6 +34,14 @@ Share share(double centre, double scale, Filter filter, int first, int end) {
         result.weights.push_back(static_cast<float>(part));
         sum += part;
     }
+    // A picture that keeps its size takes one pixel for each: its neighbours count for nothing.
+    constexpr float nothing = 1e-6F;
+    while (result.weights.size() > 1 && std::abs(result.weights.back()) < nothing)
+        result.weights.pop_back();
+    while (result.weights.size() > 1 && std::abs(result.weights.front()) < nothing) {
+        result.weights.erase(result.weights.begin());
+        ++result.first;
+    }
     for (float& part : result.weights)
         part /= static_cast<float>(sum);
     return result;
@@ -103,6 +111,18 @@ Byte rounded(float value) {
     return static_cast<Byte>(std::clamp(value + 0.5F, 0.0F, 255.0F));
 }
 
+// The same for the colours of a pixel, all at once.
+void write_colours(const Four& colours, Byte* into) {
+    using Whole [[gnu::vector_size(16)]] = int;
+    const Four none{};
+    const Four most = none + 255.0F;
+    const Four value = colours + 0.5F;
+    const Four bounded = value < none ? none : value > most ? most : value;
+    const Whole bytes = __builtin_convertvector(bounded, Whole);
+    for (int i = 0; i < 3; ++i)
+        into[i] = static_cast<Byte>(bytes[i]);
+}
+
 }  // namespace
 
 Scaler::Scaler(Stretch across, Stretch down, Size size, int channels, Filter filter)
@@ -135,12 +155,17 @@ void Scaler::add_row(const float* row) {
 
 void Scaler::write_row(const float* row) {
     Byte* into = result.at(0, static_cast<int>(done_));
-    for (int x = 0; x < result.size.width; ++x, row += numbers_a_pixel(result.channels)) {
-        const float opacity = result.channels == 4 ? std::clamp(row[3], 0.0F, 255.0F) : 255;
-        const float strength = opacity < 0.5F ? 0 : 255 / opacity;
-        for (int i = 0; i < std::min(result.channels, 3); ++i)
-            *into++ = rounded(row[i] * strength);
-        if (result.channels == 4) *into++ = rounded(opacity);
+    const int channels = result.channels;
+    for (int x = 0; x < result.size.width; ++x, row += numbers_a_pixel(channels), into += channels) {
+        if (channels == 1) {
+            *into = rounded(row[0]);
+        } else if (channels == 3) {
+            write_colours(four(row), into);
+        } else {
+            const float opacity = std::clamp(row[3], 0.0F, 255.0F);
+            write_colours(opacity < 0.5F ? Four{} : four(row) * (255 / opacity), into);
+            into[3] = rounded(opacity);
+        }
     }
 }
 
