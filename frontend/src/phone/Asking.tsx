@@ -10,7 +10,7 @@ import { permissionOf } from "../parts/permission";
 import { showInLine, showUnseen } from "../parts/unseen";
 import { t } from "../texts";
 import { Face, Photo } from "./Pictures";
-import css from "./phone.module.css";
+import css from "./asking.module.css";
 import { open } from "./place";
 import { type Agent, type Home, type RunApproval, type WaitingPost, decideRun, useHome } from "./talk/home";
 

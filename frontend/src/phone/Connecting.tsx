@@ -6,7 +6,7 @@ import { Strands } from "../parts/Empty";
 import { TextField } from "../parts/Field";
 import { Problem } from "../parts/Page";
 import { t } from "../texts";
-import css from "./phone.module.css";
+import css from "./sign.module.css";
 import { connect } from "./talk/computer";
 import { device, givenCode, isIPhone, isOnHomeScreen } from "./talk/device";
 

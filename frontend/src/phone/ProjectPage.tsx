@@ -11,6 +11,7 @@ import { Sheet } from "./Sheet";
 import { Writing } from "./Writing";
 import css from "./phone.module.css";
 import { open } from "./place";
+import writing from "./writing.module.css";
 import { type Agent, newChat, sendMessage, useHome } from "./talk/home";
 
 const fewNotes = 2;
@@ -106,7 +107,7 @@ export function ProjectPage({ id }: { id: string }) {
           before={
             <button
               type="button"
-              className={css.whom}
+              className={writing.whom}
               aria-label={t("With whom: {0}", "S kým: {0}", agent.name)}
               onClick={() => setChoosing(true)}
             >

@@ -1,133 +1,20 @@
-import { ArrowUp, Camera, Mic, Square, X } from "lucide-react";
+import { ArrowUp, Camera, Mic, Square } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
-import { Button, IconButton } from "../parts/Button";
+import { IconButton } from "../parts/Button";
 import { TextArea } from "../parts/Field";
 import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
 import { Progress } from "../parts/Progress";
-import { currentLanguage, formatNumber, t } from "../texts";
+import { t } from "../texts";
 import { useDraft } from "./drafts";
-import css from "./phone.module.css";
-import { away, post, upload } from "./talk/computer";
-import { type Listening, canHear, listen } from "./talk/hearing";
+import { Speaking } from "./Speaking";
+import page from "./phone.module.css";
+import { away } from "./talk/computer";
+import { canHear } from "./talk/hearing";
 import { Away } from "./talk/road";
-
-interface Sent {
-  file: File;
-  /** Where it lies on the computer by now. */
-  path?: string;
-  part: number;
-  picture?: string;
-}
-
-/** Files go to the computer at once, while the person still writes. */
-function useFiles(onRefusal: (problem: unknown) => void) {
-  const [files, setFiles] = useState<Sent[]>([]);
-  const change = (file: File, more: Partial<Sent>) =>
-    setFiles((all) => all.map((one) => (one.file === file ? { ...one, ...more } : one)));
-  const bring = async ({ file, path }: Sent): Promise<string> => {
-    if (path) return path;
-    const found = await upload(file, (part) => change(file, { part }));
-    change(file, { path: found, part: 1 });
-    return found;
-  };
-  const underWay = useRef(new Map<File, Promise<string>>());
-  const start = (sent: Sent) => {
-    const going = underWay.current.get(sent.file) ?? bring(sent);
-    underWay.current.set(sent.file, going);
-    going.catch(() => underWay.current.delete(sent.file));
-    return going;
-  };
-  return {
-    files,
-    add: (chosen: File[]) => {
-      const fresh = chosen.map((file) => ({
-        file,
-        part: 0,
-        picture: file.type.startsWith("image/") ? URL.createObjectURL(file) : undefined,
-      }));
-      setFiles((all) => [...all, ...fresh]);
-      // Without a connection it is tried again with the message.
-      for (const one of fresh) start(one).catch((problem) => problem instanceof Away || onRefusal(problem));
-    },
-    remove: (file: File) => setFiles((all) => all.filter((one) => one.file !== file)),
-    clear: () => setFiles([]),
-    /** All of them, wherever they are by now. */
-    paths: async () => {
-      const paths: string[] = [];
-      for (const one of files) paths.push(await start(one));
-      return paths;
-    },
-  };
-}
-
-const longest = 300;
-const clock = (seconds: number) =>
-  `${Math.floor(seconds / 60)}:${formatNumber(Math.floor(seconds % 60), { minimumIntegerDigits: 2 })}`;
-
-function explainMicrophone(failure: unknown): unknown {
-  if ((failure as Error).name !== "NotAllowedError") return failure;
-  return t(
-    "This phone doesn't let Tavrel use the microphone. Allow it in the browser's settings.",
-    "Telefon nedovolí Tavrelu používat mikrofon. Povolte to v nastavení prohlížeče.",
-  );
-}
-
-interface SpeakingProps {
-  onWords: (words: string) => void;
-  onClose: () => void;
-}
-
-function Speaking({ onWords, onClose }: SpeakingProps) {
-  const [levels, setLevels] = useState<number[]>([]);
-  const [problem, setProblem] = useState<unknown>();
-  const [count, setCount] = useState(0);
-  const talk = useRef<Promise<Listening>>(undefined);
-  const end = async () => {
-    setProblem(undefined);
-    try {
-      const words = await (await talk.current!).end(currentLanguage());
-      if (words) onWords(words);
-      onClose();
-    } catch (failure) {
-      setProblem(explainMicrophone(failure));
-    }
-  };
-  useEffect(() => {
-    void post("/api/transcribe-warm", {}).catch(() => undefined);
-    const listening = listen((level) => {
-      setCount((count) => count + 1);
-      setLevels((levels) => [...levels.slice(-39), level]);
-    });
-    talk.current = listening;
-    listening.catch((failure) => setProblem(explainMicrophone(failure)));
-    return () => void listening.then(({ drop }) => drop()).catch(() => undefined);
-  }, []);
-  const seconds = count / 10;
-  useEffect(() => {
-    if (seconds >= longest) void end();
-  }, [seconds >= longest]);
-  return (
-    <>
-      {problem !== undefined && <Problem problem={problem} />}
-      <div className={css.writing} data-speaking>
-        <div className={css.voice} aria-hidden>
-          {levels.map((level, index) => (
-            <i key={index} style={{ height: `${Math.max(12, level * 100)}%` }} />
-          ))}
-        </div>
-        <div className={css.foot}>
-          <IconButton icon={X} label={t("Discard", "Zahodit")} onPress={onClose} />
-          <time>{clock(seconds)}</time>
-          <Button tone="main" onPress={end}>
-            {problem === undefined ? t("Done", "Hotovo") : t("Try again", "Zkusit znovu")}
-          </Button>
-        </div>
-      </div>
-    </>
-  );
-}
+import { useFiles } from "./useFiles";
+import css from "./writing.module.css";
 
 const join = (before: string, words: string) => (before && !/\s$/.test(before) ? `${before} ${words}` : before + words);
 
@@ -187,7 +74,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
     <>
       {problem instanceof Away
         ? isAway && (
-            <p className={css.quiet} role="status">
+            <p className={page.quiet} role="status">
               {problem.why === "offline"
                 ? t(
                     "No connection here. Your message stays in the field.",
@@ -208,7 +95,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
       >
         {files.length > 0 && (
           <ul className={css.files} role="list">
-            {files.map(({ file, part, path, picture }) => (
+            {files.map(({ file, part, isThere, picture }) => (
               <li key={file.name + file.lastModified}>
                 <FileChip
                   path={file.name}
@@ -218,7 +105,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
                     setProblem(undefined);
                   }}
                 />
-                {!path && <Progress label={t("Sending {0}", "Odesílá se {0}", file.name)} value={part} />}
+                {!isThere && <Progress label={t("Sending {0}", "Odesílá se {0}", file.name)} value={part} />}
               </li>
             ))}
           </ul>

@@ -1,0 +1,76 @@
+import { X } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { Button, IconButton } from "../parts/Button";
+import { Problem } from "../parts/Page";
+import { currentLanguage, formatNumber, t } from "../texts";
+import { post } from "./talk/computer";
+import { type Listening, listen } from "./talk/hearing";
+import css from "./writing.module.css";
+
+const longest = 300;
+const clock = (seconds: number) =>
+  `${Math.floor(seconds / 60)}:${formatNumber(Math.floor(seconds % 60), { minimumIntegerDigits: 2 })}`;
+
+function explainMicrophone(failure: unknown): unknown {
+  if ((failure as Error).name !== "NotAllowedError") return failure;
+  return t(
+    "This phone doesn't let Tavrel use the microphone. Allow it in the browser's settings.",
+    "Telefon nedovolí Tavrelu používat mikrofon. Povolte to v nastavení prohlížeče.",
+  );
+}
+
+interface SpeakingProps {
+  onWords: (words: string) => void;
+  onClose: () => void;
+}
+
+/** Takes the place of the field while the person speaks. */
+export function Speaking({ onWords, onClose }: SpeakingProps) {
+  const [levels, setLevels] = useState<number[]>([]);
+  const [problem, setProblem] = useState<unknown>();
+  const [count, setCount] = useState(0);
+  const talk = useRef<Promise<Listening>>(undefined);
+  const end = async () => {
+    setProblem(undefined);
+    try {
+      const words = await (await talk.current!).end(currentLanguage());
+      if (words) onWords(words);
+      onClose();
+    } catch (failure) {
+      setProblem(explainMicrophone(failure));
+    }
+  };
+  useEffect(() => {
+    void post("/api/transcribe-warm", {}).catch(() => undefined);
+    const listening = listen((level) => {
+      setCount((count) => count + 1);
+      setLevels((levels) => [...levels.slice(-39), level]);
+    });
+    talk.current = listening;
+    listening.catch((failure) => setProblem(explainMicrophone(failure)));
+    return () => void listening.then(({ drop }) => drop()).catch(() => undefined);
+  }, []);
+  const seconds = count / 10;
+  useEffect(() => {
+    if (seconds >= longest) void end();
+  }, [seconds >= longest]);
+  return (
+    <>
+      {problem !== undefined && <Problem problem={problem} />}
+      <div className={css.writing} data-speaking>
+        <div className={css.voice} aria-hidden>
+          {levels.map((level, index) => (
+            <i key={index} style={{ height: `${Math.max(12, level * 100)}%` }} />
+          ))}
+        </div>
+        <div className={css.foot}>
+          <IconButton icon={X} label={t("Discard", "Zahodit")} onPress={onClose} />
+          <time>{clock(seconds)}</time>
+          <Button tone="main" onPress={end}>
+            {problem === undefined ? t("Done", "Hotovo") : t("Try again", "Zkusit znovu")}
+          </Button>
+        </div>
+      </div>
+    </>
+  );
+}
