@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
 import { Button } from "../parts/Button";
 import { showModal } from "../parts/Dialog";
@@ -6,7 +6,7 @@ import { Empty } from "../parts/Empty";
 import { Problem } from "../parts/Page";
 import { t } from "../texts";
 import css from "./LockScreen.module.css";
-import { isLocked, lockStatus, unlock } from "./lock";
+import { isLocked, lockStatus, silence, unlock } from "./lock";
 
 function Screen() {
   const dialog = useRef<HTMLDialogElement>(null);
@@ -14,6 +14,7 @@ function Screen() {
   const [wasRefused, setRefused] = useState(false);
   // Above whatever dialog was open.
   useLayoutEffect(() => showModal(dialog.current!), []);
+  useEffect(silence, []);
   const open = async () => {
     setProblem(undefined);
     setRefused(false);

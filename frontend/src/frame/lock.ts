@@ -1,4 +1,5 @@
 import { call } from "../bridge/call";
+import { isListening, stopListening } from "../bridge/microphone";
 import { createStore } from "../bridge/store";
 
 declare module "../bridge/commands" {
@@ -39,6 +40,17 @@ export function lock() {
 export const unlock = () => ask("unlock");
 export const changeLock = (wanted: Pick<LockStatus, "enabled" | "idleMinutes">) => ask("set", wanted);
 
+const players = () => [...document.querySelectorAll<HTMLMediaElement>("video, audio")];
+
+/** Nothing speaks or listens behind the lock. */
+export function silence() {
+  stopListening();
+  for (const player of players()) player.pause();
+}
+
+/** Whoever watches or dictates is there without moving a hand. */
+const isBusy = () => isListening() || players().some(({ paused, loop }) => !paused && !loop);
+
 const signs = ["pointermove", "pointerdown", "keydown", "wheel", "visibilitychange", "focus"];
 const often = 5000;
 
@@ -49,6 +61,7 @@ export function followLock(): () => void {
   let last = Date.now();
   // By the clock, as timers stand still while the computer sleeps.
   const look = () => {
+    if (isBusy()) last = Date.now();
     const minutes = lockStatus.get()?.idleMinutes ?? 0;
     if (minutes > 0 && canLock() && Date.now() - last >= minutes * 60_000) void lock().catch(() => undefined);
   };

@@ -107,3 +107,24 @@ test("a recording becomes a text beside it while the person writes on", async ()
   expect(await page.getByRole("button", { name: "Turn it into text" }).count()).toBe(0);
   expect(faults).toEqual([]);
 });
+
+test("nobody is listened to while the window is locked", async () => {
+  let locked = false;
+  await open(sample(3), {
+    app_lock: ({ action }) => {
+      if (action !== "status") locked = action === "lock";
+      return { enabled: true, idleMinutes: 0, locked, available: "available" };
+    },
+    speech_action: () => ({ ready: true, downloading: false, received: 1, total: 1 }),
+  });
+  await page.evaluate(microphone);
+  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await page.getByRole("button", { name: "Speak" }).click();
+  await page.getByText("Speak now").waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("lock now");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Unlock" }).click();
+  await page.getByRole("button", { name: "Speak" }).waitFor();
+  expect(faults).toEqual([]);
+});
