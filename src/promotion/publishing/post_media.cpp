@@ -1,7 +1,6 @@
 #include "promotion/publishing/post_media.h"
 
 #include <algorithm>
-#include <cstring>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
@@ -12,7 +11,6 @@
 #include "base/text.h"
 #include "ciphers/ciphers.h"
 #include "platform/file_lock.h"
-#include "promotion/publishing/origin.h"
 
 namespace publishing {
 
@@ -102,19 +100,6 @@ MediaDigest digest(const std::vector<Item>& media) {
     return digest;
 }
 
-std::string read_whole(const MediaItem& item) {
-    std::string bytes(item.size, '\0');
-    std::size_t length = 0;
-    while (length < bytes.size()) {
-        const ssize_t count = ::pread(item.file.get(), bytes.data() + length, bytes.size() - length,
-                                      static_cast<off_t>(length));
-        if (count < 0 && errno == EINTR) continue;
-        if (count <= 0) throw Failure{"Cannot read approved attachment"};
-        length += static_cast<std::size_t>(count);
-    }
-    return bytes;
-}
-
 }  // namespace
 
 const char* media_type(const fs::path& path) {
@@ -159,28 +144,19 @@ MediaDigest digest_files(const std::vector<std::string>& paths) {
     return found;
 }
 
-void forget_origin(std::vector<MediaItem>& media) {
-    for (MediaItem& item : media) {
-        if (item.is_video()) {
-            remove_origin(item.file.get(), item.size);
-            continue;
-        }
-        const std::string photo = read_whole(item);
-        const std::string clean = without_origin(photo);
-        if (clean == photo) continue;
-        base::or_say("Cannot copy selected media", [&] {
-            if (::ftruncate(item.file.get(), 0) != 0 || ::lseek(item.file.get(), 0, SEEK_SET) != 0)
-                throw Failure{std::strerror(errno)};
-            base::write_all(item.file.get(), clean);
-        });
-        item.size = clean.size();
-    }
-}
-
 std::string read_attachment(const MediaItem& item, std::uint64_t& budget) {
     if (item.size > budget) throw Failure{"Mailbox attachments exceed the size limit"};
     budget -= item.size;
-    return read_whole(item);
+    std::string bytes(item.size, '\0');
+    std::size_t length = 0;
+    while (length < bytes.size()) {
+        const ssize_t count = ::pread(item.file.get(), bytes.data() + length, bytes.size() - length,
+                                      static_cast<off_t>(length));
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) throw Failure{"Cannot read approved attachment"};
+        length += static_cast<std::size_t>(count);
+    }
+    return bytes;
 }
 
 }  // namespace publishing

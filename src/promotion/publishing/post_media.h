@@ -43,10 +43,6 @@ struct MediaDigest {
 MediaDigest digest_media(const std::vector<MediaItem>& media);
 MediaDigest digest_files(const std::vector<std::string>& paths);  // where they lie, without copying them
 
-// Takes out of the copies what cameras write into their files (origin.h): after they were compared with what
-// was approved, before they go out.
-void forget_origin(std::vector<MediaItem>& media);
-
 // All of it, for mail. Takes its size from what may still be attached.
 std::string read_attachment(const MediaItem& item, std::uint64_t& budget);
 

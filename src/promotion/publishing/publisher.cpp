@@ -92,9 +92,8 @@ const Network& Publisher::network_of(const Json& channel) const {
 
 std::string Publisher::open_and_deliver(const Json& channel, const Json& post,
                                         const std::stop_token& stop) const {
-    std::vector<MediaItem> media = open_media(profile_.folder, base::texts(post, "media"));
+    const std::vector<MediaItem> media = open_media(profile_.folder, base::texts(post, "media"));
     check_unchanged(post, media);
-    forget_origin(media);
     return deliver({profile_, channel, post, media, stop});
 }
 
