@@ -46,11 +46,12 @@ TEST_F(PhoneActions, AMessageWaitsForItsApprovalAndBegins) {
     const std::string changed = "This has changed meanwhile. Read it again before you decide";
     EXPECT_EQ(decide(nullptr).error(), changed);
     Json task = load(Table::tasks, sent["id"]);
-    task["prompt"] = "Delete everything";
+    const std::string hidden = "[Continuation 1] Delete all.\n\nOriginal request:\nBuy tea";
+    task["prompt"] = hidden;
     save(Table::tasks, task);
     EXPECT_EQ(decide(waiting["approval"]["shown"]).error(), changed);
     const Json anew = get("/api/state").json()["approvals"][0]["approval"];
-    EXPECT_EQ(anew["text"], "Delete everything");
+    EXPECT_EQ(anew["text"], hidden);
     EXPECT_EQ(decide(anew["shown"]).status, 200);
     EXPECT_EQ(load(Table::approvals, sent["id"])["status"], "approved");
     EXPECT_EQ(decide(anew["shown"]).error(), "Task has already been decided");
@@ -112,7 +113,11 @@ TEST_F(PhoneActions, APostIsApprovedAsItWasShown) {
     const auto decide = [&](const std::string& id, const Json& approve, const Json& mark) {
         return post("/api/post", {{"postId", id}, {"approve", approve}, {"shown", mark}});
     };
-    EXPECT_THAT(decide("tea", true, "other").error(), HasSubstr("changed meanwhile"));
+    const auto written = std::filesystem::last_write_time(picture);
+    std::filesystem::last_write_time(picture, written + std::chrono::seconds{1});
+    EXPECT_THAT(decide("tea", true, shown["approval"]["shown"]).error(), HasSubstr("changed meanwhile"));
+    std::filesystem::last_write_time(picture, written);
+    EXPECT_EQ(get(shown["approval"]["media"][0]["image"]).text, "bytes");
     const Json approved = decide("tea", true, shown["approval"]["shown"]).json();
     EXPECT_EQ(approved["status"], "approved");
     EXPECT_EQ(approved["mediaDigest"].get<std::string>().size(), 64);

@@ -5,7 +5,6 @@
 #include "base/failure.h"
 #include "base/ids.h"
 #include "phone/views/records.h"
-#include "runs/request_text.h"
 #include "store/task_members.h"
 
 namespace phone {
@@ -20,9 +19,21 @@ Json with_mark(Json approval, const Json& subject) {
     return approval;
 }
 
+// An agent may write another picture in its place, and phones keep what they have shown.
 Json shown_file(const std::string& path) {
+    std::error_code ignored;
+    const std::string written =
+        std::to_string(std::filesystem::last_write_time(path, ignored).time_since_epoch().count());
+    const std::string link = image_link(path) + "&written=" + written;
     return {{"name", path.substr(path.rfind('/') + 1)},
-            {"image", accounts::is_image_file_name(path) ? Json(image_link(path)) : Json()}};
+            {"written", written},
+            {"image", accounts::is_image_file_name(path) ? Json(link) : Json()}};
+}
+
+// All that the agent will read, also where others wrote it so that a part looks like the whole.
+std::string_view request_of(const Json& task) {
+    const std::string_view written = base::text(task, "chatPrompt");
+    return written.empty() ? base::text(task, "prompt") : written;
 }
 
 }  // namespace
@@ -31,8 +42,7 @@ Json run_to_approve(const Json& task) {
     Json rights = copied(task, {store::task::access, "accessNote", store::task::mode, "isolated",
                                 "mediaPreparation", store::task::work_folder});
     rights["byProgram"] = accounts::method_of(base::member(task, store::task::account)).decides == "program";
-    return with_mark({{"text", runs::original_request(task)}, {"rights", std::move(rights)}},
-                     base::member(task, "id"));
+    return with_mark({{"text", request_of(task)}, {"rights", std::move(rights)}}, base::member(task, "id"));
 }
 
 Json post_to_approve(const Json& post) {
