@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -236,11 +237,15 @@ void remove_media_library_copy(const store::Profile& profile, const std::string&
 }
 
 void forget_media_of(Connection& db, std::string_view project) {
+    std::set<fs::path> shown;
+    for (const Record& post : find_records(db, Table::attachments, {.id_prefix = "post-"})) {
+        for (const std::string& media : base::texts(*post, "media"))
+            shown.insert(fs::path{media}.filename());
+    }
     for (const Record& record : media_records(db)) {
-        const std::string_view id = base::text(*record, "id");
         if (!base::is_text(*record, "projectId", project)) continue;
-        if (is_copy(record) && is_used(db, id, std::string{base::text(*record, "path")})) continue;
-        delete_record(db, Table::attachments, id);
+        if (is_copy(record) && shown.contains(fs::path{base::text(*record, "path")}.filename())) continue;
+        delete_record(db, Table::attachments, base::text(*record, "id"));
     }
 }
 
