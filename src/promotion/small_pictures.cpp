@@ -67,8 +67,12 @@ std::string small_picture(const store::Profile& profile, const std::string& id) 
     const std::unique_lock turn = is_video ? std::unique_lock{videos} : std::unique_lock<std::mutex>{};
     if (fs::exists(kept)) return base::read_file(kept, most_bytes);
     const std::string picture = is_video ? moment_of(profile, id, file) : photo(file, small_side);
-    base::make_private_folder(kept.parent_path());
-    base::write_file(kept, picture);
+    try {
+        base::make_private_folder(kept.parent_path());
+        base::write_file(kept, picture);
+    } catch (const std::exception&) {
+        // The disk may be full. Then it is made anew each time.
+    }
     return picture;
 }
 

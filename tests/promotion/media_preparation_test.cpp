@@ -156,3 +156,9 @@ TEST_F(Preparing, ShowsEachCopyInSmallAndMeasuresVideosOnce) {
     EXPECT_FALSE(promotion::small_picture(bakery.profile, clip).empty());
     EXPECT_EQ(failure_of([&] { promotion::small_picture(bakery.profile, "media-none"); }), "Media not found");
 }
+
+TEST_F(Preparing, ShowsSmallPicturesThatCannotBeKept) {
+    const std::string photo = copy("photo.png", "red");
+    base::write_file(bakery.folder.path / "promotion-media" / "small", "in the way, like a full disk");
+    EXPECT_FALSE(promotion::small_picture(bakery.profile, photo).empty());
+}
