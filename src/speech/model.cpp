@@ -2,11 +2,13 @@
 
 #include <fcntl.h>
 
+#include "base/background.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "ciphers/ciphers.h"
 #include "net/hosts.h"
 #include "net/http.h"
+#include "platform/file_lock.h"
 #include "speech/engine.h"
 
 namespace speech {
@@ -28,6 +30,17 @@ const char* sentence_for(const net::HttpFailure& failure) {
     return failure.has_begun
                ? "The speech model download was interrupted. Try again."
                : "Could not download the speech model. Check the internet connection and try again.";
+}
+
+// The windows of other profiles fetch the same file. Nothing when the app ends first.
+std::optional<platform::FileLock> wait_for_turn(const fs::path& lock, const std::stop_token& stop) {
+    const auto take = [&] {
+        return base::or_say(not_written, [&] { return platform::FileLock::try_take(lock); });
+    };
+    auto turn = take();
+    while (!turn && base::wait(250ms, stop))
+        turn = take();
+    return turn;
 }
 
 }  // namespace
@@ -54,19 +67,30 @@ Json Download::status() const {
 
 void Download::run(const std::stop_token& stop) {
     Json error;
-    const fs::path unfinished = fs::path{engine_.model()}.replace_extension("part");
     try {
-        base::or_say("Could not create the speech model folder",
-                     [&] { base::make_private_folder(unfinished.parent_path()); });
-        fetch(unfinished, stop);
-        engine_.replace_model(unfinished);
+        bring_model(stop);
     } catch (const std::exception& failure) {
         error = failure.what();
-        std::error_code ignored;
-        fs::remove(unfinished, ignored);  // it is half a gigabyte, and the next download begins anew
     }
     is_going_on_ = false;
     events_("tavrel:speech-download", {{"done", true}, {"error", error}});
+}
+
+void Download::bring_model(const std::stop_token& stop) {
+    const fs::path unfinished = fs::path{engine_.model()}.replace_extension("part");
+    const bool was_there = speech_model_present(engine_.model());
+    base::or_say("Could not create the speech model folder",
+                 [&] { base::make_private_folder(unfinished.parent_path()); });
+    const auto turn = wait_for_turn(unfinished.parent_path() / "download.lock", stop);
+    if (!turn || (!was_there && speech_model_present(engine_.model()))) return;
+    try {
+        fetch(unfinished, stop);
+        engine_.replace_model(unfinished);
+    } catch (...) {
+        std::error_code ignored;
+        fs::remove(unfinished, ignored);  // it is half a gigabyte, and the next download begins anew
+        throw;
+    }
 }
 
 void Download::fetch(const fs::path& path, const std::stop_token& stop) {

@@ -34,6 +34,7 @@ class Download {
 
   private:
     void run(const std::stop_token& stop);
+    void bring_model(const std::stop_token& stop);  // unless another profile has done so meanwhile
     void fetch(const std::filesystem::path& file, const std::stop_token& stop);
 
     Engine& engine_;

@@ -108,6 +108,32 @@ TEST_F(SpeechModel, that_cannot_be_kept_is_no_success) {
     EXPECT_EQ(download(), "Could not create the speech model folder");
 }
 
+// Two windows, each with a profile of its own.
+TEST_F(SpeechModel, is_fetched_once_for_all_profiles) {
+    std::atomic<bool> has_begun = false;
+    service.on("/speech-model.bin", [&](const net::Incoming&) {
+        has_begun = true;
+        return net::Answer{.stream = [&](net::Stream& stream) {
+            stream.write(model.substr(0, 100));
+            std::this_thread::sleep_for(std::chrono::milliseconds{300});
+            stream.write(model.substr(100));
+        }};
+    });
+    auto other = std::async(std::launch::async, [&] {
+        speech::Engine engine_of_other{file, [](const fs::path&) { return nullptr; }};
+        std::promise<Json> end;
+        speech::Download fetch{engine_of_other, [&](std::string_view, const Json& payload) {
+                                   if (payload.contains("done")) end.set_value(payload["error"]);
+                               }};
+        fetch.start();
+        return end.get_future().get();
+    });
+    wait_until([&] { return has_begun.load(); }, "the first download");
+    EXPECT_EQ(download(), nullptr);
+    EXPECT_EQ(other.get(), nullptr);
+    EXPECT_EQ(service.requests().size(), 1U);
+}
+
 // Closing the app does not wait for half a gigabyte.
 TEST_F(SpeechModel, download_ends_with_the_app) {
     service.on("/speech-model.bin", standins::stalling({model.substr(0, 100)}));
