@@ -70,12 +70,14 @@ function Pages() {
   return (
     <div className={css.frame} data-opened={opened ? true : undefined}>
       <div className={css.pages}>
-        <main className={css.page}>
+        <div role={opened ? undefined : "main"} className={css.page}>
           <Chosen />
-        </main>
+        </div>
         <Dock page={page} />
       </div>
-      <section className={css.opened}>{opened ? <OpenedPage opened={opened} /> : <Strands />}</section>
+      <div role={opened ? "main" : undefined} className={css.opened}>
+        {opened ? <OpenedPage opened={opened} /> : <Strands />}
+      </div>
     </div>
   );
 }

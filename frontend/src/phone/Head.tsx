@@ -17,21 +17,23 @@ interface Props {
 
 /** The head of what is open over a page, with the way back. */
 export function Head({ picture, title, detail, children, onPress }: Props) {
+  const Title = onPress ? "strong" : "h1";
   const words = (
     <>
       {picture}
       <span>
-        <strong>{title}</strong>
+        <Title>{title}</Title>
         {detail && <small>{detail}</small>}
       </span>
       {children}
     </>
   );
   return (
-    <header className={css.bar}>
+    <div className={css.bar}>
       <span className={css.back}>
         <IconButton icon={ChevronLeft} label={t("Back", "Zpět")} onPress={goBack} />
       </span>
+      {onPress && <h1 className="only-spoken">{title}</h1>}
       {onPress ? (
         <button type="button" aria-haspopup="dialog" onClick={onPress}>
           {words}
@@ -39,6 +41,6 @@ export function Head({ picture, title, detail, children, onPress }: Props) {
       ) : (
         <div>{words}</div>
       )}
-    </header>
+    </div>
   );
 }

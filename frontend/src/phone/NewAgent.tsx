@@ -98,11 +98,11 @@ export function NewAgent({ project }: { project?: string }) {
         </form>
       </div>
       {problem !== undefined && <Problem problem={problem} />}
-      <footer className={css.decision}>
+      <div className={css.decision}>
         <Button tone="main" size="large" disabled={!name.trim()} onPress={create}>
           {t("Create the agent", "Vytvořit agenta")}
         </Button>
-      </footer>
+      </div>
     </>
   );
 }

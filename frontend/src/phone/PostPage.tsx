@@ -25,7 +25,7 @@ const whenOf = (at: number) =>
 
 function Decision({ post }: { post: WaitingPost }) {
   const [problem, setProblem] = useState<unknown>();
-  const footer = useRef<HTMLElement>(null);
+  const footer = useRef<HTMLDivElement>(null);
   const settled = useSettled(footer);
   const decide = async (approve: boolean) => {
     setProblem(undefined);
@@ -39,14 +39,14 @@ function Decision({ post }: { post: WaitingPost }) {
   return (
     <>
       {problem !== undefined && <Problem problem={problem} />}
-      <footer ref={footer} className={css.decision} {...settled}>
+      <div ref={footer} className={css.decision} {...settled}>
         <Button tone="agent" size="large" onPress={() => decide(true)}>
           {t("Approve", "Schválit")}
         </Button>
         <Button size="large" onPress={() => decide(false)}>
           {t("No", "Ne")}
         </Button>
-      </footer>
+      </div>
     </>
   );
 }

@@ -49,7 +49,7 @@ function Head({ home }: { home?: Home }) {
   const nameDay = useNameDay();
   const date = formatDate(new Date(), { weekday: "long", day: "numeric", month: "long" });
   return (
-    <header className={css.head}>
+    <div className={css.head}>
       <Symbol size={30} />
       <div>
         <h1>{greeting(home?.me.name ?? "")}</h1>
@@ -61,7 +61,7 @@ function Head({ home }: { home?: Home }) {
         onPress={() => setOpen(true)}
       />
       {isOpen && <Preferences onClose={() => setOpen(false)} />}
-    </header>
+    </div>
   );
 }
 
