@@ -40,6 +40,30 @@ TEST(PhotoForPosts, IsCutAroundWhatMatters) {
     expect_colour(look_at(post), 50, 10, {255, 0, 0});
 }
 
+// Rows are made in another way than columns.
+TEST(PhotoForPosts, GrowsAsWellInHeightAsInWidth) {
+    const TestFolder folder;
+    const auto shade = [](int x, int y) {
+        const auto value = static_cast<Byte>((x * 37 + y * y * 11) % 200 + 20);
+        return Colour{value, value, value};
+    };
+    paint(folder.path / "photo.jpg", {20, 20}, shade);
+    paint(folder.path / "turned.jpg", {20, 20}, [&](int x, int y) { return shade(y, x); });
+    for (const int times : {1, 2, 3, 5}) {
+        const auto grown = [&](const char* file) {
+            return open_picture(folder.path / file, [&](Size photo) {
+                return Cut{0, 0, photo, {photo.width * times, photo.height * times}};
+            });
+        };
+        const Picture photo = grown("photo.jpg");
+        const Picture turned = grown("turned.jpg");
+        for (int y = 0; y < photo.size.height; ++y) {
+            for (int x = 0; x < photo.size.width; ++x)
+                ASSERT_NEAR(*photo.at(x, y), *turned.at(y, x), 8) << times << " times, at " << x << ", " << y;
+        }
+    }
+}
+
 TEST(PhotoForPosts, SaysWhatIsWrongWithIt) {
     const TestFolder folder;
     base::write_file(folder.path / "text.jpg", "a text");

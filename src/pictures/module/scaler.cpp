@@ -34,17 +34,21 @@ Share share(double centre, double scale, Filter filter, int first, int end) {
         result.weights.push_back(static_cast<float>(part));
         sum += part;
     }
-    // A picture that keeps its size takes one pixel for each: its neighbours count for nothing.
-    constexpr float nothing = 1e-6F;
-    while (result.weights.size() > 1 && std::abs(result.weights.back()) < nothing)
-        result.weights.pop_back();
-    while (result.weights.size() > 1 && std::abs(result.weights.front()) < nothing) {
-        result.weights.erase(result.weights.begin());
-        ++result.first;
-    }
     for (float& part : result.weights)
         part /= static_cast<float>(sum);
     return result;
+}
+
+// A picture that keeps its size takes one pixel for each: its neighbours count for nothing. In one that grows
+// that is so for some pixels only, and each has to begin where the one before it does, or behind that.
+void leave_out_nothing(Share& share) {
+    constexpr float nothing = 1e-6F;
+    while (share.weights.size() > 1 && std::abs(share.weights.back()) < nothing)
+        share.weights.pop_back();
+    while (share.weights.size() > 1 && std::abs(share.weights.front()) < nothing) {
+        share.weights.erase(share.weights.begin());
+        ++share.first;
+    }
 }
 
 std::vector<Share> shares(Stretch of, int count, Filter filter) {
@@ -54,6 +58,7 @@ std::vector<Share> shares(Stretch of, int count, Filter filter) {
     std::vector<Share> all;
     for (int i = 0; i < count; ++i)
         all.push_back(share(of.from + (i + 0.5) * ratio, std::max(ratio, 1.0), filter, first, end));
+    if (ratio == 1) std::ranges::for_each(all, leave_out_nothing);
     return all;
 }
 
