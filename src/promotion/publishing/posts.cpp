@@ -46,7 +46,7 @@ bool is_open(const Json& post) {
     return std::ranges::count(open, base::text(post, "status")) > 0;
 }
 
-bool is_coming(const Record& post) {
+bool is_unfinished(const Record& post) {
     return !base::is_text(*post, "status", "sent") && !base::is_text(*post, "status", "rejected");
 }
 
@@ -107,7 +107,7 @@ Json newest_posts(Connection& db) {
     };
     std::ranges::stable_sort(posts, std::ranges::greater{}, created);
     if (posts.size() > most) {
-        std::ranges::stable_partition(posts, is_coming);
+        std::ranges::stable_partition(posts, is_unfinished);
         posts.resize(most);
         std::ranges::stable_sort(posts, std::ranges::greater{}, created);
     }
