@@ -29,11 +29,13 @@ Json outcome_of(const std::function<Json()>& work, const std::stop_token& stop) 
     }
 }
 
-// Whoever cancelled a job until now gets no copies from it. Gives what is stored.
+// Whoever cancelled a job until now gets no copies from it, and one that was removed stays away. Gives what
+// became of it.
 Json save_outcome(Connection& db, Json job) {
     MediaWrite write{db};
     const Record stored = load_record(db, Table::attachments, base::text(job, "id"));
-    if (stored && base::flag(*stored, "cancelRequested")) {
+    if (!stored) return job;
+    if (base::flag(*stored, "cancelRequested")) {
         job["status"] = "cancelled";
         job["error"] = cancelled;
         job.erase("outputs");

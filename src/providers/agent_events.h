@@ -9,14 +9,14 @@
 
 namespace providers {
 
-// What one event of an agent program means for its run. Each program has a reader of its own
-// (agent_programs.h) that finds this in the program's words.
 // What a command printed, by the id of its call.
 struct Printed {
     std::string call;
     std::string text;
 };
 
+// What one event of an agent program means for its run. Each program has a reader of its own
+// (agent_programs.h) that finds this in the program's words.
 struct AgentEvent {
     std::vector<Json> activity;         // what the person sees of its work
     std::vector<Printed> printed;       // by its calls; only commands show it

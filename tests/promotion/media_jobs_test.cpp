@@ -9,6 +9,7 @@
 #include "promotion/media_host.h"
 #include "store/failure_of.h"
 #include "store/record_index.h"
+#include "wait_until.h"
 
 using promotion::create_media_job;
 using promotion::load_media_job;
@@ -88,6 +89,15 @@ TEST_F(MediaJobs, RunTwoAtATime) {
     bakery.wait_for(first, "ready");
     bakery.wait_for(second, "ready");
     EXPECT_NO_THROW(ask());
+}
+
+TEST_F(MediaJobs, GoWithTheirProject) {
+    open_app();
+    const std::string id = host->start({{"projectId", "shop"}})["id"];
+    promotion::forget_media_of(*bakery.lock(), "shop");
+    host->look();
+    wait_until([&] { return !bakery.profile.active.contains(id); }, "end of the job");
+    EXPECT_EQ(job(id), nullptr);
 }
 
 TEST_F(MediaJobs, StopWhenNobodyWantsThemAnyMore) {
