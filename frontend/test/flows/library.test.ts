@@ -16,7 +16,7 @@ test("two clips and a photo become one video, which is still there after a look 
   await open(sample(10));
   await library();
   for (const name of ["baking.mp4", "dough.jpg", "street.mp4"])
-    await page.getByRole("checkbox", { name: `Mark ${name}` }).press(" ");
+    await page.getByRole("checkbox", { name: `Select ${name}` }).press(" ");
   await page.getByRole("button", { name: "One video" }).press("Enter");
   await page.getByText("2 clips, 1 photo · 22 seconds").waitFor();
   // The last piece comes first.
@@ -65,7 +65,7 @@ test("the first files make a place for themselves, and one that can't be taken k
   await expect.poll(() => page.getByRole("button", { name: "Photo, rolls.jpg" }).count()).toBe(2);
   expect(records.projects!.map(({ name }) => name)).toEqual(["Horák Bakery"]);
 
-  for (const copy of await page.getByRole("checkbox", { name: "Mark rolls.jpg" }).all()) await copy.press(" ");
+  for (const copy of await page.getByRole("checkbox", { name: "Select rolls.jpg" }).all()) await copy.press(" ");
   await page.getByRole("button", { name: "Remove" }).press("Enter");
   await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
   await expect.poll(() => page.getByRole("button", { name: "Photo, rolls.jpg" }).count()).toBe(0);
@@ -93,7 +93,7 @@ test("photos come out of a folder in the cloud, and an agent writes a post with 
   await page.getByRole("menuitem", { name: /Bread/ }).press("Enter");
   await page.getByRole("dialog").getByRole("checkbox", { name: /rolls/ }).press(" ");
   await press("Add 1 file");
-  const copies = page.getByRole("checkbox", { name: "Mark rolls.jpg" });
+  const copies = page.getByRole("checkbox", { name: "Select rolls.jpg" });
   await expect.poll(() => copies.count()).toBe(2);
   await copies.first().press(" ");
   await press("Ask Cleo for a post");

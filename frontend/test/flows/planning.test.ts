@@ -93,7 +93,7 @@ test("an idea is written down, rewritten, done, taken back and talked over", asy
 test("the Reception tells of the day what the person chose, and each of it can be switched off", async () => {
   await open(sample(10));
   const choose = async (name: string) => {
-    await page.getByRole("button", { name: "What stands here" }).press("Enter");
+    await page.getByRole("button", { name: "What is shown here" }).press("Enter");
     await page.locator("[role^=menuitem]", { hasText: name }).press("Enter");
   };
   await page.getByRole("heading", { name: "What do you need?" }).waitFor();

@@ -106,12 +106,12 @@ export default function Agenda() {
           )}
           <p className={css.foot}>
             {t(
-              "This is what begins by {0}. Events on days such as “every second Tuesday of the month” are left out.",
+              "These are the events up to {0}. Those on days such as “every second Tuesday of the month” are left out.",
               "Toto začíná do {0}. Události ve dnech jako „každé druhé úterý v měsíci“ tu chybějí.",
               dateOf(dayAfter(14), { day: "numeric", month: "long" }),
             )}
             {full.length > 0 &&
-              ` ${t("Of {0} only the first {1} events are shown.", "Z {0} je vidět jen prvních {1} událostí.", names(full), mostEvents)}`}
+              ` ${t("Only the first {1} events from {0} are shown.", "Z {0} je vidět jen prvních {1} událostí.", names(full), mostEvents)}`}
           </p>
         </>
       )}

@@ -36,7 +36,7 @@ const services: Record<Service, { label: () => string; where: () => string }> = 
     label: () => "Apple",
     where: () =>
       t(
-        "In the Calendar app open the sharing of the calendar, switch on “Public Calendar” and copy its link. Whoever has the link can read the calendar.",
+        "In the Calendar app, open the calendar's sharing options, turn on “Public Calendar” and copy its link. Anyone with the link can read the calendar.",
         "V aplikaci Kalendář otevřete sdílení kalendáře, zapněte „Veřejný kalendář“ a zkopírujte odkaz. Kalendář si přečte každý, kdo odkaz má.",
       ),
   },

@@ -15,7 +15,7 @@ export function EventLine({ event, withDay }: { event: Shown; withDay?: boolean 
     <li className={css.event}>
       <span data-wide={withDay || undefined}>{[day, time].filter(Boolean).join(", ")}</span>
       <div>
-        <strong>{event.title || t("Without a title", "Bez názvu")}</strong>
+        <strong>{event.title || t("Untitled", "Bez názvu")}</strong>
         {(event.place || until) && <p>{[event.place, until].filter(Boolean).join(" · ")}</p>}
       </div>
       {event.calendar && <span>{event.calendar}</span>}

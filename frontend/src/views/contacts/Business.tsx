@@ -37,7 +37,7 @@ export default function Business() {
     const shared = {
       label: name(),
       hint: isCut
-        ? t("Agents read the first {0} letters.", "Agenti čtou prvních {0} znaků.", formatNumber(mostOfOne))
+        ? t("Agents read the first {0} characters.", "Agenti čtou prvních {0} znaků.", formatNumber(mostOfOne))
         : hint?.(),
       value: text,
       autoFocus: id === added,
@@ -63,7 +63,7 @@ export default function Business() {
       {length > mostOfAll && (
         <Problem
           problem={t(
-            "Agents read {0} letters of this page, and there is more on it. Shorten what matters least.",
+            "Agents read the first {0} characters of this page, and it is longer than that. Shorten what matters least.",
             "Agenti z této stránky čtou {0} znaků a je na ní víc. Zkraťte, na čem záleží nejméně.",
             formatNumber(mostOfAll),
           )}

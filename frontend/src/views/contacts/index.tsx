@@ -58,7 +58,7 @@ export default function People({ rest: [id] }: ViewProps) {
       notify(
         added + updated > 0
           ? t("{0} new, {1} completed", "Nových: {0}, doplněných: {1}", formatNumber(added), formatNumber(updated))
-          : t("Everybody in this file was here already", "Všichni z tohoto souboru už tu byli"),
+          : t("Everyone in this file was already here", "Všichni z tohoto souboru už tu byli"),
       );
     } catch (failure) {
       setProblem(failure);

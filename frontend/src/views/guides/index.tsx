@@ -34,7 +34,7 @@ function Doing({ guide }: { guide: Guide }) {
     ask(
       agent,
       t(
-        "Work by the guide “{0}” ({1}) for our business. ",
+        "Follow the guide “{0}” ({1}) for our business. ",
         "Pracuj podle návodu „{0}“ ({1}) pro naši firmu. ",
         guide.title,
         guide.id,
@@ -107,7 +107,7 @@ const first = () => [
   },
   {
     id: "google-business-profile",
-    gives: t("Found by those who are hungry around the corner", "Najdou vás ti, kdo mají hlad za rohem"),
+    gives: t("Get found by hungry people around the corner", "Najdou vás ti, kdo mají hlad za rohem"),
   },
 ];
 

@@ -103,7 +103,7 @@ function Item({ item }: { item: JournalItem }) {
         <time>{formatTime(item.at)}</time>
         <Face agent={agent} size={28} />
         <span className={css.words}>
-          <strong>{item.title || t("Without a title", "Bez názvu")}</strong>
+          <strong>{item.title || t("Untitled", "Bez názvu")}</strong>
           <small>{[item.agent, item.project].filter(Boolean).join(" · ")}</small>
         </span>
         {item.status === "failed" && <Badge tone="bad">{t("Failed", "Nepovedlo se")}</Badge>}

@@ -36,9 +36,9 @@ export function Bar({ marked, library, onClear }: Props) {
   const asking = useAsking(marked[0]?.projectId ?? "");
   return (
     <>
-      <div role="toolbar" aria-label={t("What to do with the marked ones", "Co s označenými")} className={css.bar}>
+      <div role="toolbar" aria-label={t("What to do with the selected ones", "Co s označenými")} className={css.bar}>
         <span>
-          {counted(marked.length, ["{0} marked", "{0} marked"], ["{0} označená", "{0} označené", "{0} označených"])}
+          {counted(marked.length, ["{0} selected", "{0} selected"], ["{0} označená", "{0} označené", "{0} označených"])}
         </span>
         {marked.length > mostSources && (
           <small>{t("Up to {0} at a time", "Nejvýš {0} najednou", formatNumber(mostSources))}</small>

@@ -25,7 +25,7 @@ const transitions = (now: string) => {
 const offeredTransitions = () => [
   { value: cut, label: t("Straight cut", "Ostrý střih") },
   { value: "fade", label: t("Fade", "Prolnutí") },
-  { value: "fadeblack", label: t("Through black", "Přes černou") },
+  { value: "fadeblack", label: t("Fade through black", "Přes černou") },
   { value: "dissolve", label: t("Dissolve", "Rozpuštění") },
   { value: "slideleft", label: t("Push", "Odsunutí") },
   { value: "wipeleft", label: t("Wipe", "Setření") },
@@ -56,7 +56,7 @@ function MoreOfVideo({ draft, pieces, change }: Omit<Props, "kind">) {
       {joins && (
         <Select
           showLabel
-          label={t("From piece to piece", "Mezi záběry")}
+          label={t("Between clips", "Mezi záběry")}
           value={draft.transition}
           options={transitions(draft.transition)}
           onChange={(transition) => change({ transition })}
@@ -65,7 +65,7 @@ function MoreOfVideo({ draft, pieces, change }: Omit<Props, "kind">) {
       {hasPhoto && (
         <Select
           showLabel
-          label={t("A photo stays", "Fotka je vidět")}
+          label={t("Each photo is shown for", "Každá fotka je vidět")}
           value={String(draft.photoSeconds)}
           options={inSeconds([2, 3, 4, 5, 7, 10], draft.photoSeconds)}
           onChange={(seconds) => change({ photoSeconds: Number(seconds) })}
@@ -74,7 +74,7 @@ function MoreOfVideo({ draft, pieces, change }: Omit<Props, "kind">) {
       {joins && hasClip && (
         <Select
           showLabel
-          label={t("Of a clip, at most", "Z klipu nejvýš")}
+          label={t("Longest part of a clip", "Z klipu nejvýš")}
           value={String(draft.clipSeconds)}
           options={inSeconds([3, 6, 10, 20, 30, 60], draft.clipSeconds)}
           onChange={(seconds) => change({ clipSeconds: Number(seconds) })}
@@ -82,7 +82,7 @@ function MoreOfVideo({ draft, pieces, change }: Omit<Props, "kind">) {
       )}
       {hasPhoto && (
         <Toggle
-          label={t("Photos move slowly", "Fotky se pomalu pohybují")}
+          label={t("Slow movement in photos", "Fotky se pomalu pohybují")}
           checked={draft.moving}
           onChange={(moving) => change({ moving })}
         />
@@ -95,7 +95,7 @@ function MoreOfVideo({ draft, pieces, change }: Omit<Props, "kind">) {
 const WholePicture = ({ draft, change }: Pick<Props, "draft" | "change">) => (
   <Toggle
     label={t("Show the whole picture", "Ukázat celý obraz")}
-    hint={t("On a blurred ground, nothing cut off", "Na rozmazaném pozadí, nic se neořízne")}
+    hint={t("On a blurred background, nothing cropped", "Na rozmazaném pozadí, nic se neořízne")}
     checked={draft.whole}
     onChange={(whole) => change({ whole })}
   />
@@ -118,7 +118,7 @@ function Subtitles({ draft, change }: Pick<Props, "draft" | "change">) {
     <div className={css.subtitles}>
       <Toggle
         label={t("Subtitles", "Titulky")}
-        hint={t("For all who watch without sound", "Pro všechny, kdo se dívají bez zvuku")}
+        hint={t("For people who watch without sound", "Pro všechny, kdo se dívají bez zvuku")}
         checked={draft.subtitles}
         disabled={!model.ready}
         onChange={(subtitles) => change({ subtitles })}
@@ -198,7 +198,7 @@ export function Choices({ kind, draft, pieces, piece, all, change }: Props & { a
       {isOneVideo && <Subtitles draft={draft} change={change} />}
       {isOneVideo && (
         <Toggle
-          label={t("Leave out the silence", "Vynechat ticho")}
+          label={t("Cut out silence", "Vynechat ticho")}
           checked={draft.withoutSilence}
           onChange={(withoutSilence) => change({ withoutSilence })}
         />

@@ -29,7 +29,7 @@ function ChooseFolder({ account, way }: { account: ServiceAccount; way: Way }) {
     <Page
       title={t("Which folder?", "Která složka?")}
       lead={t(
-        "Open the one with your photos. Tavrel and your agents see it, and nothing else of {0}.",
+        "Open the one with your photos. Tavrel and your agents can see that folder, and nothing else in {0}.",
         "Otevřete tu se svými fotkami. Tavrel a vaši agenti uvidí ji, a z {0} nic jiného.",
         way.name,
       )}
@@ -73,7 +73,7 @@ export function ConnectFolder({ service, id }: { service?: string; id?: string }
       {([found], onRefused) => (
         <Page
           title={t("Is this you?", "Jste to vy?")}
-          lead={t("Nothing of it was read yet.", "Zatím se z něj nic nečetlo.")}
+          lead={t("Nothing in it has been read yet.", "Zatím se z něj nic nečetlo.")}
         >
           <Card>
             <Entry leading={<NetworkSign framed name={way.id} />} title={found!.name} detail={way.name} />

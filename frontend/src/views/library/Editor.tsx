@@ -238,7 +238,7 @@ export function Editor({ kind, pieces: given, library }: Props) {
           {works ? (
             <div className={css.making}>
               <Making job={job!} />
-              <p>{t("You can go on elsewhere.", "Můžete zatím dělat něco jiného.")}</p>
+              <p>{t("You can do something else meanwhile.", "Můžete zatím dělat něco jiného.")}</p>
               <Button size="small" disabled={job!.cancelRequested} onPress={() => stopJob(job!.id)}>
                 {t("Stop", "Zastavit")}
               </Button>

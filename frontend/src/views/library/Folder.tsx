@@ -43,7 +43,7 @@ export function Browser({ load, path, onPath, file }: BrowserProps) {
           file!(item)
         ),
       )}
-      {shown.length === 0 && problem === undefined && <p>{t("Nothing is in here.", "Nic tu není.")}</p>}
+      {shown.length === 0 && problem === undefined && <p>{t("This folder is empty.", "Nic tu není.")}</p>}
       {more && (
         <Button size="small" onPress={more}>
           {t("Show more", "Ukázat další")}

@@ -25,7 +25,7 @@ export function RemoveCopies({ copies, library, onClose }: Props) {
           : counted(copies.length, ["{0} file", "{0} files"], ["{0} soubor", "{0} soubory", "{0} souborů"])
       }
       lead={t(
-        "Only what is in this library goes. Your own files stay where they are.",
+        "Only the copies in this library are removed. Your own files stay where they are.",
         "Odebere se jen to, co je v této knihovně. Vaše vlastní soubory zůstanou, kde jsou.",
       )}
       onRemove={remove}

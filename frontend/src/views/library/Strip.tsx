@@ -129,7 +129,7 @@ export function MomentStrip({ id, length, moment, onChange }: MomentProps) {
       </div>
       <p>
         {moment === undefined
-          ? t("Choose the moment, or Tavrel finds a good one.", "Vyberte okamžik, nebo Tavrel najde dobrý sám.")
+          ? t("Choose the moment, or let Tavrel find a good one.", "Vyberte okamžik, nebo Tavrel najde dobrý sám.")
           : clock(moment)}
       </p>
     </div>

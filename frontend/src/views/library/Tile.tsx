@@ -58,7 +58,7 @@ export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen,
         tabIndex={stop}
         className={css.mark}
         aria-checked={mark !== undefined}
-        aria-label={t("Mark {0}", "Označit {0}", copy.name)}
+        aria-label={t("Select {0}", "Označit {0}", copy.name)}
         onClick={() => onMark(copy.id)}
       >
         {mark !== undefined && formatNumber(mark)}

@@ -106,7 +106,7 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
           </>
         }
       >
-        {t("Just as they come from the phone.", "Tak, jak jsou v telefonu.")}
+        {t("Straight from your phone, just as they are.", "Rovnou z telefonu, tak jak jsou.")}
       </Empty>
     );
   const tabStop = shown.some(({ id }) => id === reachable) ? reachable : shown[0]?.id;
@@ -130,7 +130,7 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
                 ...(asking
                   ? [
                       {
-                        label: t("Find weak and double photos", "Najít slabé a dvojité fotky"),
+                        label: t("Find poor and duplicate photos", "Najít nepovedené a duplicitní fotky"),
                         onChoose: asking.forCheck,
                       },
                     ]

@@ -49,8 +49,8 @@ export function useAsking(project: string): Asking | undefined {
     forCheck: () =>
       ask(
         t(
-          "Look through our library for weak and double photos, and tell me which ones I could remove. Delete nothing.",
-          "Projdi knihovnu a najdi slabé a dvojité fotky. Řekni mi, které bych mohl odebrat. Nic nemaž.",
+          "Look through our library for poor and duplicate photos, and tell me which ones I could remove. Don't delete anything.",
+          "Projdi knihovnu a najdi nepovedené a duplicitní fotky. Řekni mi, které bych mohl odebrat. Nic nemaž.",
         ),
       ),
   };

@@ -59,7 +59,7 @@ function Inside({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void })
       wide
       title={t("What an agent sees", "Co vidí agent")}
       lead={t(
-        "It can also read each message whole, search the others and leave drafts.",
+        "It can also read whole messages, search the others and leave drafts.",
         "Může také přečíst každou zprávu celou, hledat v ostatních a nechat koncepty.",
       )}
       onClose={onClose}

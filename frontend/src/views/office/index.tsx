@@ -100,7 +100,7 @@ function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
         title={t("The office can't be shown here", "Kancelář tu nejde zobrazit")}
         action={<Button onPress={() => go("agents")}>{t("Show the list", "Zobrazit seznam")}</Button>}
       >
-        {t("This computer draws no pictures in three dimensions.", "Tento počítač nekreslí trojrozměrné obrázky.")}
+        {t("This computer can't draw 3D pictures.", "Tento počítač neumí zobrazit 3D.")}
       </Empty>
     );
   }

@@ -163,7 +163,7 @@ export function DayLine() {
                 .map((name) => ({ label: choices[name](), onChoose: open(name) })),
             ]}
           >
-            <IconButton size="small" icon={Ellipsis} label={t("What stands here", "Co tu stojí")} />
+            <IconButton size="small" icon={Ellipsis} label={t("What is shown here", "Co se tu zobrazuje")} />
           </Menu>
         </footer>
       )}
