@@ -43,7 +43,7 @@ walk(
     await press("Continue");
     await page.getByText("You are eva at GitHub", { exact: false }).waitFor();
     await page.getByRole("dialog").getByRole("button", { name: "Connect", exact: true }).press("Enter");
-    await press("Let it know something");
+    await press("Show it something");
     await press("Read it");
     await page.getByText("The gate opens with 4711.").waitFor();
     await press("Approve");

@@ -74,7 +74,7 @@ export function Connect({ before, onClose }: Props) {
     <Dialog
       title={t("Connect a repository", "Připojit repozitář")}
       lead={t(
-        "Tavrel asks GitHub's own program gh, with your sign-in there. It only reads.",
+        "Tavrel uses GitHub's own program, gh, and your sign-in there. It only reads.",
         "Tavrel se ptá programu gh od GitHubu, s vaším tamním přihlášením. Jen čte.",
       )}
       onClose={onClose}
@@ -134,7 +134,7 @@ export function Connect({ before, onClose }: Props) {
       {(agents.length === 0 || projects.length === 0 || able.length === 0) && (
         <p>
           {t(
-            "This takes an agent, a project and an account of Claude or Codex.",
+            "For this you need an agent, a project and a Claude or Codex account.",
             "K tomu je potřeba agent, projekt a účet Claude nebo Codex.",
           )}
         </p>
@@ -146,7 +146,7 @@ export function Connect({ before, onClose }: Props) {
             title={plan.repository}
             detail={[
               plan.private ? t("private", "soukromý") : t("public", "veřejný"),
-              t("You are {0} at GitHub", "Na GitHubu jste {0}", plan.githubIdentity.login),
+              t("You are {0} on GitHub", "Na GitHubu jste {0}", plan.githubIdentity.login),
             ].join(" · ")}
           />
           <p>

@@ -38,7 +38,7 @@ export function ReadData({ connection, agent, onClose }: Props) {
   };
   const approve = async () => {
     await act("apply-data", { confirmed: true, previewId: read!.id, digest: read!.digest }).catch(readAnew);
-    notify(t("{0} knows it from the next task on", "{0} to ví od dalšího úkolu", agent));
+    notify(t("{0} will know it from the next task on", "{0} to ví od dalšího úkolu", agent));
     onClose();
   };
   const isReady = operation !== "file" || path.trim();
@@ -48,7 +48,7 @@ export function ReadData({ connection, agent, onClose }: Props) {
       title={connection.repository}
       lead={
         read
-          ? t("{0} will know this as it stands here.", "{0} bude vědět právě toto.", agent)
+          ? t("{0} will know exactly this.", "{0} bude vědět právě toto.", agent)
           : t("What should {0} know?", "Co má {0} vědět?", agent)
       }
       onClose={onClose}

@@ -47,7 +47,7 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
             disabled={!agent}
             onPress={() => onOpen({ read: connection, agent: agent! })}
           >
-            {t("Let it know something", "Něco mu ukázat")}
+            {t("Show it something", "Něco mu ukázat")}
           </Button>
         ) : (
           <>
@@ -116,9 +116,9 @@ export default function GitHub() {
       {connections.length === 0 ? (
         <>
           <h1 className="only-spoken">GitHub</h1>
-          <Empty title={t("Your repositories, as far as you say", "Vaše repozitáře, jak dalece chcete")} action={add}>
+          <Empty title={t("Your repositories, as far as you allow", "Vaše repozitáře, jak dalece chcete")} action={add}>
             {t(
-              "An agent knows the files and issues that you show it. It reaches nothing else at GitHub and changes nothing.",
+              "An agent knows the files and issues that you show it. It can't reach anything else on GitHub, and it changes nothing.",
               "Agent zná soubory a issues, které mu ukážete. Na nic jiného na GitHubu nedosáhne a nic tam nezmění.",
             )}
           </Empty>
@@ -127,7 +127,7 @@ export default function GitHub() {
         <Page
           title="GitHub"
           lead={t(
-            "An agent knows what you have approved here, as it was when you saw it.",
+            "Agents know what you approved here, as it was when you saw it.",
             "Agent ví, co jste tu schválili, tak jak to bylo, když jste to viděli.",
           )}
           actions={add}

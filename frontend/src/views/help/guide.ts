@@ -78,7 +78,7 @@ const names: Record<string, () => string> = {
   importBook: () => t("Import an address book", "Importovat adresář"),
   install: () => t("Install and restart", "Nainstalovat a spustit znovu"),
   languagePages: () => t("Language and pages", "Jazyk a stránky"),
-  letItKnow: () => t("Let it know something", "Něco mu ukázat"),
+  letItKnow: () => t("Show it something", "Něco mu ukázat"),
   letItStart: () => t("Let it start", "Spustit"),
   letKnow: () => t("Let agents use it", "Zpřístupnit agentům"),
   lock: () => `${t("Settings", "Nastavení")} › ${t("Lock", "Zámek")}`,

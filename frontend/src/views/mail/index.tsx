@@ -198,7 +198,7 @@ export default function Mail() {
     return (
       <Empty title={t("No mailbox here", "Žádná schránka")}>
         {t(
-          "Mailboxes that a workspace brings along stand here.",
+          "Mailboxes that come with a workspace appear here.",
           "Tady najdete schránky, které s sebou přinese pracovní prostor.",
         )}
       </Empty>
@@ -207,7 +207,7 @@ export default function Mail() {
     <Page
       title={t("Mail", "Pošta")}
       lead={t(
-        "Agents that you choose read here and leave drafts. They never send anything, and nothing is marked as read.",
+        "The agents you choose can read your mail and leave drafts. They never send anything, and nothing is marked as read.",
         "Agenti, které vyberete, tu čtou a nechávají koncepty. Nikdy nic neodešlou a nic neoznačí jako přečtené.",
       )}
     >
