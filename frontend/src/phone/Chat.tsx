@@ -1,5 +1,6 @@
 import { ChevronDown, X } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useStore } from "../bridge/store";
 import { Symbol } from "../design/Symbol";
 import { IconButton } from "../parts/Button";
 import { FileChip } from "../parts/FileChip";
@@ -14,6 +15,7 @@ import { Face, Photo } from "./Pictures";
 import { Writing } from "./Writing";
 import css from "./phone.module.css";
 import { noteSeen } from "./seen";
+import { away } from "./talk/computer";
 import { type ChatState, type Message, titleOf, useChat } from "./talk/chat";
 import { type Agent, agentOf, cancelRun, sendMessage, useHome } from "./talk/home";
 import { Away } from "./talk/road";
@@ -120,6 +122,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
   }));
   const { chat, problem } = useChat(agentId, conversation);
   const [isOpen, setOpen] = useState(false);
+  const isAway = useStore(away) !== undefined;
   const isDone = chat && !chat.run && chat.queue.length === 0;
   useEffect(() => {
     if (isDone) noteSeen(agentId, at);
@@ -152,7 +155,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
           )}
         </End>
       </Suggested>
-      {waiting && <RunQuestion key={waiting.approval.shown} run={waiting} agent={agent} />}
+      {waiting && !isAway && <RunQuestion key={waiting.approval.shown} run={waiting} agent={agent} />}
       <Writing
         place={agentId}
         to={agent.name}

@@ -7,16 +7,17 @@ import { Button, IconButton } from "../parts/Button";
 import { Empty } from "../parts/Empty";
 import { Problem } from "../parts/Page";
 import { Row, RowPlace } from "../parts/Row";
-import { currentLanguage, formatAgo, formatDate, formatTime, t, useMinute } from "../texts";
+import { currentLanguage, formatAgo, formatDate, t, useMinute } from "../texts";
 import { firstCountry } from "../texts/countries";
 import { Next, PostQuestion, RunQuestion } from "./Asking";
 import { Face, Photo } from "./Pictures";
 import { Preferences } from "./Preferences";
+import { Quiet } from "./Quiet";
 import css from "./phone.module.css";
 import { open, usePlace } from "./place";
 import { isNew } from "./seen";
 import { away, get, readJson } from "./talk/computer";
-import { type Agent, type Home, agentOf, computerName, useHome } from "./talk/home";
+import { type Agent, type Home, agentOf, useHome } from "./talk/home";
 
 function greeting(name: string, hour = new Date().getHours()): string {
   const words =
@@ -126,26 +127,6 @@ function inOrder(home: Home): Agent[] {
     return (waits ? 1e12 : 0) + (home.chats.find(({ agentId }) => agentId === id)?.at ?? 0);
   };
   return [...home.agents].sort((left, right) => rank(right) - rank(left));
-}
-
-/** The computer was there a moment ago: what was read stays, and this line takes the place of the question. */
-function Quiet() {
-  const now = useStore(away);
-  const at = useHome(({ at }) => at);
-  if (!now) return null;
-  const time = formatTime(at ?? now.since);
-  return (
-    <p className={css.quiet} role="status">
-      {now.why === "offline"
-        ? t("No connection here. You see how it was at {0}.", "Tady není připojení. Vidíte, jak to bylo v {0}.", time)
-        : t(
-            "{0} is asleep or offline. You see how it was at {1}.",
-            "{0} spí, nebo je bez internetu. Vidíte, jak to bylo v {1}.",
-            computerName(),
-            time,
-          )}
-    </p>
-  );
 }
 
 /** One question at a time. */

@@ -8,6 +8,7 @@ import { Problem } from "../parts/Page";
 import { Progress } from "../parts/Progress";
 import { t } from "../texts";
 import { useDraft } from "./drafts";
+import { Quiet } from "./Quiet";
 import { Speaking } from "./Speaking";
 import page from "./phone.module.css";
 import { away } from "./talk/computer";
@@ -72,21 +73,19 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
     return <Speaking onWords={(words) => write((text) => join(text, words))} onClose={() => setSpeaking(false)} />;
   return (
     <>
-      {problem instanceof Away
-        ? isAway && (
-            <p className={page.quiet} role="status">
-              {problem.why === "offline"
-                ? t(
-                    "No connection here. Your message stays in the field.",
-                    "Tady není připojení. Zpráva zůstává v poli.",
-                  )
-                : t(
-                    "The computer doesn't answer. Your message stays in the field.",
-                    "Počítač neodpovídá. Zpráva zůstává v poli.",
-                  )}
-            </p>
-          )
-        : problem !== undefined && <Problem problem={problem} />}
+      {isAway && problem instanceof Away ? (
+        <p className={page.quiet} role="status">
+          {problem.why === "offline"
+            ? t("No connection here. Your message stays in the field.", "Tady není připojení. Zpráva zůstává v poli.")
+            : t(
+                "The computer doesn't answer. Your message stays in the field.",
+                "Počítač neodpovídá. Zpráva zůstává v poli.",
+              )}
+        </p>
+      ) : (
+        <Quiet />
+      )}
+      {problem !== undefined && !(problem instanceof Away) && <Problem problem={problem} />}
       <div
         className={css.writing}
         data-files={files.length > 0 || undefined}

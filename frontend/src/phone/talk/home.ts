@@ -111,8 +111,6 @@ export interface Home {
 
 interface State {
   home?: Home;
-  /** When it was like that, in seconds. */
-  at?: number;
   problem?: unknown;
 }
 
@@ -133,7 +131,7 @@ const answered = new Set<string>();
 
 function take(home: Home) {
   const before = state.get().home;
-  state.set({ home, at: Date.now() / 1000 });
+  state.set({ home });
   const { computer } = home.connection;
   if (computer !== "Počítač" && read(nameOfComputer) !== computer) keep(nameOfComputer, computer);
   const waits = new Set([...home.approvals, ...home.posts].map(({ id }) => id));

@@ -1,0 +1,24 @@
+import { useStore } from "../bridge/store";
+import { formatTime, t } from "../texts";
+import css from "./phone.module.css";
+import { away } from "./talk/computer";
+import { computerName } from "./talk/home";
+
+/** The computer was there a moment ago: what was read stays, and this line takes the place of the question. */
+export function Quiet() {
+  const now = useStore(away);
+  if (!now) return null;
+  const time = formatTime(now.since);
+  return (
+    <p className={css.quiet} role="status">
+      {now.why === "offline"
+        ? t("No connection here. You see how it was at {0}.", "Tady není připojení. Vidíte, jak to bylo v {0}.", time)
+        : t(
+            "{0} is asleep or offline. You see how it was at {1}.",
+            "{0} spí, nebo je bez internetu. Vidíte, jak to bylo v {1}.",
+            computerName(),
+            time,
+          )}
+    </p>
+  );
+}
