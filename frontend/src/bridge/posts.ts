@@ -44,7 +44,7 @@ interface State {
 }
 const state = createStore<State>({});
 
-/** The back end gives no more than the newest of them. */
+/** The back end gives no more at once; the oldest that are done stay away. */
 export const mostPosts = 300;
 
 const act = <Answer>(action: string, payload: object = {}) =>
