@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "re
 import { useStore } from "../bridge/store";
 import { Symbol } from "../design/Symbol";
 import { IconButton } from "../parts/Button";
+import { Empty } from "../parts/Empty";
 import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
 import { Working } from "../parts/Progress";
@@ -116,7 +117,8 @@ function Talk({ agent, chat: { messages, run, queue, waiting, failed }, onAgain 
 }
 
 export function Chat({ agentId, conversation }: { agentId: string; conversation?: string }) {
-  const { agent, at } = useHome(({ home }) => ({
+  const { isKnown, agent, at } = useHome(({ home }) => ({
+    isKnown: home !== undefined,
     agent: agentOf(home, agentId),
     at: home?.chats.find((chat) => chat.agentId === agentId)?.at ?? 0,
   }));
@@ -127,7 +129,13 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
   useEffect(() => {
     if (isDone) noteSeen(agentId, at);
   }, [isDone, agentId, at]);
-  if (!agent) return <Working label="" />;
+  if (!agent)
+    return (
+      <>
+        <Head title="" />
+        {isKnown && <Empty title={t("This agent is gone", "Tenhle agent už tu není")} />}
+      </>
+    );
 
   const send = (text: string, files: string[] = []) =>
     sendMessage({ agentId, conversationId: chat?.conversationId ?? "", text, files });

@@ -75,8 +75,10 @@ function Results({ home }: { home: Home }) {
         const agent = agentOf(home, agentId);
         return (
           <li key={id}>
+            {/* Nobody in particular has answered a quick question: it has no chat here. */}
             <button
               type="button"
+              disabled={!agent}
               onClick={() => open({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined })}
             >
               <span>
@@ -149,7 +151,7 @@ function Questions({ home }: { home: Home }) {
       run={question}
       agent={agent}
       more={more}
-      onOpen={() => open({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined })}
+      onOpen={agent && (() => open({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined }))}
     />
   );
 }

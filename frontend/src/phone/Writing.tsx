@@ -40,15 +40,16 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
   const [isSpeaking, setSpeaking] = useState(false);
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<unknown>();
-  const { files, add, remove, clear, paths } = useFiles(setProblem);
+  const { files, add, forget, paths } = useFiles(setProblem);
   const isAway = useStore(away) !== undefined;
   const lost = useRef<string>(undefined);
   const isEmpty = !text.trim() && files.length === 0;
 
-  const finish = () => {
+  /** What was written and chosen meanwhile stays. */
+  const finish = (sent: string) => {
     lost.current = undefined;
-    write("");
-    clear();
+    write((now) => (now.startsWith(sent) ? now.slice(sent.length).trimStart() : now));
+    forget(files);
     setProblem(undefined);
   };
   const send = async () => {
@@ -57,16 +58,16 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
     setProblem(undefined);
     try {
       await onSend(text.trim(), await paths());
-      finish();
+      finish(text);
     } catch (failure) {
       // The same words may have been said before.
-      if (failure instanceof Away && !hasCome?.(text.trim())) lost.current = text.trim();
+      if (failure instanceof Away && !hasCome?.(text.trim())) lost.current = text;
       setProblem(failure);
     }
     setSending(false);
   };
   useEffect(() => {
-    if (lost.current && hasCome?.(lost.current)) finish();
+    if (lost.current && hasCome?.(lost.current.trim())) finish(lost.current);
   });
 
   if (isSpeaking)
@@ -100,7 +101,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
                   path={file.name}
                   picture={picture}
                   onRemove={() => {
-                    remove(file);
+                    forget([{ file }]);
                     setProblem(undefined);
                   }}
                 />

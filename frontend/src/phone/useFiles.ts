@@ -46,8 +46,8 @@ export function useFiles(onRefusal: (problem: unknown) => void) {
       // Without a connection it is tried again with the message.
       for (const { file } of fresh) pathOf(file).catch((problem) => problem instanceof Away || onRefusal(problem));
     },
-    remove: (file: File) => setFiles((all) => all.filter((one) => one.file !== file)),
-    clear: () => setFiles([]),
+    forget: (gone: Pick<Sent, "file">[]) =>
+      setFiles((all) => all.filter(({ file }) => gone.every((one) => one.file !== file))),
     paths: () => Promise.all(files.map(({ file }) => pathOf(file))),
   };
 }
