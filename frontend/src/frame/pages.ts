@@ -266,6 +266,10 @@ const map: Page[] = [
         name: () => t("Language and pages", "Jazyk a stránky"),
         view: later(() => import("../views/settings/General")),
       },
+      notifications: {
+        name: () => t("Notifications", "Oznámení"),
+        view: later(() => import("../views/settings/Notifications")),
+      },
       dictation: { name: () => t("Dictation", "Diktování"), view: later(() => import("../views/dictation")) },
       folders: { name: () => t("Folders", "Složky"), view: later(() => import("../views/settings/Folders")) },
       import: { name: () => t("Import", "Import"), view: later(() => import("../views/import")) },
