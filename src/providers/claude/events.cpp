@@ -119,9 +119,11 @@ void read_message(AgentEvent& read, const Json& event, const Json& plan) {
 
 void read_tool_results(AgentEvent& read, const Json& event) {
     for (const Json& part : base::array(base::member(event, "message"), "content")) {
-        if (base::is_text(part, "type", "tool_result"))
-            read.printed.push_back(
-                {std::string{base::text(part, "tool_use_id")}, printed_text(base::member(part, "content"))});
+        if (!base::is_text(part, "type", "tool_result")) continue;
+        std::string text = printed_text(base::member(part, "content"));
+        for (const char* const mark : {"<tool_use_error>", "</tool_use_error>"})
+            text = base::replace_all(text, mark, "");
+        read.printed.push_back({std::string{base::text(part, "tool_use_id")}, std::move(text)});
     }
 }
 
