@@ -1,10 +1,21 @@
 import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { type Page, devices } from "playwright-core";
 import { expect } from "vitest";
 import "./relay";
 import { answer, answers, home, open, page, patience, play, press, walk } from "./program";
+
+/** Others on this computer may have phones, too. */
+async function takeFreePort() {
+  const server = createServer().listen(0);
+  const { port } = server.address() as AddressInfo;
+  await new Promise((closed) => server.close(closed));
+  const body = JSON.stringify({ command: "mobile_action", args: { action: "enable", payload: { on: false, port } } });
+  const headers = { "Content-Type": "application/json" };
+  await page.evaluate((request) => fetch("/bridge/call", request), { method: "POST", headers, body });
+}
 
 /** Looks at the code in the window as a phone's camera does. */
 async function scan(): Promise<string> {
@@ -25,6 +36,7 @@ async function takePhone(): Promise<Page> {
 
 walk("a person answers an agent from a phone on another network, and its work goes on", async () => {
   await press("Connect Claude");
+  await takeFreePort();
   await open("connections/phone");
   await press("Connect a phone");
   const phone = await takePhone();

@@ -117,10 +117,16 @@ function Phones({ access, reload }: PhonesProps) {
     connect.forget();
     await reload();
   };
-  const trouble = <Trouble access={access} problem={connect.problem ?? problem} onAgain={again} />;
+  const trouble = (
+    <Trouble
+      access={access}
+      problem={connect.problem ?? problem}
+      onAgain={connect.problem === undefined ? again : connect.begin}
+    />
+  );
   if (devices.length === 0)
     return (
-      <>
+      <div className={css.first}>
         <Empty title={t("Your agents, in your pocket", "Vaši agenti v kapse")} action={button}>
           {t(
             "See what they do, answer them and give them work from anywhere. Only phones that you connect here get in.",
@@ -129,7 +135,7 @@ function Phones({ access, reload }: PhonesProps) {
         </Empty>
         {connect.problem !== undefined && <div className={css.trouble}>{trouble}</div>}
         {connect.dialog}
-      </>
+      </div>
     );
   const lastFirst = [...devices].sort((left, right) => (right.lastSeen ?? 0) - (left.lastSeen ?? 0));
   return (
