@@ -60,7 +60,7 @@ walk(
     await page.keyboard.type("14 parcels");
     await expect.poll(() => written.at(-1), { timeout: patience }).toBe("14 parcels");
 
-    await press("Let Ada go on");
+    await press("Let Ada continue");
     await page.getByText("Continue where you left off.").waitFor();
     await press("Stop");
     site.close();

@@ -48,12 +48,12 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await open(records);
   await go("posts");
   const post = (id: string) => records.posts!.find((one) => one.id === `post-${id}`);
-  await page.getByRole("heading", { name: "4 posts wait for you" }).waitFor();
+  await page.getByRole("heading", { name: "4 posts are waiting for you" }).waitFor();
 
   const cutOff = page.getByRole("article").first();
   await cutOff.getByText(/closed while this was being sent/).waitFor();
   await cutOff.getByRole("button", { name: "It is there" }).press("Enter");
-  await page.getByRole("heading", { name: "3 posts wait for you" }).waitFor();
+  await page.getByRole("heading", { name: "3 posts are waiting for you" }).waitFor();
   expect(post("oven").status).toBe("sent");
 
   // The keyboard goes on where the answered card was.
@@ -63,7 +63,7 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await dialog.getByRole("textbox", { name: "Text" }).fill("Žluťoučký čaj je tu. 🍵");
   await dialog.getByText("Žluťoučký čaj je tu. 🍵").first().waitFor();
   await dialog.getByRole("button", { name: "Save and approve" }).press("Enter");
-  await page.getByRole("heading", { name: "2 posts wait for you" }).waitFor();
+  await page.getByRole("heading", { name: "2 posts are waiting for you" }).waitFor();
   expect(post("rye")).toMatchObject({ status: "approved", text: "Žluťoučký čaj je tu. 🍵" });
 
   const { at } = post("shelf");
@@ -73,10 +73,10 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   expect(Math.round((post("shelf").at - at) / 86_400)).toBe(7);
 
   await press("Approve all 2");
-  await page.getByRole("heading", { name: "Nothing waits for you" }).waitFor();
+  await page.getByRole("heading", { name: "Nothing is waiting for you" }).waitFor();
   expect(post("long")).toMatchObject({ status: "approved", text: post("long").text });
   await press("Undo");
-  await page.getByRole("heading", { name: "2 posts wait for you" }).waitFor();
+  await page.getByRole("heading", { name: "2 posts are waiting for you" }).waitFor();
   expect(faults).toEqual([]);
 });
 
@@ -100,7 +100,7 @@ test("a post for Reddit is sent by hand, and an agent fills an empty place of th
   await expect.poll(() => post.status).toBe("sent");
   expect(post.url).toBe("https://www.reddit.com/r/tea/comments/1/");
 
-  await press("Let Cleo fill it");
+  await press("Let Cleo write it");
   const message = page.getByRole("textbox", { name: "Write to Cleo" });
   await message.waitFor();
   expect(await message.inputValue()).toMatch(/Instagram, .* 21:30, photo, the best of the week/);

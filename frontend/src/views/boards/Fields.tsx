@@ -109,7 +109,7 @@ export function Fields({ card, palette, onChange }: Props) {
   const label = {
     quote: t("Quote", "Citát"),
     word: t("Word", "Slovo"),
-    goal: t("What do you want to reach?", "Čeho chcete dosáhnout?"),
+    goal: t("What do you want to achieve?", "Čeho chcete dosáhnout?"),
   }[kind as string];
   const Title = kind === "quote" ? TextArea : TextField;
   return (

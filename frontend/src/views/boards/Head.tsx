@@ -70,7 +70,7 @@ export function Head({ board, count, isEmpty }: Props) {
       {dialog === "remove" && (
         <Remove
           name={board.name}
-          lead={t("Its cards and pictures go with it.", "Zmizí i s kartami a obrázky.")}
+          lead={t("Its cards and pictures are removed, too.", "Zmizí i s kartami a obrázky.")}
           onRemove={remove}
           onClose={close}
         />

@@ -45,7 +45,7 @@ export function NewBoard({ project, size }: Props) {
           {problem !== undefined && <Problem problem={problem} />}
           <TextField
             label={t("What is it about?", "O čem bude?")}
-            placeholder={t("A week at the sea", "Týden u moře")}
+            placeholder={t("A week by the sea", "Týden u moře")}
             maxLength={80}
             value={name}
             onChange={setName}

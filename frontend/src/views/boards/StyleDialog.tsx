@@ -25,7 +25,7 @@ function Agents({ chosen, onChange }: AgentsProps) {
   const others = agents.filter(({ id }) => !chosen.includes(id));
   return (
     <div className={css.agents}>
-      <span>{t("Agents who always know it", "Agenti, kteří ji vždy znají")}</span>
+      <span>{t("Agents who always see it", "Agenti, kteří ji vždy znají")}</span>
       {agents
         .filter(({ id }) => chosen.includes(id))
         .map(({ id, name, avatar }) => (

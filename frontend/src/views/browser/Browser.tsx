@@ -122,7 +122,7 @@ function Missing({ agent }: { agent: Agent }) {
       }
     >
       {t(
-        "It is a free browser of 81 MB. A terminal opens and asks for your password; then the page appears here by itself.",
+        "It's a free browser (81 MB). A terminal opens and asks for your password; then the page appears here by itself.",
         "Je to bezplatný prohlížeč, 81 MB. Otevře se terminál a zeptá se na vaše heslo; stránka se tu pak objeví sama.",
       )}
     </Empty>
@@ -142,7 +142,7 @@ function Foot({ agent, run, onGoOn }: Pick<Props, "agent" | "run" | "onGoOn">) {
       listen("quarn:browser-download", ({ agentId, path }) => {
         if (agentId !== agent.id) return;
         if (path) setDownload(path);
-        else notify(t("The download did not finish", "Stahování se nedokončilo"));
+        else notify(t("The download didn't finish", "Stahování se nedokončilo"));
       }),
     [agent.id],
   );
@@ -174,7 +174,7 @@ function Foot({ agent, run, onGoOn }: Pick<Props, "agent" | "run" | "onGoOn">) {
       )}
       {run && used && run.status !== "running" && (
         <Button size="small" tone={run.status === "completed" ? "normal" : "agent"} onPress={() => onGoOn(run)}>
-          {t("Let {0} go on", "Ať {0} pokračuje", agent.name)}
+          {t("Let {0} continue", "Ať {0} pokračuje", agent.name)}
         </Button>
       )}
     </footer>

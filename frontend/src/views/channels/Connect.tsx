@@ -89,7 +89,7 @@ export function Connect({ way, before, helper, back, children }: Props) {
       lead={
         last > 0 &&
         t(
-          "This is done once. Stop whenever you like: it goes on where you left off.",
+          "You only do this once. You can stop at any time and pick up where you left off.",
           "Dělá se to jednou. Kdykoli můžete přestat: příště se pokračuje, kde jste skončili.",
         )
       }

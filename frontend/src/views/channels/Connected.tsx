@@ -105,7 +105,7 @@ export function Connected({ channel, onAgain }: Props) {
         <Remove
           name={channel.name}
           lead={t(
-            "What went out stays there. Posts that still wait can't go out any more.",
+            "Published posts stay where they are. Posts that are still waiting won't go out.",
             "Co vyšlo, tam zůstane. Příspěvky, které ještě čekají, už nevyjdou.",
           )}
           onRemove={() => removeChannel(channel.id)}

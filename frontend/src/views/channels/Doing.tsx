@@ -109,7 +109,10 @@ export function LastStep({ step, values, onChange, busy, waits, problem, onConne
       <div className={css.buttons}>
         {waits ? (
           <>
-            <Working small label={t("Waiting for your yes in the browser…", "Čeká se na váš souhlas v prohlížeči…")} />
+            <Working
+              small
+              label={t("Waiting for you to agree in the browser…", "Čeká se na váš souhlas v prohlížeči…")}
+            />
             <Button onPress={onCancel}>{t("Cancel", "Zrušit")}</Button>
           </>
         ) : (

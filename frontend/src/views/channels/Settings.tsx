@@ -64,7 +64,7 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
           {!alwaysAsks && (
             <Toggle
               label={t("Goes out without asking me", "Vychází, aniž se mě ptá")}
-              hint={t("Nobody looks at the posts before others do.", "Nikdo příspěvky neuvidí dřív než ostatní.")}
+              hint={t("The posts go out without anyone checking them.", "Nikdo příspěvky neuvidí dřív než ostatní.")}
               checked={draft.mode === "auto"}
               onChange={(auto) => change({ mode: auto ? "auto" : "approve" })}
             />
@@ -82,7 +82,7 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
             type="time"
             label={t("Not before", "Ne dřív než")}
             hint={t(
-              "A time that you choose for a post holds all the same.",
+              "A time you choose for a post yourself still applies.",
               "Čas, který u příspěvku zvolíte sami, platí i tak.",
             )}
             value={draft.sendTime ?? ""}

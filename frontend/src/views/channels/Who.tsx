@@ -111,10 +111,10 @@ export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
       <p className={css.promise}>
         {found.some(keepsDrafts)
           ? t(
-              "Letters wait for your yes, then lie ready as drafts. You send them yourself.",
+              "Letters wait for your approval and are then saved as drafts. You send them yourself.",
               "Dopisy čekají na váš souhlas a pak leží připravené jako koncepty. Odesíláte je sami.",
             )
-          : t("Each post waits for your yes.", "Každý příspěvek čeká na váš souhlas.")}
+          : t("Each post waits for your approval.", "Každý příspěvek čeká na váš souhlas.")}
       </p>
       {problem !== undefined && <Problem problem={problem} />}
       <div className={css.buttons}>

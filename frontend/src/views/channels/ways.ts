@@ -55,14 +55,14 @@ function google(id: string, name: string, api: string, note?: string): Way {
     note,
     steps: [
       {
-        title: t("Make a project at {0}", "Založte projekt u {0}", "Google"),
+        title: t("Create a project at {0}", "Založte projekt u {0}", "Google"),
         text: t("Give it any name and press **Create**.", "Pojmenujte ho, jak chcete, a stiskněte **Create**."),
         page: page("projectcreate"),
       },
       {
-        title: t("Switch on {0}", "Zapněte {0}", name),
+        title: t("Turn on {0}", "Zapněte {0}", name),
         text: t(
-          "Look that your new project is chosen at the top, then press **Enable**.",
+          "Check that your new project is selected at the top, then press **Enable**.",
           "Nahoře musí být vybraný váš nový projekt. Pak stiskněte **Enable**.",
         ),
         page: page(`apis/library/${api}`),
@@ -70,7 +70,7 @@ function google(id: string, name: string, api: string, note?: string): Way {
       {
         title: t("Say who may sign in", "Určete, kdo se smí přihlásit"),
         text: t(
-          "Press **Get started** and choose **External**. Then open **Audience** and press **Publish app**: in testing, each sign-in ends after a week.",
+          "Press **Get started** and choose **External**. Then open **Audience** and press **Publish app**: while the app is in testing, every sign-in expires after a week.",
           "Stiskněte **Get started** a zvolte **External**. Pak otevřete **Audience** a stiskněte **Publish app**: při testování každé přihlášení po týdnu skončí.",
         ),
         page: page("auth/overview"),
@@ -108,7 +108,7 @@ function microsoft(id: string, name: string, note?: string): Way {
     note,
     steps: [
       {
-        title: t("Make an app of your own at {0}", "Založte si vlastní aplikaci u {0}", "Microsoft"),
+        title: t("Create your own app at {0}", "Založte si vlastní aplikaci u {0}", "Microsoft"),
         text: t(
           "Press **New registration**, give it any name, and choose the line that ends with **and personal Microsoft accounts**. Press **Register**.",
           "Stiskněte **New registration**, pojmenujte ji, jak chcete, a zvolte řádek, který končí **and personal Microsoft accounts**. Stiskněte **Register**.",
@@ -135,7 +135,7 @@ function microsoft(id: string, name: string, note?: string): Way {
       {
         title: t("Sign in", "Přihlásit"),
         text: t(
-          "The ID stands under **Overview**, as **Application (client) ID**.",
+          "You'll find the ID under **Overview**, as **Application (client) ID**.",
           "ID najdete v části **Overview** jako **Application (client) ID**.",
         ),
         fields: [{ name: "clientId", label: "Application (client) ID" }],
@@ -160,13 +160,13 @@ function meta(): Way {
       {
         title: t("Link Instagram to your Facebook Page", "Propojte Instagram se svou stránkou na Facebooku"),
         text: t(
-          "In the settings of your Page open **Linked accounts** and choose Instagram. It has to be a professional account. Without Instagram, go on.",
+          "In the settings of your Page, open **Linked accounts** and choose Instagram. It has to be a professional account. If you don't use Instagram, just continue.",
           "V nastavení své stránky otevřete **Linked accounts** a zvolte Instagram. Musí to být profesionální účet. Bez Instagramu jděte dál.",
         ),
         page: { name: "Facebook", url: "https://www.facebook.com/pages/?category=your_pages" },
       },
       {
-        title: t("Make an app of your own at {0}", "Založte si vlastní aplikaci u {0}", "Meta"),
+        title: t("Create your own app at {0}", "Založte si vlastní aplikaci u {0}", "Meta"),
         text: t(
           "Press **Create App** and choose two uses for it: **Manage everything on your Page**, and Instagram's **Manage messaging & content**.",
           "Stiskněte **Create App** a zvolte pro ni dvě použití: **Manage everything on your Page** a u Instagramu **Manage messaging & content**.",
@@ -193,7 +193,7 @@ function meta(): Way {
       {
         title: t("Make the key last", "Prodlužte klíči život"),
         text: t(
-          "Paste the key, press **Debug** and below that **Extend Access Token**. Copy the new key: the first one ends within hours.",
+          "Paste the key, press **Debug** and below that **Extend Access Token**. Copy the new key: the first one expires within hours.",
           "Vložte klíč, stiskněte **Debug** a dole **Extend Access Token**. Zkopírujte nový klíč: ten první za pár hodin skončí.",
         ),
         page: page("tools/debug/accesstoken/"),
@@ -269,7 +269,7 @@ export const allWays = (): Way[] => [
     note: t("Sign in again every 60 days", "Nové přihlášení každých 60 dní"),
     steps: [
       {
-        title: t("Make an app of your own at {0}", "Založte si vlastní aplikaci u {0}", "LinkedIn"),
+        title: t("Create your own app at {0}", "Založte si vlastní aplikaci u {0}", "LinkedIn"),
         text: t(
           "Give it any name, choose your company's page and press **Create app**.",
           "Pojmenujte ji, jak chcete, vyberte stránku své firmy a stiskněte **Create app**.",
@@ -295,7 +295,7 @@ export const allWays = (): Way[] => [
       },
       {
         title: t("Sign in", "Přihlásit"),
-        text: t("Both stand under **Auth**, too.", "Obojí je také v části **Auth**."),
+        text: t("You'll find both under **Auth**, too.", "Obojí je také v části **Auth**."),
         fields: keysOfApp("Client ID", "Primary Client Secret"),
       },
     ],
@@ -310,7 +310,7 @@ export const allWays = (): Way[] => [
     note: t("TikTok looks at your request first", "TikTok nejdřív posoudí vaši žádost"),
     steps: [
       {
-        title: t("Make an app of your own at {0}", "Založte si vlastní aplikaci u {0}", "TikTok"),
+        title: t("Create your own app at {0}", "Založte si vlastní aplikaci u {0}", "TikTok"),
         text: t(
           "Press **Connect an app**. Add **Login Kit** for the desktop and **Content Posting API**.",
           "Stiskněte **Connect an app**. Přidejte **Login Kit** pro počítač a **Content Posting API**.",
@@ -327,9 +327,9 @@ export const allWays = (): Way[] => [
         page: { name: "TikTok", url: "https://developers.tiktok.com/apps/" },
       },
       {
-        title: t("Wait for TikTok's yes", "Počkejte na souhlas TikToku"),
+        title: t("Wait for TikTok's approval", "Počkejte na souhlas TikToku"),
         text: t(
-          "Press **Submit for review**. People look at it, which takes some days. Come back then: it goes on here.",
+          "Press **Submit for review**. Someone looks at it, which takes a few days. Then come back and continue here.",
           "Stiskněte **Submit for review**. Posuzují to lidé a trvá to pár dní. Pak se vraťte, pokračuje se tady.",
         ),
         page: { name: "TikTok", url: "https://developers.tiktok.com/apps/" },
@@ -337,7 +337,7 @@ export const allWays = (): Way[] => [
       {
         title: t("Sign in", "Přihlásit"),
         text: t(
-          "Both stand at the top of your app. Your videos will wait in TikTok's inbox, where you finish them.",
+          "Both are at the top of your app's page. Your videos will wait in TikTok's inbox, where you finish them.",
           "Obojí je nahoře u vaší aplikace. Videa budou čekat ve schránce TikToku, kde je dokončíte.",
         ),
         fields: keysOfApp("Client key", "Client secret", ["clientKey", "clientSecret"]),
@@ -349,10 +349,10 @@ export const allWays = (): Way[] => [
     name: "X",
     platforms: ["x"],
     kind: "channel",
-    note: t("X takes money for each post", "X chce za každý příspěvek peníze"),
+    note: t("X charges for each post", "X chce za každý příspěvek peníze"),
     steps: [
       {
-        title: t("Make an app of your own at {0}", "Založte si vlastní aplikaci u {0}", "X"),
+        title: t("Create your own app at {0}", "Založte si vlastní aplikaci u {0}", "X"),
         text: t("Press **New App** and give it any name.", "Stiskněte **New App** a pojmenujte ji, jak chcete."),
         page: { name: "X", url: "https://console.x.com/" },
       },
@@ -376,7 +376,7 @@ export const allWays = (): Way[] => [
       {
         title: t("Sign in", "Přihlásit"),
         text: t(
-          "Both stand under **Keys and tokens**, as **OAuth 2.0**.",
+          "You'll find both under **Keys and tokens**, as **OAuth 2.0**.",
           "Obojí je v části **Keys and tokens** jako **OAuth 2.0**.",
         ),
         fields: keysOfApp("Client ID", "Client Secret", ["apiKey", "apiSecret"]),
@@ -396,7 +396,7 @@ export const allFolders = (): Way[] => [
     kind: "account",
     steps: [
       {
-        title: t("Make an app of your own at {0}", "Založte si vlastní aplikaci u {0}", "Dropbox"),
+        title: t("Create your own app at {0}", "Založte si vlastní aplikaci u {0}", "Dropbox"),
         text: t(
           "Choose **Scoped access** and **Full Dropbox**, give it any name and press **Create app**.",
           "Zvolte **Scoped access** a **Full Dropbox**, pojmenujte ji, jak chcete, a stiskněte **Create app**.",
@@ -422,7 +422,7 @@ export const allFolders = (): Way[] => [
       },
       {
         title: t("Sign in", "Přihlásit"),
-        text: t("Both stand under **Settings**, too.", "Obojí je také v části **Settings**."),
+        text: t("You'll find both under **Settings**, too.", "Obojí je také v části **Settings**."),
         fields: keysOfApp("App key", "App secret"),
       },
     ],

@@ -50,7 +50,7 @@ export function useWaiting(posts: readonly Post[]) {
     ready: ready.length,
     words: counted(
       waiting.length,
-      ["{0} post waits for you", "{0} posts wait for you"],
+      ["{0} post is waiting for you", "{0} posts are waiting for you"],
       ["{0} příspěvek čeká na vás", "{0} příspěvky čekají na vás", "{0} příspěvků čeká na vás"],
     ),
     forAll: ready.length > 1 && (
@@ -87,7 +87,7 @@ function Nowhere({ run: { agentId, prompt, chatPrompt } }: { run: Task }) {
   return (
     <section className={css.written}>
       <header>
-        <strong>{t("These posts reached no channel.", "Tyto příspěvky se k žádnému kanálu nedostaly.")}</strong>
+        <strong>{t("These posts didn't reach any channel.", "Tyto příspěvky se k žádnému kanálu nedostaly.")}</strong>
         <Button size="small" onPress={() => beginMessage(chatPrompt ?? prompt, agentId, projectId)}>
           {t("Ask in a new chat", "Požádat v novém chatu")}
         </Button>

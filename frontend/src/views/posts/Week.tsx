@@ -89,7 +89,7 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
       {writer && (
         <button type="button" onClick={fill}>
           <Plus aria-hidden />
-          {t("Let {0} fill it", "Ať to napíše {0}", writer.name)}
+          {t("Let {0} write it", "Ať to napíše {0}", writer.name)}
         </button>
       )}
     </div>

@@ -26,8 +26,8 @@ function Picture({ post, platform }: { post: Post; platform: string }) {
 
 function whereTo(channel?: Channel): string {
   const network = networkNames[channel?.platform ?? ""] ?? "";
-  if (channel && keepsDrafts(channel)) return t("Lies ready in {0}", "Leží připravený v {0}", network);
-  if (channel?.platform === "tiktok") return t("Lies ready in {0}", "Leží připravený v {0}", network);
+  if (channel && keepsDrafts(channel)) return t("Ready in {0}", "Leží připravený v {0}", network);
+  if (channel?.platform === "tiktok") return t("Ready in {0}", "Leží připravený v {0}", network);
   return network;
 }
 

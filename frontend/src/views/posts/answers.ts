@@ -28,7 +28,7 @@ export async function approve(post: Post, channel: Channel): Promise<void> {
   void sendDuePosts();
   const time = timeOf(approved, channel);
   const obstacle = obstacleOf(channel, workspace.get().settings.filter(isAccount));
-  if (!obstacle && time.getTime() <= Date.now()) return notify(t("It goes out now", "Právě odchází"));
+  if (!obstacle && time.getTime() <= Date.now()) return notify(t("Being sent now", "Právě se odesílá"));
   notify(obstacle ?? t("Goes out: {0}", "Vyjde: {0}", formatComing(time)), bringBack([post]));
 }
 

@@ -55,10 +55,10 @@ function Beginning({ channels }: { channels: readonly Channel[] }) {
       }
     >
       {t(
-        "An agent writes your posts. You say yes, and they go out at their time.",
+        "An agent writes your posts. You approve them, and they go out on time.",
         "Příspěvky píše agent. Vy řeknete ano a ve svůj čas vyjdou.",
       )}{" "}
-      {!hasChannel && t("First choose where to.", "Nejdřív zvolte kam.")}
+      {!hasChannel && t("Start by choosing where.", "Nejdřív zvolte kam.")}
     </Empty>
   );
 }
@@ -92,10 +92,13 @@ export default function Posts() {
   return (
     <Page
       wide
-      title={count > 0 ? words : t("Nothing waits for you", "Nic na vás nečeká")}
+      title={count > 0 ? words : t("Nothing is waiting for you", "Nic na vás nečeká")}
       lead={
         count > 0
-          ? t("Each goes out at its time once you approve it.", "Každý vyjde ve svůj čas, jakmile ho schválíte.")
+          ? t(
+              "Each one goes out at its planned time once you approve it.",
+              "Každý vyjde ve svůj čas, jakmile ho schválíte.",
+            )
           : next && t("The next post goes out: {0}", "Příští příspěvek vyjde: {0}", formatComing(next))
       }
       actions={

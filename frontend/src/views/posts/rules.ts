@@ -65,7 +65,7 @@ export function faultOf(post: Post, { platform }: Pick<Channel, "platform">): st
   const length = [...post.text].length;
   if (!longest || length <= longest) return undefined;
   return t(
-    "{0} takes texts of {1} characters. This one has {2}.",
+    "{0} takes up to {1} characters. This one has {2}.",
     "{0} bere texty do {1} znaků. Tento jich má {2}.",
     networkNames[platform]!,
     formatNumber(longest),
