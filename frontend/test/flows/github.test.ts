@@ -41,7 +41,7 @@ walk(
     await page.getByRole("button", { name: /^Repository/ }).press("Enter");
     await page.getByRole("option", { name: "Eva/Tea" }).press("Enter");
     await press("Continue");
-    await page.getByText("You are eva at GitHub", { exact: false }).waitFor();
+    await page.getByText("You are eva on GitHub", { exact: false }).waitFor();
     await page.getByRole("dialog").getByRole("button", { name: "Connect", exact: true }).press("Enter");
     await press("Show it something");
     await press("Read it");
