@@ -3,6 +3,7 @@
 #include "measure.h"
 #include "no_desktop.h"
 #include "promotion/media_host.h"
+#include "store/outside_writes.h"
 #include "store/record_index.h"
 #include "store/records.h"
 
@@ -43,6 +44,7 @@ int main(int count, char** arguments) {
     promotion::MediaHost host{profile, [](auto&, auto&, auto&) { return Json::array(); }};
     store::Connection other{workspace.file(), store::Connection::read_write};
     store::open_record_index(other);
+    store::tell_writes(other);
 
     std::vector<double> looks;
     std::vector<double> lists;
