@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 
 constexpr std::chrono::seconds longest_download{600};
 constexpr int most_redirects = 5;  // release hosts lead to where their files lie
-constexpr std::uint64_t largest_file = 400 << 20;
+constexpr std::uint64_t largest_file = 160 << 20;
 constexpr std::uint64_t largest_release = 600 << 20;  // unpacked
 constexpr std::size_t most_members = 1500;
 constexpr const char* use_lock = "use.lock";

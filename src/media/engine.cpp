@@ -15,7 +15,7 @@ const Component* engine_release() {
 fs::path find_engine(const fs::path& profile, const Component* release) {
     if (release) return find_installed(profile, *release);
     const auto found = platform::find_program("ffmpeg");
-    if (!found) throw Failure{"Media download unavailable"};
+    if (!found) throw Failure{"Download the optional video engine in Promotion first"};
     return *found;
 }
 

@@ -26,7 +26,7 @@ TEST(Engine, is_the_one_that_the_computer_has) {
         media::install_engine(top.path);
         ADD_FAILURE() << "there is none";
     } catch (const Failure& failure) {
-        EXPECT_STREQ(failure.what(), "Media download unavailable");
+        EXPECT_STREQ(failure.what(), "Download the optional video engine in Promotion first");
     }
 
     base::write_file(programs / "ffmpeg", "#!/bin/sh\n", 0700);
