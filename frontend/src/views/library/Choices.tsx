@@ -151,9 +151,10 @@ function Subtitles({ draft, change }: Pick<Props, "draft" | "change">) {
 /** What can be chosen, the usual things first and the rest under "More". */
 export function Choices({ kind, draft, pieces, piece, all, change }: Props & { all: readonly Copy[] }) {
   const asking = useAsking(piece.projectId);
-  const hasLogo = useWorkspace(({ settings }) =>
-    settings.some(({ id, logoAsset }) => id === `promo-brand-${piece.projectId}` && Boolean(logoAsset)),
+  const logo = useWorkspace(
+    ({ settings }) => settings.find(({ id }) => id === `promo-brand-${piece.projectId}`)?.logoAsset,
   );
+  const hasLogo = all.some(({ id }) => id === logo);
   const isVideo = kind === "video";
   const isOneVideo = isVideo && pieces.length === 1 && piece.type === "video";
   const more = {
