@@ -24,16 +24,15 @@ Json decide_run(Computer& computer, const Request& request) {
 Json decide_post(Computer& computer, const Request& request) {
     const bool approve = base::flag(request.body, "approve");
     const std::string_view id = base::text(request.body, "postId");
-    const auto check = [&](const Json& post) {
-        if (!base::is_text(post, "kind", "post") || !base::is_text(post, "status", "draft"))
-            throw Failure{"This post is no longer waiting"};
-        if (approve) check_shown(post_to_approve(post), base::text(request.body, "shown"));
-    };
     const store::Record post =
         store::load_record(*computer.profile.workspace.lock(), store::Table::attachments, id);
-    check(post ? *post : Json());
-    return publishing::update_post(computer.profile,
-                                   {{"id", id}, {"status", approve ? "approved" : "rejected"}}, check);
+    if (!post || !base::is_text(*post, "kind", "post") || !base::is_text(*post, "status", "draft"))
+        throw Failure{"This post is no longer waiting"};
+    if (approve) check_shown(post_to_approve(*post), base::text(request.body, "shown"));
+    return publishing::update_post(
+        computer.profile, {{"id", id}, {"status", approve ? "approved" : "rejected"}}, [&](const Json& now) {
+            if (now != *post) throw Failure{has_changed};
+        });
 }
 
 }  // namespace phone

@@ -54,8 +54,7 @@ Json post_to_approve(const Json& post) {
 }
 
 void check_shown(const Json& approval, std::string_view shown) {
-    if (!base::is_text(approval, "shown", shown))
-        throw Failure{"This has changed meanwhile. Read it again before you decide"};
+    if (!base::is_text(approval, "shown", shown)) throw Failure{has_changed};
 }
 
 }  // namespace phone

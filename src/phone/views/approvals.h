@@ -16,6 +16,7 @@ Json run_to_approve(const Json& task);
 Json post_to_approve(const Json& post);
 
 // Fails when the answer was given to something else.
+inline constexpr const char* has_changed = "This has changed meanwhile. Read it again before you decide";
 void check_shown(const Json& approval, std::string_view shown);
 
 }  // namespace phone

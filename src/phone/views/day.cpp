@@ -72,9 +72,9 @@ std::vector<std::string> times_of(const Json& schedule) {
 
 }  // namespace
 
-Json posts_that_wait(Connection& db) {
+Json posts_that_wait(const Json& drafts) {
     Json list = Json::array();
-    for (const Json& post : publishing::posts_to_approve(db)) {
+    for (const Json& post : drafts) {
         Json shown = copied(post, {"id", "agentId", "channel", "at"});
         shown["image"] = first_picture(post);
         shown["text"] = compact(post, "text", 1200);

@@ -7,7 +7,7 @@
 // What the phone's first pages show beside the work of agents.
 namespace phone {
 
-Json posts_that_wait(store::Connection& db);
+Json posts_that_wait(const Json& drafts);  // looks at their files
 Json planned_posts(store::Connection& db);
 
 // What is left of the accounts that can say so: {id, name, method, plan, limits}, the limits as their

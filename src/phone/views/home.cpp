@@ -9,6 +9,7 @@
 #include "phone/views/day.h"
 #include "phone/views/followed.h"
 #include "phone/views/work.h"
+#include "promotion/publishing/posts.h"
 #include "store/records.h"
 #include "tavrel_version.h"
 
@@ -98,9 +99,10 @@ Json build(Computer& computer, ShownRuns& opened) {
         {"avatars", avatar_choices(personas, most_faces)},
         {"connection", {{"computer", name_of_computer()}, {"online", true}, {"version", platform::version}}}};
     Names accounts;
+    Json drafts;
     {
         const auto db = workspace.lock();
-        state["posts"] = posts_that_wait(*db);
+        drafts = publishing::posts_to_approve(*db);
         state["promotion"] = planned_posts(*db);
         state["limits"] = limits_of_accounts(*db);
         state["todos"] = todo_list(*db, *agents, *projects);
@@ -109,6 +111,7 @@ Json build(Computer& computer, ShownRuns& opened) {
         for (const store::Record& account : store::load_records(*db, Table::accounts))
             accounts.emplace(base::text(*account, "id"), base::member(*account, "alias"));
     }
+    state["posts"] = posts_that_wait(drafts);
     state["agents"] = agent_cards(*agents, work, names_of(*projects), accounts, accents_of(personas));
     opened.forget_others();
     return state;
