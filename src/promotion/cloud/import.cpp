@@ -43,7 +43,7 @@ std::string checked_name(const Storage& storage, const Json& raw) {
     return name;
 }
 
-net::Response send(const net::Request& request, const char* unreachable) {
+net::Response ask_cloud(const net::Request& request, const char* unreachable) {
     try {
         return net::send(request);
     } catch (const net::HttpFailure& failure) {
@@ -76,10 +76,10 @@ void download(const Storage& storage, net::Request request, std::uint64_t size, 
     request.most_bytes = size;
     request.silence = request.time;  // the time counts only while nothing comes: lines are slow, videos large
     request.time = std::chrono::hours{24};
-    net::Response response = send(request, "Cloud download unavailable");
+    net::Response response = ask_cloud(request, "Cloud download unavailable");
     if (storage.files_elsewhere && response.status >= 300 && response.status < 400) {
         redirect(storage, response, request);
-        response = send(request, "OneDrive download unavailable");
+        response = ask_cloud(request, "OneDrive download unavailable");
     }
     if (!response.is_success())
         throw Failure{fmt::format("Cloud download failed (HTTP {})", response.status)};
