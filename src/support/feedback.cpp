@@ -185,11 +185,8 @@ std::size_t waiting_reports(const fs::path& profile) {
 Feedback::Feedback(fs::path profile, std::optional<std::string> service)
     : folder_(std::move(profile) / reports_folder), service_(std::move(service)) {}
 
-Json Feedback::send(const Json& input, const Preview& seen, const std::stop_token& stop) {
+Json Feedback::send(const Json& input, const std::string& diagnostics, const std::stop_token& stop) {
     if (clean(input, "message", longest_message).empty()) throw Failure{"Write a message first"};
-    const std::string diagnostics = base::flag(input, "withReport")
-                                        ? seen.written(base::optional_text(input, "previewToken"))
-                                        : std::string{};
     const std::string name = fmt::format("R{}-{}", base::now_seconds(), base::hex(base::random_bytes(4)));
     const fs::path report = folder_ / name;
     const Work work{*this, name};

@@ -9,7 +9,6 @@
 #include <string>
 
 #include "base/json.h"
-#include "support/report.h"
 
 // What people tell the maker. Each report waits in a folder of its own until the maker's service has taken
 // it, also over a restart.
@@ -22,9 +21,9 @@ class Feedback {
     // The service is an origin, "https://example.com"; without one the reports wait.
     Feedback(std::filesystem::path profile, std::optional<std::string> service);
 
-    // Stores what the page sends, with the support report when the person has seen and added it, and tries
+    // Stores what the page sends, with the support report that the person has seen (empty: none), and tries
     // to deliver it. Gives {status: "sent", id} or {status: "queued"}.
-    Json send(const Json& input, const Preview& seen, const std::stop_token& stop = {});
+    Json send(const Json& input, const std::string& diagnostics, const std::stop_token& stop = {});
 
     void send_waiting(const std::stop_token& stop);  // one look at all that wait
 

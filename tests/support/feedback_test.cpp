@@ -28,15 +28,12 @@ TEST(Feedback, GoesOutWithItsFilesAndIsForgotten) {
     const TestFolder profile;
     base::write_file(profile.path / "Photo.JPG", "a photo");
     Feedback feedback{profile.path, service.address()};
-    Preview seen;
     const Json sent = feedback.send({{"message", "  Příliš žluťoučký kůň  "},
-                                     {"withReport", true},
-                                     {"previewToken", seen.keep("the report")},
                                      {"kind", "review"},
                                      {"rating", 5},
                                      {"publish", true},
                                      {"files", {(profile.path / "Photo.JPG").string(), 7}}},
-                                    seen);
+                                    "the report");
     EXPECT_EQ(sent, (Json{{"status", "sent"}, {"id", "a1"}}));
     EXPECT_EQ(waiting_reports(profile.path), 0u);
     const std::string body = service.requests().at(0).body;
@@ -54,7 +51,7 @@ TEST(Feedback, WaitsUntilTheServiceTakesIt) {
                {Service::json({}, 503), Service::json({}, 429), Service::json({{"id", "b"}})});
     const TestFolder profile;
     Feedback feedback{profile.path, service.address()};
-    EXPECT_EQ(feedback.send({{"message", "Hello"}}, {}), (Json{{"status", "queued"}}));
+    EXPECT_EQ(feedback.send({{"message", "Hello"}}, ""), (Json{{"status", "queued"}}));
     EXPECT_EQ(waiting_reports(profile.path), 1u);
     std::filesystem::create_directory(profile.path / "reports" / "cut-off");
     feedback.send_waiting({});
@@ -63,7 +60,7 @@ TEST(Feedback, WaitsUntilTheServiceTakesIt) {
     EXPECT_EQ(waiting_reports(profile.path), 0u);
 
     Feedback without_service{profile.path, std::nullopt};
-    EXPECT_EQ(without_service.send({{"message", "Hello"}}, {}), (Json{{"status", "queued"}}));
+    EXPECT_EQ(without_service.send({{"message", "Hello"}}, ""), (Json{{"status", "queued"}}));
 }
 
 TEST(Feedback, TellsWhyItIsNotTakenAndKeepsNothing) {
@@ -80,8 +77,7 @@ TEST(Feedback, TellsWhyItIsNotTakenAndKeepsNothing) {
     const std::pair<Json, const char*> cases[] = {
         {{{"message", "one"}}, "127.0.0.1 refused the report (404)"},
         {{{"message", "two"}}, "Too many reports from this address. Try again later."},
-        {{{"message", " \n\t"}, {"withReport", true}}, "Write a message first"},
-        {{{"message", "a"}, {"withReport", true}}, "Show the report preview again before saving"},
+        {{{"message", " \n\t"}}, "Write a message first"},
         {{{"message", "a"}, {"files", {text, text, text, text, text, text}}}, "At most 5 files"},
         {{{"message", "a"}, {"files", {text, "/nowhere.txt"}}}, "A file can no longer be read"},
         {{{"message", "a"}, {"files", {profile.path.string()}}}, "Folders cannot be attached to a report"},
@@ -90,7 +86,7 @@ TEST(Feedback, TellsWhyItIsNotTakenAndKeepsNothing) {
         {{{"message", "a"}, {"files", {file("b.txt", (5 << 20) + 1)}}}, "A file is larger than 5 MB"},
         {{{"message", "a"}, {"files", {file("archive.tar.gz")}}}, "This kind of file cannot be attached"}};
     for (const auto& [input, sentence] : cases) {
-        EXPECT_EQ(failure_of([&] { feedback.send(input, {}); }), sentence);
+        EXPECT_EQ(failure_of([&] { feedback.send(input, ""); }), sentence);
         EXPECT_EQ(waiting_reports(profile.path), 0u) << sentence;
     }
 }

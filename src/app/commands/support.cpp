@@ -33,7 +33,11 @@ Json save_report(Services& services, const Json& arguments) {
 }
 
 Json send_feedback(Services& services, const Arguments& arguments) {
-    return services.feedback.send(arguments.json("input"), services.report);
+    const Json& input = arguments.json("input");
+    const std::string diagnostics = base::flag(input, "withReport")
+                                        ? services.report.written(base::optional_text(input, "previewToken"))
+                                        : std::string{};
+    return services.feedback.send(input, diagnostics);
 }
 
 Json pending_feedback(Session& session, const Arguments&) {
