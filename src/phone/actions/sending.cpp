@@ -59,7 +59,7 @@ std::string account_of(const Json& agent) {
     return std::string{account.empty() ? "auto" : account};
 }
 
-std::string start_chat(Connection& db, const Json& agent, std::string_view wish) {
+std::string create_chat(Connection& db, const Json& agent, std::string_view wish) {
     const runs::Route route = runs::route_account(db, "planning", account_of(agent), "");
     const bool is_its_own = std::ranges::count(base::array(agent, "projects"), Json(wish)) > 0;
     return store::create_conversation(db, base::text(*route.account, "id"),
@@ -82,7 +82,7 @@ Json send(Computer& computer, const Request& request) {
         find_chat(profile.workspace, id, std::string{base::text(request.body, "conversationId")});
     {
         const auto db = profile.workspace.lock();
-        if (wish.conversation.empty()) wish.conversation = start_chat(*db, *agent, "");
+        if (wish.conversation.empty()) wish.conversation = create_chat(*db, *agent, "");
         const Json choice = usable_choice(*db, wish.conversation);
         wish.account = choice.is_null() ? account_of(*agent) : base::text(choice, "accountId");
         wish.model = base::text(choice.is_null() ? *agent : choice, "model");
@@ -101,7 +101,7 @@ Json send(Computer& computer, const Request& request) {
 
 Json start_chat(Connection& db, const Request& request) {
     const Record agent = find_agent(db, request.body);
-    return {{"conversationId", start_chat(db, *agent, base::text(request.body, "projectId"))}};
+    return {{"conversationId", create_chat(db, *agent, base::text(request.body, "projectId"))}};
 }
 
 }  // namespace phone
