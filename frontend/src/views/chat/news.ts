@@ -40,7 +40,8 @@ export function withLook({ since, looked, runs }: Looks, chat: string, answer: T
   };
 }
 
-const everything = (): Looks => ({ since: Math.ceil(Date.now() / 1000), looked: {} });
+/** All that was there before this moment. Times are whole seconds, and an answer may come within the same one. */
+const everything = (): Looks => ({ since: Math.floor(Date.now() / 1000) - 1, looked: {} });
 
 export function useLooks(): Looks | undefined {
   const looks = useKept("conversations");
