@@ -8,7 +8,7 @@ import { Problem } from "../parts/Page";
 import { t } from "../texts";
 import css from "./sign.module.css";
 import { connect } from "./talk/computer";
-import { device, givenCode, isIPhone, isOnHomeScreen } from "./talk/device";
+import { device, freshCode, isIPhone, isOnHomeScreen } from "./talk/device";
 
 /** Says what there is to say in the middle, and has what can be pressed at the foot. */
 export function Sign({ title, lead, children }: { title: string; lead: string; children: ReactNode }) {
@@ -65,7 +65,7 @@ function HomeScreenFirst({ onSkip }: { onSkip: () => void }) {
 export function Connecting() {
   const { wasRemoved } = useStore(device);
   const [skipped, setSkipped] = useState(false);
-  const [code, setCode] = useState(wasRemoved ? "" : spaced(givenCode));
+  const [code, setCode] = useState(() => spaced(freshCode()));
   const [problem, setProblem] = useState<unknown>();
   if (isIPhone && !isOnHomeScreen && !skipped && !wasRemoved)
     return <HomeScreenFirst onSkip={() => setSkipped(true)} />;
@@ -73,15 +73,16 @@ export function Connecting() {
     setProblem(undefined);
     await connect(code.replace(" ", "")).catch(setProblem);
   };
-  const lead = wasRemoved
-    ? t(
-        "This phone was removed. On the computer, under Connections › Phone, you can connect it anew.",
-        "Tenhle telefon je odebraný. Znovu ho připojíte na počítači v Propojení › Telefon.",
-      )
-    : t(
-        "This phone will see your chats and may give your agents work.",
-        "Tenhle telefon uvidí vaše chaty a bude moct agentům zadávat práci.",
-      );
+  const lead =
+    wasRemoved && !freshCode()
+      ? t(
+          "This phone was removed. On the computer, under Connections › Phone, you can connect it anew.",
+          "Tenhle telefon je odebraný. Znovu ho připojíte na počítači v Propojení › Telefon.",
+        )
+      : t(
+          "This phone will see your chats and may give your agents work.",
+          "Tenhle telefon uvidí vaše chaty a bude moct agentům zadávat práci.",
+        );
   return (
     <Sign title={t("Your agents, in your pocket", "Vaši agenti v kapse")} lead={lead}>
       {problem !== undefined && <Problem problem={problem} />}

@@ -7,7 +7,8 @@ import { post } from "./talk/computer";
 import { type Listening, listen } from "./talk/hearing";
 import css from "./writing.module.css";
 
-const longest = 300;
+/** The computer takes five minutes at once. */
+const longest = 298;
 const clock = (seconds: number) =>
   `${Math.floor(seconds / 60)}:${formatNumber(Math.floor(seconds % 60), { minimumIntegerDigits: 2 })}`;
 
@@ -27,13 +28,25 @@ interface SpeakingProps {
 /** Takes the place of the field while the person speaks. */
 export function Speaking({ onWords, onClose }: SpeakingProps) {
   const [levels, setLevels] = useState<number[]>([]);
+  const [seconds, setSeconds] = useState(0);
   const [problem, setProblem] = useState<unknown>();
-  const [count, setCount] = useState(0);
-  const talk = useRef<Promise<Listening>>(undefined);
-  const end = async () => {
+  const talk = useRef<Listening>(undefined);
+  const isOver = useRef(false);
+  const begin = async () => {
+    const start = Date.now();
+    const listening = await listen((level) => {
+      setSeconds((Date.now() - start) / 1000);
+      setLevels((levels) => [...levels.slice(-39), level]);
+    });
+    if (isOver.current) listening.drop();
+    else talk.current = listening;
+  };
+  /** Also another try, of whatever has failed. */
+  const goOn = async () => {
     setProblem(undefined);
     try {
-      const words = await (await talk.current!).end(currentLanguage());
+      if (!talk.current) return await begin();
+      const words = await talk.current.end(currentLanguage());
       if (words) onWords(words);
       onClose();
     } catch (failure) {
@@ -42,17 +55,14 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
   };
   useEffect(() => {
     void post("/api/transcribe-warm", {}).catch(() => undefined);
-    const listening = listen((level) => {
-      setCount((count) => count + 1);
-      setLevels((levels) => [...levels.slice(-39), level]);
-    });
-    talk.current = listening;
-    listening.catch((failure) => setProblem(explainMicrophone(failure)));
-    return () => void listening.then(({ drop }) => drop()).catch(() => undefined);
+    void goOn();
+    return () => {
+      isOver.current = true;
+      talk.current?.drop();
+    };
   }, []);
-  const seconds = count / 10;
   useEffect(() => {
-    if (seconds >= longest) void end();
+    if (seconds >= longest) void goOn();
   }, [seconds >= longest]);
   return (
     <>
@@ -66,7 +76,7 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
         <div className={css.foot}>
           <IconButton icon={X} label={t("Discard", "Zahodit")} onPress={onClose} />
           <time>{clock(seconds)}</time>
-          <Button tone="main" onPress={end}>
+          <Button tone="main" onPress={goOn}>
             {problem === undefined ? t("Done", "Hotovo") : t("Try again", "Zkusit znovu")}
           </Button>
         </div>

@@ -77,5 +77,10 @@ walk("a person answers an agent from a phone on another network, and its work go
 
   await press("Remove");
   await phone.getByText("This phone was removed.").waitFor();
+
+  await press("Connect a phone");
+  await phone.goto(await scan());
+  await tap("Connect this phone");
+  await phone.getByRole("navigation").waitFor();
   expect(faults).toEqual([]);
 });

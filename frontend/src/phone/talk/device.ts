@@ -27,20 +27,31 @@ const relayed = /\/p\/([\w-]{22,64})\/$/.exec(location.pathname);
 const marks = new URLSearchParams(location.hash.slice(1));
 
 export const pair = relayed?.[1];
-export const computerKey = marks.get("k") ?? "";
-/** From the link in the picture that was scanned. */
-export const givenCode = marks.get("pair") ?? "";
+/** From the link in the picture that was scanned. Whoever scans another one begins anew. */
+const givenCode = marks.get("pair") ?? "";
+window.addEventListener("hashchange", () => location.reload());
 export const givenLanguage = marks.get("lang") ?? new URLSearchParams(location.search).get("lang") ?? undefined;
 
 /** The same for all that belongs to one computer. */
 export const ownName = (name: string) => (pair ? `${name}:${pair}` : name);
+
+/** Only who has it can talk to the computer through a relay. An address may lose its end on the way to a bookmark. */
+const keyName = ownName("tavrel-key");
+if (pair && marks.get("k")) keep(keyName, marks.get("k")!);
+export const computerKey = (pair && read(keyName)) || "";
 
 const tokenName = ownName("tavrel-token");
 
 /** By which the computer knows this phone, or why it has none. */
 export const device = createStore<{ token?: string; wasRemoved?: boolean }>({ token: read(tokenName) });
 
+const usedName = ownName("tavrel-used");
+
+/** The code of the link, which stays in the address when it was used. */
+export const freshCode = () => (givenCode === read(usedName) ? "" : givenCode);
+
 export function connected(token: string) {
+  keep(usedName, givenCode);
   keep(tokenName, token);
   device.set({ token });
 }

@@ -1,3 +1,4 @@
+import { Refusal } from "../../bridge/call";
 import { type Answer, Away, type Request } from "./road";
 
 // The way through a relay, which sees sealed texts only.
@@ -109,6 +110,7 @@ export function relay(pair: string, computer: string) {
   };
 
   return async ({ method, path, headers, body, time = patience }: Request): Promise<Answer> => {
+    if (!computer) throw new Refusal("Kód je špatně nebo vypršel. Na počítači zobraz nový.");
     const { socket, key, waiting } = await (line ??= connect());
     const plain = new Uint8Array(await new Blob(body === undefined ? [] : [body]).arrayBuffer());
     const id = encode(crypto.getRandomValues(new Uint8Array(18)));
