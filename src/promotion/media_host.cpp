@@ -18,14 +18,13 @@ using store::Table;
 
 constexpr const char* cancelled = "Media preparation cancelled";
 
-Json outcome_of(const std::function<Json()>& work, const std::stop_token& stop) {
+Json outcome_of(const std::function<Json()>& work) {
     try {
         return {{"status", "ready"}, {"progress", 100}, {"outputs", work()}};
     } catch (const Failure& failure) {
-        return {{"status", stop.stop_requested() ? "cancelled" : "failed"}, {"error", failure.what()}};
+        return {{"status", "failed"}, {"error", failure.what()}};
     } catch (const std::exception&) {
-        return {{"status", stop.stop_requested() ? "cancelled" : "failed"},
-                {"error", "Media worker failed; the original files are unchanged"}};
+        return {{"status", "failed"}, {"error", "Media worker failed; the original files are unchanged"}};
     }
 }
 
@@ -39,6 +38,8 @@ Json save_outcome(Connection& db, Json job) {
         job["status"] = "cancelled";
         job["error"] = cancelled;
         job.erase("outputs");
+    } else if (base::is_text(job, "status", "failed") && media_job_should_stop(db, base::text(job, "id"))) {
+        job["status"] = "cancelled";  // it has noticed by itself that nobody wants it any more
     }
     save_record(db, Table::attachments, job);
     write.release();
@@ -140,7 +141,7 @@ void MediaHost::carry_out(const Started& one, const std::stop_token& end_of_app)
     const std::stop_callback ending{end_of_app, [&] { profile_.active.stop(id, "exit"); }};
     const std::stop_token stop = one.entry.stop();
     Json job = one.job;
-    job.update(outcome_of([&] { return work_(profile_, job, stop); }, stop));
+    job.update(outcome_of([&] { return work_(profile_, job, stop); }));
     if (end_of_app.stop_requested() && !base::is_text(job, "status", "ready")) return;
     do {
         try {

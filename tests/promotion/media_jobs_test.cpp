@@ -26,10 +26,12 @@ class MediaJobs : public testing::Test {
     ~MediaJobs() override { finish(); }
 
     void open_app() {
-        host.emplace(bakery.profile, [this](const store::Profile&, const Json&, const std::stop_token& stop) {
+        host.emplace(bakery.profile, [this](auto&, const Json& job, const std::stop_token& stop) {
             while (!is_finished && !stop.stop_requested())
                 std::this_thread::sleep_for(std::chrono::milliseconds{1});
-            if (stop.stop_requested()) throw Failure{"Media preparation cancelled"};
+            if (stop.stop_requested() ||
+                promotion::media_job_should_stop(*bakery.lock(), base::text(job, "id")))
+                throw Failure{"Media preparation cancelled"};
             return Json{{{"id", "media-made"}}};
         });
         host->look();
@@ -127,6 +129,14 @@ TEST_F(MediaJobs, StopWhenNobodyWantsThemAnyMore) {
         host->look();
         EXPECT_EQ(bakery.wait_for(asked, "cancelled")["id"], asked) << reason;
     }
+
+    // The work may notice it first.
+    bakery.save(Table::tasks, task);
+    const std::string asked = ask({{"runId", "run"}, {"sources", Json::array()}});
+    host->look();
+    ends[0].second();
+    finish();
+    EXPECT_EQ(bakery.wait_for(asked, "cancelled")["id"], asked);
 }
 
 // Between its last look at the record and the end of the work somebody may have cancelled it.
