@@ -181,4 +181,18 @@ TEST_F(SigningIn, ConnectsEachServiceAndTakesNothingFromStrangers) {
               "Authorization exchange failed (HTTP 401). Check app configuration and permissions.");
 }
 
+TEST_F(Outside, AccountsGoWithTheirProjectUnlessAChannelPostsThroughThem) {
+    const std::string drive = account("drive")["id"];
+    const std::string linkedin = account("linkedin")["id"];
+    save(store::Table::settings, {{"id", "publish-channel:1"},
+                                  {"kind", "publish-channel"},
+                                  {"credentials", {{"connectionId", linkedin}}}});
+    const auto db = shop.lock();
+    connected::forget_accounts_of(*db, "another");
+    EXPECT_TRUE(store::has_record(*db, store::Table::settings, drive));
+    connected::forget_accounts_of(*db, "shop");
+    EXPECT_FALSE(store::has_record(*db, store::Table::settings, drive));
+    EXPECT_TRUE(store::has_record(*db, store::Table::settings, linkedin));
+}
+
 }  // namespace

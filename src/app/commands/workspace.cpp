@@ -18,6 +18,7 @@
 #include "import/export_parts.h"
 #include "mail/calendar/connected.h"
 #include "platform/folders.h"
+#include "promotion/connected/accounts.h"
 #include "promotion/media_files.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
@@ -99,6 +100,7 @@ void delete_project(Connection& db, const std::string& id) {
     store::Savepoint savepoint{db, "delete_project"};
     std::ignore = store::delete_with_references(db, "projects", id);
     promotion::forget_media_of(db, id);
+    connected::forget_accounts_of(db, id);
     savepoint.release();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <set>
 
 #include "base/failure.h"
 #include "base/ids.h"
@@ -178,6 +179,17 @@ Json disconnect(Connection& db, const Json& payload) {
     account.erase("tokens");
     account.update({{"status", "not-connected"}, {"revision", base::new_uuid()}});
     return save(db, account);
+}
+
+void forget_accounts_of(Connection& db, std::string_view project) {
+    std::set<std::string> used;
+    for (const Record& channel : find_records(db, Table::settings, {.id_prefix = publishing::channel_prefix}))
+        used.emplace(base::text(base::member(*channel, "credentials"), "connectionId"));
+    for (const Record& account : find_records(db, Table::settings, {.id_prefix = account_prefix})) {
+        const std::string id{base::text(*account, "id")};
+        if (base::is_text(*account, "projectId", project) && !used.contains(id))
+            delete_record(db, Table::settings, id);
+    }
 }
 
 Json create_channel(Connection& db, const Json& payload) {
