@@ -254,7 +254,7 @@ Json Access::pair_by_tailscale(int port, const std::string& code, const std::str
 
 Json Access::switch_relay(const Json& wish) {
     const bool is_on = base::flag(wish, "on");
-    if (is_on && !read_switch(load(*workspace_.lock(), "mobile-access")).is_on) enable({{"on", true}});
+    if (is_on && !is_running()) enable({{"on", true}});
     set_relay_enabled(*workspace_.lock(), is_on);
     if (is_on) {
         start_relay();

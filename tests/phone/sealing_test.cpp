@@ -108,6 +108,12 @@ TEST_F(PhoneLetters, CountOnceAndForFiveMinutes) {
     Letters again{own_key(), pair_id(), taken};
     again.take({{"t", "hello"}, {"c", "a"}, {"pub", vectors()["phone"]["public"]}});
     EXPECT_FALSE(again.take({{"t", "msg"}, {"c", "a"}, {"d", "m:0:1:" + seal(request("1"))}}));
+    // It could also say so much itself that the list is full.
+    for (int i = 0; i < 30'000; ++i)
+        taken.take("stranger " + std::to_string(i), now);
+    EXPECT_FALSE(send(request("1")));
+    clock.advance(601);
+    EXPECT_TRUE(send(request("5", now + 601)));
 }
 
 TEST_F(PhoneLetters, NeverFillTheMemory) {

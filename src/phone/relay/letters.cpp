@@ -16,7 +16,7 @@ constexpr std::size_t most_pieces = 61;
 constexpr std::size_t most_open = 17;
 constexpr std::size_t most_of_one_phone = 40 << 20;
 constexpr std::size_t most_of_all = 120 << 20;
-constexpr std::size_t most_remembered = 2000;
+constexpr std::size_t most_remembered = 20'000;
 constexpr std::int64_t most_seconds_apart = 300;
 
 struct Place {
@@ -50,18 +50,13 @@ std::optional<Place> read_piece(std::string_view piece) {
     return Place{head[0], *index, *count, piece};
 }
 
-bool is_of_now(const Json& request) {
-    const std::int64_t age = base::now_seconds() - base::integer(request, "ts") / 1000;
-    return -most_seconds_apart <= age && age <= most_seconds_apart;
-}
-
 }  // namespace
 
-bool TakenRequests::take(const std::string& id) {
-    if (std::ranges::count(ids_, id) > 0) return false;
-    ids_.push_back(id);
-    if (ids_.size() > most_remembered) ids_.pop_front();
-    return true;
+bool TakenRequests::take(const std::string& id, std::int64_t sent) {
+    const std::int64_t now = base::now_seconds();
+    if (sent < now - most_seconds_apart || now + most_seconds_apart < sent) return false;
+    taken_.erase(taken_.begin(), taken_.lower_bound({now - most_seconds_apart, ""}));
+    return taken_.size() < most_remembered && taken_.emplace(sent, id).second;
 }
 
 std::optional<Letter> Letters::take(const Json& message) {
@@ -132,7 +127,8 @@ std::optional<Letter> Letters::open(const std::string& name, const Phone& phone,
     auto request = text ? base::read_json(*text) : std::nullopt;
     if (!request) return std::nullopt;
     const std::string id{base::text(*request, "id")};
-    if (id.empty() || id.size() > longest_id || !is_of_now(*request) || !taken_.take(id)) return std::nullopt;
+    if (id.empty() || id.size() > longest_id || !taken_.take(id, base::integer(*request, "ts") / 1000))
+        return std::nullopt;
     return Letter{name, phone.key, std::move(*request)};
 }
 

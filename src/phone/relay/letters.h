@@ -1,8 +1,8 @@
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -10,13 +10,14 @@
 
 namespace phone {
 
-// Requests that were taken already. The relay could say them again, also over a new connection.
+// Requests that were taken already. The relay could say them again, also over a new connection, and after
+// many of its own: none is forgotten as long as it would be taken.
 class TakenRequests {
   public:
-    bool take(const std::string& id);  // false when it was here before
+    bool take(const std::string& id, std::int64_t sent);  // false when it was here before, or is not of now
 
   private:
-    std::deque<std::string> ids_;
+    std::set<std::pair<std::int64_t, std::string>> taken_;  // the oldest first
 };
 
 // A phone's request as it was sealed: {id, ts, m, p, h, b}.

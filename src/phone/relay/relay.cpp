@@ -83,7 +83,7 @@ Json Relay::status() {
 
 void Relay::note_state(bool is_connected, std::optional<std::string> trouble) {
     const std::lock_guard held{mutex_};
-    is_connected_ = is_connected;
+    is_connected_ = is_connected && is_running_;
     if (trouble) trouble_ = std::move(*trouble);
 }
 

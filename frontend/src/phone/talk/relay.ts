@@ -1,4 +1,5 @@
 import { Refusal } from "../../bridge/call";
+import { t } from "../../texts";
 import { type Answer, Away, type Request } from "./road";
 
 // The way through a relay, which sees sealed texts only.
@@ -68,14 +69,17 @@ export function relay(pair: string, computer: string) {
     const socket = new WebSocket(`${base}/ws/phone?pair=${pair}&t=${encodeURIComponent(computer)}`);
     const waiting: Line["waiting"] = new Map();
     return new Promise((resolve, reject) => {
+      const failAll = (failure: unknown) => {
+        for (const { fail, timer } of waiting.values()) {
+          clearTimeout(timer);
+          fail(failure);
+        }
+        waiting.clear();
+      };
       const end = (why: "asleep" | "offline") => {
         line = undefined;
         reject(new Away(why));
-        for (const { fail, timer } of waiting.values()) {
-          clearTimeout(timer);
-          fail(new Away(why));
-        }
-        waiting.clear();
+        failAll(new Away(why));
         socket.close();
       };
       const timer = setTimeout(() => end("offline"), patience);
@@ -88,6 +92,13 @@ export function relay(pair: string, computer: string) {
           socket.send(JSON.stringify({ t: "hello", pub: own }));
           resolve({ socket, key, waiting });
         }
+        if (message.t === "limit")
+          failAll(
+            t(
+              "Too much data went through the Tavrel server. Try again in a while.",
+              "Serverem Tavrel prošlo příliš mnoho dat. Zkuste to za chvíli znovu.",
+            ),
+          );
         if (message.t === "msg") void receive({ socket, key, waiting }, message.d);
       };
     });
@@ -102,7 +113,8 @@ export function relay(pair: string, computer: string) {
     waiting.delete(id);
     clearTimeout(request.timer);
     try {
-      const { s, ty, b = "" } = JSON.parse(await open(key, request.pieces.join("")));
+      const { id: answered, s, ty, b = "" } = JSON.parse(await open(key, request.pieces.join("")));
+      if (answered !== id) throw new Away("asleep"); // the relay gave the answer to something else
       request.take({ status: s, type: ty, bytes: decode(b) });
     } catch (failure) {
       request.fail(failure);
