@@ -130,9 +130,11 @@ class Preparation {
 
     void make_with_engine(const Format& format) {
         check_wanted();
-        Json options = request_.options;
+        Json titles = Json::array();
         for (const Source& source : request_.sources)
-            options["slideCaptions"].push_back(source.title);
+            titles.push_back(source.title);
+        Json options = request_.options;
+        options["slideCaptions"] = std::move(titles);
         if (request_.kind == MediaRequest::cover) {
             const fs::path picture = new_file(".jpg");
             media::make_video_cover(work_, request_.sources.front().file, format.size, options, picture);
