@@ -125,8 +125,11 @@ TEST_F(Videos, give_pictures) {
     const fs::path source = clip("0x20C040", 2, false);
     const fs::path cover = work.folder / "cover.jpg";
     for (const Json& time : {Json{}, Json{0}, Json{2}}) {
-        media::make_video_cover(work, source, size, {{"cover", {{"time", time}}}, {"caption", "New"}}, cover);
-        EXPECT_THAT(colour_at(cover), ElementsAre(nearly(0x20), nearly(0xC0), nearly(0x40))) << time;
+        for (const char* const fit : {"fill", "blur"}) {
+            const Json options{{"cover", {{"time", time}}}, {"caption", "New"}, {"fit", fit}};
+            media::make_video_cover(work, source, size, options, cover);
+            EXPECT_THAT(colour_at(cover), ElementsAre(nearly(0x20), nearly(0xC0), nearly(0x40))) << options;
+        }
     }
     const fs::path titled = work.folder / "titled.jpg";
     media::caption_photo(work, cover, size, "Hello", titled);

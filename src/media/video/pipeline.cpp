@@ -162,6 +162,8 @@ void make_video_cover(MediaWork& work, const fs::path& video, pictures::Size siz
         part = {"-ss", write_seconds(*time <= probe.duration_seconds ? std::min(*time, last) : *time)};
         choice.clear();
     }
+    // The engine lays a picture over a blurred copy only when another one follows.
+    choice += "tpad=stop=1:stop_mode=clone,";
     const std::string fit = build_frame_fit_filter({size, edit.is_blurred, edit.focus_x, edit.focus_y});
     const std::string titles = draw_titles(studio, read_slide_captions(options, {{}}), size);
     studio.draw(joined({part,
