@@ -129,6 +129,11 @@ bool browser_of_no_agent(const Entry& entry) {
     return !store::has_record(entry.db, store::Table::agents, entry.name) && unknown_for_long(entry);
 }
 
+// Whoever goes back to a copy that knows its board brings it back (vision/pictures.h).
+bool picture_removed_long_ago(const Entry& entry) {
+    return entry.unknown.age(entry.path, entry.now) > 30 * day;
+}
+
 // Each in the order in which it is asked for.
 constexpr std::pair<const char*, Rule> rules[] = {
     {"run-settings", setup_of_a_run},
@@ -157,6 +162,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"promotion-media/jobs", at_once},
     {"promotion-downloads", at_once},
     {"vision", half_written},
+    {"vision-removed", picture_removed_long_ago},
     {"", half_written},
 };
 

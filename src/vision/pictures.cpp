@@ -69,6 +69,19 @@ fs::path folder_of(const fs::path& profile) {
     return profile / "vision";
 }
 
+// Whoever goes back to an older copy of the workspace finds the pictures of its boards. The sweep takes them
+// after a month.
+fs::path removed_folder_of(const fs::path& profile) {
+    return profile / "vision-removed";
+}
+
+void set_aside(const fs::path& profile, const std::string& name) {
+    std::error_code error;
+    fs::create_directory(removed_folder_of(profile), error);
+    fs::rename(folder_of(profile) / name, removed_folder_of(profile) / name, error);
+    if (error) fs::remove(folder_of(profile) / name, error);
+}
+
 std::string copy_name(std::string_view picture, const char* ending) {
     return std::string{picture.substr(0, picture.find('.'))} + ending;
 }
@@ -166,8 +179,11 @@ Json card_with_picture_paths(Json card, const fs::path& profile) {
     const fs::path picture = folder_of(profile) / name;
     const fs::path thumbnail = folder_of(profile) / picture_thumbnail_name(name);
     std::error_code ignored;
+    const bool has_thumbnail = fs::exists(thumbnail, ignored);
+    if (!has_thumbnail && !fs::exists(picture, ignored))
+        fs::rename(removed_folder_of(profile) / name, picture, ignored);
     card["src"] = picture.string();
-    card["thumb"] = fs::exists(thumbnail, ignored) ? thumbnail.string() : picture.string();
+    card["thumb"] = has_thumbnail ? thumbnail.string() : picture.string();
     return card;
 }
 
@@ -182,9 +198,10 @@ void release_orphan_pictures(store::Connection& db, const fs::path& profile,
     }
     for (const std::string& name : names) {
         if (!is_stored_picture_name(name) || used.contains(name)) continue;
-        for (const std::string& file : {name, picture_thumbnail_name(name), small_picture_name(name)}) {
+        set_aside(profile, name);
+        for (const std::string& copy : {picture_thumbnail_name(name), small_picture_name(name)}) {
             std::error_code ignored;
-            fs::remove(folder_of(profile) / file, ignored);
+            fs::remove(folder_of(profile) / copy, ignored);
         }
     }
 }

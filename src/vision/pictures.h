@@ -32,7 +32,8 @@ std::optional<std::string> read_board_picture(const std::filesystem::path& profi
 // The fields of a card that shows the picture.
 Json build_image_card(const std::filesystem::path& profile, std::string_view picture, Json fields);
 
-// With `src` and `thumb`, the paths of its picture and of the copy for agents.
+// With `src` and `thumb`, the paths of its picture and of the copy for agents. A picture that was removed
+// since comes back with a card of an older workspace.
 Json card_with_picture_paths(Json card, const std::filesystem::path& profile);
 
 // Removes those that stand on no board any more. Under the lock, so that no card takes one up meanwhile.

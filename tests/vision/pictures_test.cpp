@@ -110,6 +110,11 @@ TEST(BoardPictures, GoWithTheLastCardThatShowsThem) {
     release_orphan_pictures(*db, profile, left);
     EXPECT_EQ(files_in(profile), 0);
     EXPECT_TRUE(fs::exists(profile / "other.jpg"));
+
+    // The person goes back to a copy of the workspace that still has the card.
+    card_with_picture_paths({{"kind", "image"}, {"image", name}}, profile);
+    EXPECT_TRUE(read_board_picture(profile, name));
+    EXPECT_TRUE(read_board_picture(profile, small_picture_name(name)));
 }
 
 TEST(CardOfTheDay, ComesFromTheChosenBoardsAndChangesWithTheDay) {
