@@ -30,8 +30,18 @@ constexpr std::size_t most_files = 20;
 constexpr std::string_view picture_types[] = {"jpg", "jpeg", "png", "webp"};
 constexpr std::string_view video_types[] = {"mp4", "mov", "webm"};
 
+std::string type_of(const fs::path& file) {
+    const std::string ending = file.extension();
+    return ending.empty() ? "" : base::ascii_lower(ending.substr(1));
+}
+
 bool is_picture_type(std::string_view type) {
     return std::ranges::count(picture_types, type) > 0;
+}
+
+bool is_media(const fs::path& file) {
+    const std::string type = type_of(file);
+    return is_picture_type(type) || std::ranges::count(video_types, type) > 0;
 }
 
 std::uint64_t checked_size(const fs::path& file) {
@@ -113,11 +123,8 @@ bool has_lost_its_file(const Json& copy) {
 }  // namespace
 
 std::string check_media_file_type(const fs::path& file) {
-    const std::string ending = file.extension();
-    const std::string type = ending.empty() ? "" : base::ascii_lower(ending.substr(1));
-    if (!is_picture_type(type) && std::ranges::count(video_types, type) == 0)
-        throw Failure{"Choose a JPG, PNG, WebP, MP4, MOV or WebM file"};
-    return type;
+    if (!is_media(file)) throw Failure{"Choose a JPG, PNG, WebP, MP4, MOV or WebM file"};
+    return type_of(file);
 }
 
 Json import_selected_media(const Library& library, const std::string& project, const fs::path& file,
@@ -197,13 +204,6 @@ Json import_dropped_media(const store::Profile& profile, const std::string& proj
 
 std::vector<Json> store_chat_media_attachment(const store::Profile& profile, const std::string& project,
                                               const std::string& run, const std::vector<fs::path>& files) {
-    const auto is_media = [](const fs::path& file) {
-        try {
-            return !check_media_file_type(file).empty();
-        } catch (const Failure&) {
-            return false;
-        }
-    };
     std::vector<Json> copies;
     for (const fs::path& file : files) {
         if (!is_media(file)) continue;
@@ -252,9 +252,10 @@ void forget_media_of(Connection& db, std::string_view project) {
 std::optional<fs::path> export_media_library_copy(const store::Profile& profile, const std::string& id) {
     const Record copy = load_copy(*profile.workspace.lock(), id);
     const fs::path file = check_media_asset_path(profile.folder, *copy);
+    std::string name{base::text(*copy, "name", "media")};
+    if (!is_media(name)) name += file.extension().string();  // agents give names without an ending
     const auto chosen =
-        profile.desktop.choose({.kind = platform::FileDialog::save_file,
-                                .file_name = std::string{base::text(*copy, "name", "media")}});
+        profile.desktop.choose({.kind = platform::FileDialog::save_file, .file_name = std::move(name)});
     if (chosen.empty()) return std::nullopt;
     const fs::path& target = chosen.front();
     std::error_code error;

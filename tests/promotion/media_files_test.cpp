@@ -184,6 +184,11 @@ TEST(MediaLibrary, SavesADuplicateWithoutLosingWhatIsThere) {
     const std::string id = bakery.copy("a.png");
     EXPECT_FALSE(promotion::export_media_library_copy(profile, id));
     EXPECT_EQ(desktop.proposed, "a.png");
+    Json renamed = bakery.load(Table::attachments, id);
+    renamed["name"] = "Rye 1.5 kg";
+    bakery.save(Table::attachments, renamed);
+    EXPECT_FALSE(promotion::export_media_library_copy(profile, id));
+    EXPECT_EQ(desktop.proposed, "Rye 1.5 kg.png");
 
     const fs::path other = bakery.file("b.png", "before");
     desktop.chosen = {other};
