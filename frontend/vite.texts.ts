@@ -22,7 +22,10 @@ const filesNamed = (name: string) =>
 /** Every `texts.json`: each stands beside the code whose texts it translates. */
 export const textFiles = () => filesNamed("texts.json");
 
-export const readTexts = (file: string): Record<string, Translation[]> => JSON.parse(readFileSync(file, "utf8"));
+/** French alone has a space before these signs, and no line may begin with one of them. */
+const readWords = (file: string) => JSON.parse(readFileSync(file, "utf8").replace(/ (?=[?!;:»])|(?<=«) /g, "\u00a0"));
+
+export const readTexts = (file: string): Record<string, Translation[]> => readWords(file);
 
 /** Every `failures.json`: each stands beside the view that shows these sentences of the back end. */
 export const failureFiles = () => filesNamed("failures.json");
@@ -30,7 +33,7 @@ export const failureFiles = () => filesNamed("failures.json");
 /** A sentence of the back end with its words in each language, or with another sentence that has the same words. */
 export type Failures = Record<string, string[] | string>;
 
-export const readFailures = (file: string): Failures => JSON.parse(readFileSync(file, "utf8"));
+export const readFailures = (file: string): Failures => readWords(file);
 
 const topics = join(source, "views/help/topics");
 
@@ -43,7 +46,7 @@ function guide(language: string) {
     ),
     a: Object.fromEntries(
       files.map((file) => {
-        const { category, ...languages } = JSON.parse(readFileSync(join(topics, file), "utf8"));
+        const { category, ...languages } = readWords(join(topics, file));
         return [file.replace(".json", ""), { category, ...languages[language] }];
       }),
     ),
