@@ -19,8 +19,8 @@ export function Asleep() {
         isOffline
           ? t("As soon as there is one, this page goes on by itself.", "Jakmile bude, stránka se rozběhne sama.")
           : t(
-              "Or it is offline, or Tavrel is closed there. As soon as it is back, this page goes on by itself.",
-              "Nebo je bez internetu, nebo na něm není otevřený Tavrel. Jakmile se vrátí, stránka se rozběhne sama.",
+              "Or it's offline, Tavrel is closed, or it lets no phones in. Once it's back, this page goes on by itself.",
+              "Nebo je bez internetu, Tavrel je zavřený, nebo nepouští telefony. Jakmile se vrátí, stránka se rozběhne sama.",
             )
       }
     >

@@ -108,7 +108,7 @@ function Talk({ agent, chat: { messages, run, queue, waiting, failed }, onAgain 
       ))}
       {typeof failed === "string" && !run && !waiting && (
         <Problem
-          problem={failed || t("This came to nothing.", "Tohle se nepovedlo.")}
+          problem={failed || t("This didn't work.", "Tohle se nepovedlo.")}
           onRetry={canAskAgain(messages.at(-1)) ? onAgain : undefined}
         />
       )}
@@ -167,7 +167,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       <Writing
         place={agentId}
         to={agent.name}
-        label={t("Write to {0}", "Napište: {0}", agent.name)}
+        label={t("Write to {0}", "Zpráva pro: {0}", agent.name)}
         takesFiles
         onSend={send}
         onStop={run ? () => cancelRun(run.id) : undefined}

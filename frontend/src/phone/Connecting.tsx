@@ -42,13 +42,13 @@ function HomeScreenFirst({ onSkip }: { onSkip: () => void }) {
     <Sign
       title={t("First onto your home screen", "Nejdřív na plochu")}
       lead={t(
-        "Then Tavrel opens with one touch, and this iPhone stays connected.",
+        "Then Tavrel opens with one tap, and this iPhone stays connected.",
         "Tavrel se pak otevře jedním klepnutím a tenhle iPhone zůstane připojený.",
       )}
     >
       <ol className={css.steps}>
         <li>
-          {t("Press Share", "Klepněte na Sdílet")} <Share aria-hidden />
+          {t("Tap Share", "Klepněte na Sdílet")} <Share aria-hidden />
         </li>
         <li>
           {t("Choose “Add to Home Screen”", "Vyberte „Přidat na plochu“")} <SquarePlus aria-hidden />
@@ -76,11 +76,11 @@ export function Connecting() {
   const lead =
     wasRemoved && !freshCode()
       ? t(
-          "This phone was removed. On the computer, under Connections › Phone, you can connect it anew.",
+          "This phone was removed. To connect it again, open Connections › Phone on the computer.",
           "Tenhle telefon je odebraný. Znovu ho připojíte na počítači v Propojení › Telefon.",
         )
       : t(
-          "This phone will see your chats and may give your agents work.",
+          "This phone will see your chats and can give your agents work.",
           "Tenhle telefon uvidí vaše chaty a bude moct agentům zadávat práci.",
         );
   return (

@@ -80,7 +80,7 @@ export function PostPage({ id }: { id: string }) {
         {agent && (
           <IconButton
             icon={MessageCircle}
-            label={t("Write to {0}", "Napište: {0}", agent.name)}
+            label={t("Write to {0}", "Zpráva pro: {0}", agent.name)}
             onPress={() => open({ kind: "chat", agent: agent.id })}
           />
         )}

@@ -12,10 +12,10 @@ export function Quiet() {
   return (
     <p className={css.quiet} role="status">
       {now.why === "offline"
-        ? t("No connection here. You see how it was at {0}.", "Tady není připojení. Vidíte, jak to bylo v {0}.", time)
+        ? t("No connection here. Last updated at {0}.", "Tady není připojení. Poslední stav: {0}.", time)
         : t(
-            "{0} is asleep or offline. You see how it was at {1}.",
-            "{0} spí, nebo je bez internetu. Vidíte, jak to bylo v {1}.",
+            "{0} is asleep or offline. Last updated at {1}.",
+            "{0} spí, nebo je bez internetu. Poslední stav: {1}.",
             computerName(),
             time,
           )}

@@ -25,7 +25,7 @@ function greeting(name: string, hour = new Date().getHours()): string {
       ? t("Good evening", "Dobrý večer")
       : hour < 11
         ? t("Good morning", "Dobré ráno")
-        : t("Good day", "Dobrý den");
+        : t("Hello", "Dobrý den");
   return name ? `${words}, ${name}` : words;
 }
 

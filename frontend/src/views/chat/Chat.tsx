@@ -345,7 +345,7 @@ export function Chat({ id }: { id: string }) {
               ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", name)
               : from
                 ? t("Write what you need", "Napište, co potřebujete")
-                : t("Write to {0}", "Napište: {0}", name)
+                : t("Write to {0}", "Zpráva pro: {0}", name)
           }
           onSend={sendMessage}
           onStop={waiting && (() => stopRun(waiting.id))}

@@ -121,7 +121,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
         choice={choice}
         onChoice={setChoice}
         placeholder={
-          agent ? t("Write to {0}", "Napište: {0}", agent.name) : t("Write what you need", "Napište, co potřebujete")
+          agent ? t("Write to {0}", "Zpráva pro: {0}", agent.name) : t("Write what you need", "Napište, co potřebujete")
         }
         onSend={start}
         team={

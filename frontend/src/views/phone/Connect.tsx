@@ -19,8 +19,8 @@ function GetTailscale({ onClose, onReady }: { onClose: () => void; onReady: () =
     <Dialog
       title={t("First you need Tailscale", "Nejdřív je potřeba Tailscale")}
       lead={t(
-        "Your phone reaches this computer through it from anywhere, and nobody between can read along. It is free for yourself.",
-        "Telefon se přes něj k tomuhle počítači dostane odkudkoli a nikdo po cestě nic nepřečte. Pro vás samotné je zdarma.",
+        "With it your phone reaches this computer from anywhere, and nobody in between can read along. It's free for personal use.",
+        "Telefon se přes něj k tomuhle počítači dostane odkudkoli a nikdo po cestě nic nepřečte. Pro osobní použití je zdarma.",
       )}
       onClose={onClose}
       footer={
@@ -29,7 +29,7 @@ function GetTailscale({ onClose, onReady }: { onClose: () => void; onReady: () =
             {t("Get Tailscale", "Stáhnout Tailscale")}
           </Button>
           <Button tone="main" onPress={onReady}>
-            {t("It is there, go on", "Je tu, pokračovat")}
+            {t("Done, next", "Hotovo, dál")}
           </Button>
         </>
       }
@@ -106,7 +106,7 @@ function ShownCode({ access, first, onClose }: Props) {
           <div className={css.cure}>
             <p>
               {t(
-                "To dictate on the phone too, run this once on the computer and connect anew:",
+                "To dictate on the phone too, run this once on the computer and connect again:",
                 "Abyste mohli na telefonu i diktovat, spusťte na počítači jednou tohle a připojte se znovu:",
               )}
             </p>

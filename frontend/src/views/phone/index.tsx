@@ -52,7 +52,7 @@ function NewKeys({ access, onClose }: { access: Access; onClose: () => Promise<u
     <Dialog
       title={t("New keys for every phone?", "Nové klíče pro všechny telefony?")}
       lead={t(
-        "All phones are shut out at once, and each has to be connected anew.",
+        "All phones are shut out at once, and each has to be connected again.",
         "Všechny telefony se hned odpojí a každý bude potřeba připojit znovu.",
       )}
       onClose={onClose}
@@ -80,7 +80,7 @@ function Trouble({ access: { enabled, relay }, problem, onAgain }: TroubleProps)
     const isTaken = problem instanceof Error && /^Port \d+ is in use/.test(problem.message);
     const another = () => letIn(true, 20_000 + Math.floor(Math.random() * 20_000)).then(onAgain);
     return isTaken ? (
-      <Problem problem={problem} retry={t("Use another port", "Použít jiný port")} onRetry={another} />
+      <Problem problem={problem} retry={t("Try another way", "Zkusit to jinudy")} onRetry={another} />
     ) : (
       <Problem problem={problem} onRetry={onAgain} />
     );
@@ -154,10 +154,10 @@ function Phones({ access, reload }: PhonesProps) {
           detail={
             enabled
               ? t(
-                  "Sealed from the phone to this computer. Nobody between can read it.",
+                  "Sealed from the phone to this computer. Nobody in between can read it.",
                   "Zašifrované od telefonu až k počítači. Nikdo po cestě nic nepřečte.",
                 )
-              : t("Nobody gets in now. They stay on the list.", "Teď se nikdo nedostane dovnitř. Na seznamu zůstávají.")
+              : t("They can't get in now, but stay on the list.", "Teď se dovnitř nedostanou. Na seznamu zůstávají.")
           }
         >
           <Toggle
@@ -170,7 +170,7 @@ function Phones({ access, reload }: PhonesProps) {
             placement="bottom-end"
             items={[
               {
-                label: t("New keys: every phone connects anew", "Nové klíče: každý telefon se připojí znovu"),
+                label: t("New keys: every phone has to connect again", "Nové klíče: každý telefon se připojí znovu"),
                 icon: KeyRound,
                 onChoose: () => setMakesKeys(true),
               },

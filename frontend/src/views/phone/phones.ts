@@ -65,7 +65,7 @@ export function factsOf({ name, createdAt, lastSeen }: Phone): string {
   const by = browser === "ikona" ? t("Icon on the home screen", "Ikona na ploše") : browser;
   const since = createdAt && formatDate(new Date(createdAt * 1000), { day: "numeric", month: "long" });
   return [
-    lastSeen && t("Last here {0}", "Naposledy {0}", formatAgo(lastSeen)),
+    lastSeen && t("Last seen {0}", "Naposledy {0}", formatAgo(lastSeen)),
     [by, way === "Tailscale" && way].filter(Boolean).join(", "),
     since && t("since {0}", "od {0}", since),
   ]
