@@ -98,7 +98,8 @@ TEST(LargeExports, NameTheDiskThatTheyDoNotFitOn) {
     if (!disk) GTEST_SKIP() << "nothing can be mounted here";
     Someone ann;
     EXPECT_EQ(ann.import(elsewhere.path / "large.json", "openai"), store::disk_is_full);
-    store::give_back_room(*ann.workspace);  // goes on by itself in the app
+    store::give_back_room(*ann.workspace);                  // goes on by itself in the app
+    ann.lock()->script("PRAGMA wal_checkpoint(TRUNCATE)");  // else the log keeps its room until the app ends
     EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(5, 23));
 }
 
