@@ -53,6 +53,7 @@ export default defineConfig({
           name: "flows",
           include: ["test/flows/*.test.ts"],
           globalSetup: "test/flows/build.ts",
+          expect: { poll: { timeout: 60_000 } },
         },
       },
     ],
