@@ -155,7 +155,9 @@ TEST_F(Unreadable, RecordsAreLeftOutToldAndKept) {
         }
         const std::int64_t told = home.start()["unreadable"];
         // Of attachments it is told when somebody looks for jobs or posts among them, soon after the start.
-        if (table != "attachments") EXPECT_EQ(told, std::ranges::count(shown, table)) << table << ' ' << id;
+        if (table != "attachments") {
+            EXPECT_EQ(told, std::ranges::count(shown, table)) << table << ' ' << id;
+        }
         Connection db{home.file, Connection::read_only};
         store::Rows kept = db.query("SELECT payload FROM " + table + " WHERE rowid=?1", row);
         EXPECT_TRUE(kept.next() && kept.text(0) == "damaged") << table << ' ' << id;

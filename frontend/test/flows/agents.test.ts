@@ -95,6 +95,7 @@ test("a press that was meant for something else answers no question", async () =
   });
   await page.waitForLoadState("networkidle");
   expect(answered).toEqual(["one"]);
+  await page.locator("[data-unsettled]").waitFor({ state: "detached" });
   await allow.click();
   await expect.poll(() => answered).toEqual(["one", "two"]);
 });
