@@ -31,7 +31,6 @@ class SpeechModel : public testing::Test {
                                        told.push_back(payload["received"]);
                                }};
         fetch.start();
-        fetch.start();
         const Json error = end.get_future().get();
         EXPECT_FALSE(base::flag(fetch.status(), "downloading"));
         EXPECT_EQ(base::flag(fetch.status(), "ready"), speech::speech_model_present(engine.model()));
@@ -140,6 +139,8 @@ TEST_F(SpeechModel, download_ends_with_the_app) {
     speech::Download fetch{engine, [](std::string_view, const Json&) {}};
     fetch.start();
     wait_until([&] { return fetch.status()["received"] == 100; }, "the first bytes");
+    fetch.start();  // a second press changes nothing
+    EXPECT_EQ(fetch.status()["received"], 100);
 }
 
 }  // namespace
