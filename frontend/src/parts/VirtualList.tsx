@@ -12,6 +12,7 @@ import {
   useState,
 } from "react";
 import css from "./VirtualList.module.css";
+import { goOnAt } from "./focus";
 
 export interface ListHandle {
   /** Begins with that item, and no longer follows the end. */
@@ -149,7 +150,7 @@ export function VirtualList<Item>({
     const reach = (tries: number) => {
       const item = scroller.current?.querySelector<HTMLElement>(`[data-index="${target}"] ${what}`);
       if (item && item.tabIndex < 0) item.tabIndex = -1; // from now on it can take the focus
-      if (item) item.focus({ preventScroll: true });
+      if (item) goOnAt(item, scroller.current, { preventScroll: true });
       else if (tries > 0) requestAnimationFrame(() => reach(tries - 1));
     };
     reach(10);

@@ -22,6 +22,21 @@ test("a task is written down, finished and brought back by keyboard alone", asyn
   expect(faults).toEqual([]);
 });
 
+test("whoever goes on while a task is still being written down stays where they are", async () => {
+  let written = () => {};
+  const slow = new Promise<void>((done) => (written = done));
+  await open(sample(10), { todo_action: ({ action }) => (action === "save" ? slow : []) });
+  await page.evaluate(() => (location.hash = "#/plan/tasks"));
+  const field = page.getByRole("textbox", { name: "What needs to be done?" });
+  await field.fill("Water the roses");
+  await field.press("Enter");
+  const done = page.getByRole("radio", { name: /^Done/ });
+  await done.focus();
+  written();
+  await expect.poll(() => field.inputValue()).toBe("");
+  expect(await done.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
 test("the plans of an agent stand above its chat, with what they said before", async () => {
   await open(sample(10));
   await page.evaluate(() => (location.hash = "#/chat/chat-0"));

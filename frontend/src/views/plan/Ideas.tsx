@@ -11,6 +11,7 @@ import { Working } from "../../parts/Progress";
 import { Row } from "../../parts/Row";
 import { notify, report } from "../../parts/Toast";
 import { VirtualList } from "../../parts/VirtualList";
+import { goOnAt } from "../../parts/focus";
 import { useAttempt } from "../../parts/useAttempt";
 import { t } from "../../texts";
 import {
@@ -42,7 +43,7 @@ function QuickEntry() {
     await addIdea({ text, sourceId: source.current });
     source.current = newSource();
     setText("");
-    form.current?.querySelector("input")?.focus();
+    goOnAt(form.current?.querySelector("input"), form.current);
   };
   const ask = t("What came to your mind?", "Co vás napadlo?");
   return (

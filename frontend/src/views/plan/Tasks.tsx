@@ -12,6 +12,7 @@ import { Working } from "../../parts/Progress";
 import { Row } from "../../parts/Row";
 import { notify, report } from "../../parts/Toast";
 import { VirtualList } from "../../parts/VirtualList";
+import { goOnAt } from "../../parts/focus";
 import { formatDay, t, useMinute } from "../../texts";
 import { nextDays, readTask, today, typedDay, withDay } from "../../texts/days";
 import { Face } from "../chat/Face";
@@ -55,7 +56,7 @@ function QuickEntry() {
       await saveTodo({ title: written.title, due, owner });
       setText("");
       setChosen(undefined);
-      field.current?.querySelector("input")?.focus();
+      goOnAt(field.current?.querySelector("input"), field.current);
     } catch (failure) {
       setProblem(failure);
     }

@@ -11,6 +11,7 @@ import { TextField } from "../../parts/Field";
 import { Menu } from "../../parts/Menu";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Ways } from "../../parts/Ways";
+import { goOnAt } from "../../parts/focus";
 import { formatComing, formatMoment, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Change } from "./Change";
@@ -150,7 +151,7 @@ export function Card({ post, channel, refused }: Props) {
     } catch (failure) {
       return setProblem(failure);
     }
-    next?.querySelector<HTMLElement>("footer button")?.focus();
+    goOnAt(next?.querySelector<HTMLElement>("footer button"), card.current);
   };
   const refusal = problem ?? refused ?? (post.status === "failed" ? post.error : undefined);
   const trouble = refusal ? explain(refusal) : (fault ?? obstacle);
