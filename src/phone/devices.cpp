@@ -74,25 +74,6 @@ void touch_device_last_seen(store::Connection& db, const Json& device) {
     save_paired_devices(db, devices);
 }
 
-Json who_may_come_in(store::Connection& db) {
-    Json rows;
-    for (const char* const id : {row_id, "mobile-relay"}) {
-        const store::Record row = store::load_record(db, store::Table::settings, id);
-        rows[id] = row ? *row : Json();
-    }
-    return rows;
-}
-
-void let_nobody_else_in(store::Connection& db, const Json& before) {
-    for (const auto& [id, row] : before.items()) {
-        if (row.is_null()) {
-            store::delete_record(db, store::Table::settings, id);
-        } else {
-            store::save_record(db, store::Table::settings, row);
-        }
-    }
-}
-
 std::string random_text(std::string_view letters, std::size_t length) {
     const std::size_t fair = 256 / letters.size() * letters.size();
     std::string text;

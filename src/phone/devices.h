@@ -21,10 +21,6 @@ void remove_device(store::Connection& db, std::string_view id);
 std::optional<Json> find_device_by_token(store::Connection& db, std::string_view token);
 void touch_device_last_seen(store::Connection& db, const Json& device);  // now and then is enough
 
-// For a workspace that goes back to a copy: a phone that was removed since then must not come back with it.
-Json who_may_come_in(store::Connection& db);
-void let_nobody_else_in(store::Connection& db, const Json& before);
-
 // Letters drawn at random, each as likely as any other.
 std::string random_text(std::string_view letters, std::size_t length);
 

@@ -67,6 +67,15 @@ void interrupt(Connection& db, const SettingsRow& entry, const Choice& running) 
     savepoint.release();
 }
 
+// The workspace may be damaged.
+Record load_if_sound(Connection& db, std::string_view id) {
+    try {
+        return load_record(db, Table::settings, id);
+    } catch (const Failure&) {
+        return nullptr;
+    }
+}
+
 }  // namespace
 
 Record nothing(const Record&) {
@@ -138,6 +147,17 @@ void settle_restored_settings(Connection& db) {
             if (entry.restored && fits(entry, row)) entry.restored(row);
         }
         if (row != *record) save_record(db, Table::settings, row);
+    }
+}
+
+void keep_todays_settings(Connection* today, Connection& copy) {
+    for (const SettingsRow& entry : all) {
+        if (!entry.is_todays) continue;
+        if (const Record row = today ? load_if_sound(*today, entry.id) : nullptr) {
+            save_record(copy, Table::settings, *row);
+        } else {
+            delete_record(copy, Table::settings, entry.id);
+        }
     }
 }
 

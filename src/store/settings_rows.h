@@ -43,6 +43,7 @@ struct SettingsRow {
     View kept = nullptr;                       // by the page all the time; null: what is shown
     void (*interrupted)(Json& row) = nullptr;  // what a running one says after the app ended
     void (*restored)(Json& row) = nullptr;     // what becomes of it in a copy that is restored
+    bool is_todays = false;                    // no copy brings it back: it stays as it is now
     WithoutAccount without_account = WithoutAccount::stays;
 };
 
@@ -75,6 +76,10 @@ void mark_interrupted_settings(Connection& db);
 
 // What stood for work or connections at the moment of a copy is put to rest when that is restored.
 void settle_restored_settings(Connection& db);
+
+// What no copy may bring back is as in the workspace that the copy replaces. Where nobody knows that any
+// more, it goes.
+void keep_todays_settings(Connection* today, Connection& copy);
 
 void forget_account_in_settings(Connection& db, std::string_view account);
 

@@ -18,6 +18,7 @@
 #include "store/health/repair.h"
 #include "store/health/restore.h"
 #include "store/health/startup_check.h"
+#include "store/health/unchanged.h"
 #include "store/records.h"
 #include "store/settings.h"
 #include "test_workspace.h"
@@ -153,6 +154,35 @@ TEST_F(GoingBack, AgainAndAgainKeepsTodaysWork) {
     }
     EXPECT_EQ(health::numbered_copies(profile / "backups").size(), 3);
     EXPECT_THAT(kept, AnyOf("today; written in friday's copy; ", "written in friday's copy; today; "));
+}
+
+TEST_F(GoingBack, LetsNoPhoneInThatWasShutOutSince) {
+    const auto let_in = [&](const char* phone) {
+        save_record(*test.lock(), Table::settings, {{"id", "mobile-devices"}, {"devices", {phone}}});
+    };
+    const auto who_comes_in = [&] {
+        const Record row = load_record(*test.lock(), Table::settings, "mobile-devices");
+        return row ? (*row)["devices"] : Json();
+    };
+    let_in("lost");
+    const std::string copy = health::make_manual_copy(test.file()).filename();
+    let_in("mine");
+    restore(*test.workspace, copy);
+    EXPECT_EQ(who_comes_in(), Json{"mine"});
+    EXPECT_TRUE(health::is_unchanged_copy(*test.lock()));
+
+    test.workspace.reset();
+    health::prepare_latest_backup(profile, copy);
+    start();
+    test.open_again();
+    EXPECT_EQ(who_comes_in(), Json{"mine"});
+
+    test.workspace.reset();
+    std::ofstream{test.file()} << "noise";
+    health::prepare_latest_backup(profile, copy);
+    start();
+    test.open_again();
+    EXPECT_EQ(who_comes_in(), Json());
 }
 
 TEST_F(GoingBack, WorksWithCopiesOnAnotherDisk) {

@@ -3,7 +3,6 @@
 #include "app/services.h"
 #include "app/session.h"
 #include "base/failure.h"
-#include "phone/devices.h"
 #include "store/health/copies.h"
 #include "store/health/repair.h"
 #include "store/health/restore.h"
@@ -72,10 +71,8 @@ Json restore_backup(Session& session, const Json& payload) {
         if (!base::flag(payload, "confirmed"))
             throw Failure{"Confirm replacement after previewing the backup"};
         const std::string file = file_in(payload);
-        const Json phones = phone::who_may_come_in(*db);
         restored = health::restore_backup(*db, session.state(), services.previews, file,
                                           needed_text(payload, "token", "Preview the backup first"));
-        phone::let_nobody_else_in(*db, phones);
     }
     services.phone.stop_phone_access_server();  // the copy says so
     return restored;

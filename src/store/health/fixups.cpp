@@ -89,11 +89,12 @@ void settle_restored_records(store::Connection& db) {
     base::or_say("Restored; staging cleanup failed", [&] { db.run("DELETE FROM main.staged"); });
 }
 
-void settle_copy(const std::filesystem::path& copy) {
+void settle_copy(const std::filesystem::path& copy, store::Connection* today) {
     store::Connection db{copy, store::Connection::read_write};
     store::open_record_index(db);
     store::open_search_index(db);
     store::Savepoint savepoint{db, "finish_restore"};
+    store::keep_todays_settings(today, db);
     settle_restored_records(db);
     store::give_faces(db);  // else the next start does, and the copy counts as changed by the person
     note_contents(db);

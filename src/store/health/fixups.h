@@ -13,7 +13,8 @@ void settle_restored_records(store::Connection& db);
 // Fails where records that this would read don't open.
 void check_settled_tables(store::Connection& db);
 
-// The same for a copy that nobody else has open yet.
-void settle_copy(const std::filesystem::path& copy);
+// The same for a copy that nobody else has open yet, and is about to take the place of the workspace `today`;
+// null where that can't be opened.
+void settle_copy(const std::filesystem::path& copy, store::Connection* today);
 
 }  // namespace health

@@ -33,6 +33,15 @@ void remove_old_copy(const fs::path& profile) {
         remove_old(with_suffix(profile / repaired_file, suffix), "Cannot prepare a fresh recovery copy");
 }
 
+// What is left of it still tells some things. Null when it does not open at all.
+std::unique_ptr<Connection> open_damaged(const fs::path& file) {
+    try {
+        return std::make_unique<Connection>(file, Connection::read_only);
+    } catch (const Failure&) {
+        return nullptr;
+    }
+}
+
 void prepare(Connection& backup, const fs::path& copy) {
     need_room(copy.parent_path(), size_of(backup));
     {
@@ -43,7 +52,7 @@ void prepare(Connection& backup, const fs::path& copy) {
         base::or_say("Cannot finish standalone recovery copy",
                      [&] { db.script("PRAGMA journal_mode=DELETE"); });
     }
-    settle_copy(copy);
+    settle_copy(copy, open_damaged(copy.parent_path() / workspace_file).get());
     Connection db = open_for_check(copy);
     verify_backup(db);
 }

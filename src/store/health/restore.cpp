@@ -45,7 +45,8 @@ void refuse_other_file(const Hold& hold, const fs::path& copy) {
 
 // All is put to rest in a copy of its own first. However this ends, the workspace is what it was, or what it
 // is to be.
-std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& hold, const fs::path& profile) {
+std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& hold, Connection& today) {
+    const fs::path profile = today.file().parent_path();
     const BackupReader backup{copy};
     refuse_other_file(hold, copy);
     need_room(profile / backups_folder, size_of(*backup));
@@ -58,7 +59,7 @@ std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& ho
         return file;
     });
     try {
-        settle_copy(settled->path());
+        settle_copy(settled->path(), &today);
     } catch (const Failure& failure) {
         throw Failure{"The restore could not be finished (" + std::string{failure.what()} +
                       "); your data was put back as it was before."};
@@ -107,10 +108,10 @@ Json restore_backup(Connection& db, store::LocalState* state, Previews& previews
     store::keep_local_state(db);
     const fs::path safety_copy = make_safety_copy(db.file(), {copy});
     if (hold.is_certain()) {
-        replace_contents(db, settled_copy(copy, hold, profile)->path());
+        replace_contents(db, settled_copy(copy, hold, db)->path());
     } else {
         const auto own = private_copy(copy, filename, token);
-        replace_contents(db, settled_copy(own->path(), Hold{own->path()}, profile)->path());
+        replace_contents(db, settled_copy(own->path(), Hold{own->path()}, db)->path());
     }
     Json report{{"restored", true},
                 {"filename", filename},
