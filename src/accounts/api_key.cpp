@@ -54,7 +54,11 @@ std::optional<std::string> load_api_key(store::Connection& db, std::string_view 
     const std::string_view key = row ? base::text(*row, "key") : std::string_view{};
     if (key.empty()) return std::nullopt;
     if (!key.starts_with(sealed_mark)) return std::string{key};
-    return platform::open_sealed(base::read_base64(key.substr(sealed_mark.size())).value_or(""));
+    try {
+        return platform::open_sealed(base::read_base64(key.substr(sealed_mark.size())).value_or(""));
+    } catch (const Failure&) {
+        return std::nullopt;  // it came with a copy from another computer, and has to be given again
+    }
 }
 
 }  // namespace accounts

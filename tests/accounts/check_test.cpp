@@ -115,6 +115,9 @@ TEST_F(AccountCheck, SaysWhatIsWrongWithAService) {
     expect_failure("The service is unreachable");
     save_api_key(*test.workspace, "one", "");
     expect_failure("Enter the API key");
+    const Json of_another_computer{{"id", "api-key:one"}, {"key", "sealed:bm90IG91cnM="}};
+    save_record(*test.lock(), Table::settings, of_another_computer);
+    expect_failure("Enter the API key");
 }
 
 TEST_F(AccountCheck, LeavesWhatWasChangedMeanwhile) {

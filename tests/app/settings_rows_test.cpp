@@ -60,6 +60,7 @@ TEST(SettingsRows, ArePutToRestInARestoredCopy) {
         {{{"id", "service-connection:1"}, {"kind", "service-connection"}, {"status", "connected"}},
          {{"enabled", false}, {"revoked", true}, {"status", "needs-authorization"}}},
         {{{"id", "publish-channel:1"}, {"enabled", true}}, {{"enabled", false}}},
+        {{{"id", "workspace-folder"}, {"automatic", true}, {"path", "/another/home"}}, {{"path", nullptr}}},
         {{{"id", "routing"}, {"enabled", true}}, Json::object()},
     };
     TestWorkspace test;

@@ -75,7 +75,10 @@ function Confirm({ preview, onClose }: { preview: Preview; onClose: (changed: bo
 }
 
 function WorkFolder() {
-  const status = useAnswer(() => folderAction<{ selected: { path: string } | null; available: boolean }>("status"), []);
+  const status = useAnswer(
+    () => folderAction<{ selected: { path?: string } | null; available: boolean }>("status"),
+    [],
+  );
   const [preview, setPreview] = useState<Preview>();
   const advanced = useAdvanced();
   const choose = async () => {
@@ -90,7 +93,7 @@ function WorkFolder() {
       <Entry
         title={selected?.path ?? t("Tavrel, among your documents", "Tavrel ve vašich dokumentech")}
         detail={
-          !selected
+          !selected?.path
             ? t("It's created when an agent first needs it.", "Vytvoří se, až ji agent poprvé bude potřebovat.")
             : !available && t("This folder isn't available right now.", "Tato složka teď není dostupná.")
         }
