@@ -67,6 +67,10 @@ test.each([
     "Codex už toto přihlášení nepřijímá. Připojte účet znovu.",
   ],
   ["Restore point failed: File not found", "Bod obnovy se nepodařilo vytvořit: Soubor už tam není."],
+  [
+    "Restore point failed: fatal: not a git repository: '/profile/checkpoints/1'",
+    "Bod obnovy nejde přečíst, proto se nic nezměnilo.",
+  ],
 ])("the back end's “%s” reaches the person as “%s”", async (sentence, words) => {
   await setLanguage("cs");
   expect(explain(new Refusal(sentence))).toBe(words);
