@@ -35,6 +35,7 @@ export function useSettled(ref: RefObject<HTMLElement | null>) {
       if (byKeyboard ? performance.now() - place.current.appeared >= pause : rests()) return;
       event.preventDefault();
       event.stopPropagation();
+      setSettled(false);
     },
   };
 }
