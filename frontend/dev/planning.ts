@@ -47,10 +47,6 @@ const planActions: Record<string, (payload: any, workspace: Workspace) => unknow
     } else if (plan.text !== text) plan.versions.unshift({ text: plan.text, at: plan.updatedAt, by: plan.updatedBy });
     return Object.assign(plan, { title, text, updatedAt: now(), updatedBy: "user" });
   },
-  restore: ({ id, version }, workspace) => {
-    const plan = plans(workspace).find((one) => one.id === id);
-    return planActions.save!({ ...plan, text: plan.versions[version].text }, workspace);
-  },
   delete: ({ id }, workspace) => {
     workspace.records.plans = plans(workspace).filter((plan) => plan.id !== id);
     return true;

@@ -22,6 +22,8 @@ const nothing = {};
 /** Puts changes into a form before it opens. */
 export const keepUnsaved = (place: string, changes: object) => void unsaved.set(place, changes);
 
+export const hasUnsaved = (place: string) => Object.keys(unsaved.get(place) ?? nothing).length > 0;
+
 /**
  * A record in a form. What was changed and not saved is still there when the person comes back from another page. Only
  * the changes are kept: what an agent or another page saves meanwhile stays.

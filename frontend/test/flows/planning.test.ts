@@ -50,6 +50,48 @@ test("the plans of an agent stand above its chat, with what they said before", a
   expect(faults).toEqual([]);
 });
 
+test("what the person writes or reads of a plan stays while its agent writes, too", async () => {
+  const plan = { id: "agent-plan:ada:1", agentId: "ada", updatedAt: 1, updatedBy: "agent", versions: [] as object[] };
+  const launch = { ...plan, title: "Launch", text: "On a Saturday" };
+  const plans = [launch];
+  const agentWrites = async (write: () => unknown) => {
+    write();
+    const detail = { event: "quarn:task-progress", payload: { id: "run", status: "completed" } };
+    await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
+  };
+  await open({ ...sample(10), plans });
+  await page.evaluate(() => (location.hash = "#/plan/plans/ada"));
+  const text = page.getByRole("textbox", { name: "Text" });
+  await page.getByRole("button", { name: "Edit" }).press("Enter");
+  await text.fill("On a Sunday");
+  await agentWrites(() => plans.unshift({ ...plan, id: "agent-plan:ada:2", title: "Offer", text: "Tins" }));
+  await page.getByRole("button", { name: /^Offer/ }).waitFor();
+  expect(await text.inputValue()).toBe("On a Sunday");
+  await page.evaluate(() => (location.hash = "#/plan/tasks"));
+  await page.getByRole("textbox", { name: "What needs to be done?" }).waitFor();
+  await page.evaluate(() => (location.hash = "#/plan/plans/ada"));
+  await page.getByRole("button", { name: /^Launch/ }).press("Enter");
+  expect(await text.inputValue()).toBe("On a Sunday");
+  await page.getByRole("button", { name: "Save" }).press("Enter");
+
+  await page.getByRole("button", { name: "Earlier texts" }).press("Enter");
+  const now = page.getByRole("region", { name: "Now" });
+  await now.getByText("On a Sunday").waitFor();
+  await agentWrites(() => {
+    launch.versions.unshift({ text: launch.text, at: launch.updatedAt, by: "user" });
+    launch.text = "On a Monday";
+  });
+  await now.getByText("On a Monday").waitFor();
+  await page.getByRole("button", { name: "Restore this text" }).press("Enter");
+  await page.getByRole("article").getByText("On a Saturday").waitFor();
+
+  await page.getByRole("button", { name: "Remove" }).press("Enter");
+  await page.getByRole("button", { name: "Restore it" }).press("Enter");
+  await page.getByRole("button", { name: "Earlier texts" }).press("Enter");
+  await now.getByText("On a Saturday").waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("a chat shows whom its agent asked, whose words an answer is, and what waits for a yes", async () => {
   const cards: unknown[] = [];
   await open(sample(10), { project_card_action: (args) => void cards.push(args) });

@@ -1,39 +1,38 @@
 import { Plus } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
+import { hasUnsaved } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
-import { useAnswer } from "../../bridge/useAnswer";
 import { Button } from "../../parts/Button";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { Row } from "../../parts/Row";
 import { formatAgo, t } from "../../texts";
 import { PlanForm, PlanText } from "./PlanText";
-import { type Plan, listPlans } from "./plans";
+import { type Plan, listPlans, placeOf, usePlans } from "./plans";
 import css from "./plans.module.css";
 
-/** The plans of one agent, and the one that is read. `ended` changes when the agent may have written again. */
-export function AgentPlans({ agent, first, ended }: { agent: Agent; first?: string; ended?: unknown }) {
-  const plans = useAnswer(() => listPlans(agent.id), [agent.id, ended]);
-  const [chosen, setChosen] = useState(first);
-  const [writing, setWriting] = useState(false);
+/** The plans of one agent, and the one that is read. */
+export function AgentPlans({ agent }: { agent: Agent }) {
+  const plans = usePlans(() => listPlans(agent.id), [agent.id]);
+  const [chosen, setChosen] = useState<string>();
+  const newPlan = { agentId: agent.id, title: "", text: "" };
+  const [writing, setWriting] = useState(hasUnsaved(placeOf(newPlan)));
+  const plan = plans.value?.find(({ id }) => id === chosen) ?? plans.value?.[0];
+  // It stays in view when the agent writes another one, which then comes first.
+  useEffect(() => setChosen((before) => before ?? plan?.id), [chosen, plan?.id]);
   if (plans.problem !== undefined && !plans.value) return <Problem problem={plans.problem} onRetry={plans.reload} />;
   if (!plans.value) return <Working label={t("Opening the plans…", "Otevírají se plány…")} />;
-  const all = plans.value;
-  const plan = all.find(({ id, title }) => id === chosen || title === chosen) ?? all[0];
   const show = async (saved: Plan) => {
+    await plans.reload();
     setChosen(saved.id);
     setWriting(false);
-    await plans.reload();
   };
   const write = (
     <Button size="small" icon={Plus} onPress={() => setWriting(true)}>
       {t("New plan", "Nový plán")}
     </Button>
   );
-  if (writing)
-    return (
-      <PlanForm plan={{ agentId: agent.id, title: "", text: "" }} onSaved={show} onCancel={() => setWriting(false)} />
-    );
+  if (writing) return <PlanForm plan={newPlan} onSaved={show} onCancel={() => setWriting(false)} />;
   if (!plan)
     return (
       <div className={css.none}>
@@ -50,7 +49,7 @@ export function AgentPlans({ agent, first, ended }: { agent: Agent; first?: stri
   return (
     <div className={css.plans}>
       <nav aria-label={t("Plans", "Plány")}>
-        {all.map((one) => (
+        {plans.value.map((one) => (
           <Row
             key={one.id}
             title={one.title}
@@ -61,7 +60,13 @@ export function AgentPlans({ agent, first, ended }: { agent: Agent; first?: stri
         ))}
         {write}
       </nav>
-      <PlanText key={plan.id} plan={plan} name={agent.name} onChange={show} onRemoved={plans.reload} />
+      <PlanText
+        key={plan.id}
+        plan={plan}
+        name={agent.name}
+        onChange={show}
+        onRemoved={() => plans.reload().then(() => setChosen(undefined))}
+      />
     </div>
   );
 }

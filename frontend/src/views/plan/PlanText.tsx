@@ -1,5 +1,6 @@
 import { History, Pencil, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
+import { hasUnsaved, useUnsaved } from "../../bridge/drafts";
 import { Button, IconButton } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { TextArea, TextField } from "../../parts/Field";
@@ -9,13 +10,14 @@ import { Problem } from "../../parts/Page";
 import { notify, report } from "../../parts/Toast";
 import { formatAgo, formatMoment, t, useMinute } from "../../texts";
 import css from "./plans.module.css";
-import { type ComparedLine, type Plan, type Version, compare, deletePlan, restorePlan, savePlan } from "./plans";
+import { type ComparedLine, type Plan, type Version, bringBack, compare, deletePlan, placeOf, savePlan } from "./plans";
 
 interface Props {
   plan: Plan;
   /** The agent's name. */
   name: string;
-  onChange: (plan: Plan) => void;
+  /** Until it has ended, the plan is shown as it was. */
+  onChange: (plan: Plan) => Promise<void>;
   onRemoved: () => void;
 }
 
@@ -37,9 +39,10 @@ function Lines({ title, lines }: { title: string; lines: ComparedLine[] }) {
 }
 
 /** An earlier text beside the one that holds now. */
-function Versions({ plan, name, onRestore }: { plan: Plan; name: string; onRestore: (index: number) => unknown }) {
-  const [chosen, setChosen] = useState("0");
-  const version = plan.versions[Number(chosen)] ?? plan.versions[0]!;
+function Versions({ plan, name, onRestore }: { plan: Plan; name: string; onRestore: (version: Version) => unknown }) {
+  const [version, choose] = useState(plan.versions[0]!);
+  // What the agent writes meanwhile moves them on.
+  const place = plan.versions.findIndex(({ at, text }) => at === version.at && text === version.text);
   const [before, now] = useMemo(() => compare(version.text, plan.text), [version, plan.text]);
   const titleOf = ({ at, by }: Version) => `${formatMoment(at)}, ${writerOf(by, name)}`;
   return (
@@ -47,11 +50,11 @@ function Versions({ plan, name, onRestore }: { plan: Plan; name: string; onResto
       <div className={css.bar}>
         <Select
           label={t("Earlier text", "Dřívější text")}
-          value={chosen}
+          value={String(place)}
           options={plan.versions.map((one, index) => ({ value: String(index), label: titleOf(one) }))}
-          onChange={setChosen}
+          onChange={(index) => choose(plan.versions[Number(index)]!)}
         />
-        <Button size="small" icon={History} onPress={() => onRestore(Number(chosen))}>
+        <Button size="small" icon={History} onPress={() => onRestore(version)}>
           {t("Restore this text", "Vrátit tento text")}
         </Button>
       </div>
@@ -65,18 +68,18 @@ function Versions({ plan, name, onRestore }: { plan: Plan; name: string; onResto
 
 interface FormProps {
   plan: Pick<Plan, "agentId" | "title" | "text"> & { id?: string };
-  onSaved: (plan: Plan) => void;
+  onSaved: (plan: Plan) => Promise<void>;
   onCancel: () => void;
 }
 
 /** A plan as it is written. */
 export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
-  const [title, setTitle] = useState(plan.title);
-  const [text, setText] = useState(plan.text);
+  const { draft, changes, change, forget } = useUnsaved(placeOf(plan), plan);
   const [problem, setProblem] = useState<unknown>();
   const save = async () => {
     try {
-      onSaved(await savePlan({ ...plan, title, text }));
+      await onSaved(await savePlan(draft));
+      forget(changes);
     } catch (failure) {
       setProblem(failure);
     }
@@ -84,21 +87,27 @@ export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
   return (
     <div className={css.form}>
       {problem !== undefined && <Problem problem={problem} />}
-      <TextField autoFocus label={t("Name", "Název")} maxLength={80} value={title} onChange={setTitle} />
+      <TextField
+        autoFocus
+        label={t("Name", "Název")}
+        maxLength={80}
+        value={draft.title}
+        onChange={(title) => change({ title })}
+      />
       <TextArea
         rows={12}
         maxRows={30}
         label={t("Text", "Text")}
         hint={t("Markdown: # headings, - lists, - [ ] steps", "Markdown: # nadpisy, - seznamy, - [ ] kroky")}
         maxLength={40_000}
-        value={text}
-        onChange={setText}
+        value={draft.text}
+        onChange={(text) => change({ text })}
       />
       <div className={css.bar}>
-        <Button tone="main" disabled={!title.trim()} onPress={save}>
+        <Button tone="main" disabled={!draft.title.trim()} onPress={save}>
           {t("Save", "Uložit")}
         </Button>
-        <Button onPress={onCancel}>{t("Cancel", "Zrušit")}</Button>
+        <Button onPress={() => (forget(), onCancel())}>{t("Cancel", "Zrušit")}</Button>
       </div>
     </div>
   );
@@ -106,10 +115,10 @@ export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
 
 /** One plan: to read, to change, and what it said before. */
 export function PlanText({ plan, name, onChange, onRemoved }: Props) {
-  const [shown, setShown] = useState<"text" | "form" | "versions">("text");
+  const [shown, setShown] = useState<"text" | "form" | "versions">(hasUnsaved(placeOf(plan)) ? "form" : "text");
   useMinute();
-  const restore = async (version: number) => {
-    onChange(await restorePlan(plan, version));
+  const restore = async ({ text }: Version) => {
+    await onChange(await savePlan({ ...plan, text }));
     setShown("text");
   };
   const remove = async () => {
@@ -117,14 +126,14 @@ export function PlanText({ plan, name, onChange, onRemoved }: Props) {
     onRemoved();
     notify(t("“{0}” was deleted", "„{0}“ je smazaný", plan.title), {
       label: t("Restore it", "Vrátit"),
-      run: () => savePlan({ agentId: plan.agentId, title: plan.title, text: plan.text }).then(onChange).catch(report),
+      run: () => bringBack(plan).then(onChange).catch(report),
     });
   };
   if (shown === "form")
     return (
       <PlanForm
         plan={plan}
-        onSaved={(saved) => (onChange(saved), setShown("text"))}
+        onSaved={(saved) => onChange(saved).then(() => setShown("text"))}
         onCancel={() => setShown("text")}
       />
     );

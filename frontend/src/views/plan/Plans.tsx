@@ -1,5 +1,4 @@
 import { call } from "../../bridge/call";
-import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace } from "../../bridge/workspace";
 import type { ViewProps } from "../../frame/pages";
 import { go } from "../../frame/place";
@@ -12,19 +11,13 @@ import { SplitPanes } from "../../parts/SplitPanes";
 import { counted, t } from "../../texts";
 import { Face } from "../chat/Face";
 import { AgentPlans } from "./AgentPlans";
-import type { Plan } from "./plans";
+import { type Plan, usePlans } from "./plans";
 import css from "./plans.module.css";
 
 /** The plans of all agents: `#/plan/plans/AGENT`. */
 export default function Plans({ rest: [id] }: ViewProps) {
-  const { agents, runs } = useWorkspace(({ agents, tasks }) => ({
-    agents,
-    runs: Object.values(tasks).filter(({ status }) => status === "running").length,
-  }));
-  const plans = useAnswer(
-    async () => (await call("todo_action", { action: "plans", payload: {} })) as Plan[],
-    [runs, id],
-  );
+  const agents = useWorkspace(({ agents }) => agents);
+  const plans = usePlans(async () => (await call("todo_action", { action: "plans", payload: {} })) as Plan[], [id]);
   const countOf = (agent: string) => plans.value?.filter(({ agentId }) => agentId === agent).length ?? 0;
   // Who wrote last comes first.
   const order = plans.value?.map(({ agentId }) => agentId) ?? [];
@@ -87,7 +80,7 @@ export default function Plans({ rest: [id] }: ViewProps) {
             </Button>
           </PaneHead>
           <div>
-            <AgentPlans key={agent.id} agent={agent} ended={runs} />
+            <AgentPlans key={agent.id} agent={agent} />
           </div>
         </section>
       )}

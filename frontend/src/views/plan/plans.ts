@@ -1,4 +1,7 @@
+import { useEffect } from "react";
 import { call } from "../../bridge/call";
+import { listen } from "../../bridge/events";
+import { useAnswer } from "../../bridge/useAnswer";
 
 /** A text that an agent keeps for the person. */
 export interface Plan {
@@ -25,8 +28,23 @@ export const listPlans = async (agentId: string) => (await act("list", { agentId
 export const savePlan = async (plan: Pick<Plan, "agentId" | "title" | "text"> & { id?: string }) =>
   (await act("save", plan)) as Plan;
 export const deletePlan = ({ agentId, id }: Plan) => act("delete", { agentId, id });
-export const restorePlan = async ({ agentId, id }: Plan, version: number) =>
-  (await act("restore", { agentId, id, version })) as Plan;
+
+/** With the texts that it had before. */
+export async function bringBack({ agentId, title, text, versions }: Plan): Promise<Plan> {
+  for (const earlier of versions.toReversed()) await savePlan({ agentId, title, text: earlier.text });
+  return savePlan({ agentId, title, text });
+}
+
+/** What is asked about plans, and asked again whenever an agent may have written one. */
+export function usePlans<Value>(ask: () => Promise<Value>, on: readonly unknown[]) {
+  const plans = useAnswer(ask, on);
+  const { reload } = plans;
+  useEffect(() => listen("quarn:task-progress", ({ status }) => status && void reload()), [reload]);
+  return plans;
+}
+
+/** Where a form keeps what was not saved yet. */
+export const placeOf = ({ agentId, id = "new" }: { agentId: string; id?: string }) => `plans/${agentId}/${id}`;
 
 export type ComparedLine = { text: string; changed: boolean };
 
