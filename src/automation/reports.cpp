@@ -9,6 +9,7 @@
 #include "base/localize.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "runs/continuation.h"
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
 #include "store/chats/listing.h"
@@ -16,6 +17,7 @@
 #include "store/chats/organization.h"
 #include "store/records.h"
 #include "store/settings.h"
+#include "store/task_members.h"
 
 namespace automation {
 
@@ -106,13 +108,17 @@ void note_report(runs::Finished& finished) {
     Json& task = finished.task;
     const std::string_view id = base::text(task, "scheduleId");
     if (id.empty() || !base::is_text(task, "status", "completed")) return;
+    if (runs::next_request(task)) return;  // the report is not complete yet
     Json schedule;
     {
         const auto db = finished.profile.workspace.lock();
         const Record stored = store::load_record(*db, Table::settings, id);
         if (!stored) return;
         schedule = *stored;
-        task["quiet"] = base::flag(schedule, "watch") && says_nothing_new(base::text(task, "output"));
+        // Some agents tell on the way what they look at.
+        task["quiet"] =
+            base::flag(schedule, "watch") && (says_nothing_new(base::text(task, "output")) ||
+                                              says_nothing_new(base::text(task, store::task::last_answer)));
         store::save_record(*db, Table::tasks, task);
         schedule["lastResult"] = base::flag(task, "quiet") ? "quiet" : "reported";
         schedule["lastFinishedAt"] = base::now_seconds();

@@ -77,6 +77,13 @@ void check_watch(const Json& schedule) {
             "The end time must be after the start time");
 }
 
+// Whatever has become of its agent or account.
+bool only_switches_off(Json schedule, const Record& stored) {
+    if (!stored || base::flag(schedule, "enabled", true)) return false;
+    schedule["enabled"] = base::member(*stored, "enabled");
+    return schedule == *stored;
+}
+
 // What runs have left in the record is never the form's to say.
 void keep_run_state(Json& schedule, const Record& stored) {
     for (const char* const member : {"lastDate", "lastTaskId", "conversationId", "retryDate", "lastSlot",
@@ -114,19 +121,20 @@ Json save_schedule(store::Connection& db, Json schedule, bool is_confirmed) {
     const std::string id{base::text(schedule, "id")};
     require(is_schedule_id(id) && id.size() <= longest_id, "Invalid schedule");
     news::complete_addresses(schedule);
-    check_schedule(db, schedule);
+    const Record stored = store::load_record(db, Table::settings, id);
+    if (!only_switches_off(schedule, stored)) check_schedule(db, schedule);
     require(is_confirmed, "Confirm the schedule, including whether its runs start without asking");
 
     const Record agent = store::load_record(db, Table::agents, base::text(schedule, "agentId"));
     const bool starts_alone = base::flag(schedule, "autoApprove");
     const bool is_on = base::flag(schedule, "enabled", true);
-    keep_run_state(schedule, store::load_record(db, Table::settings, id));
+    keep_run_state(schedule, stored);
     if (base::member(schedule, "endAt").is_null()) schedule.erase("endAt");
     schedule.update({{"kind", "schedule"},
                      {"enabled", is_on},
                      {"ended", !is_on && has_ended(schedule, base::now_seconds())},
                      {"autoApprove", starts_alone},
-                     {"approvedScope", starts_alone ? rights_of(*agent) : Json()},
+                     {"approvedScope", starts_alone ? rights_of(agent ? *agent : Json()) : Json()},
                      {"scopeChanged", false},
                      {"watch", base::flag(schedule, "watch")}});
     store::save_record(db, Table::settings, schedule);

@@ -58,15 +58,14 @@ bool is_under_way(const Record& stored, const Json& schedule) {
     return stored && !id.empty() && base::is_text(*stored, "dispatchId", id);
 }
 
-Json end_without_task(Connection& db, const Start& start, const std::vector<news::WatchedPage>& pages) {
-    news::save_copies(db, base::text(start.schedule, "id"), pages);
+void end_without_task(Connection& db, const Start& start, const std::vector<news::WatchedPage>& pages) {
     const Record stored = load_schedule(db, start.schedule);
-    if (!is_under_way(stored, start.schedule)) return nullptr;
+    if (!is_under_way(stored, start.schedule)) return;
+    news::save_copies(db, base::text(start.schedule, "id"), pages);
     Json schedule = *stored;
     schedule["dispatchId"] = nullptr;
     schedule["lastResult"] = "unchanged";
     store::save_record(db, Table::settings, schedule);
-    return nullptr;
 }
 
 // What was found out for the agent.

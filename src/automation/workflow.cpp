@@ -162,15 +162,17 @@ Json save_workflow(Connection& db, Json workflow, bool is_confirmed) {
     const Record stored = store::load_record(db, Table::settings, id);
     const std::int64_t now = base::now_seconds();
     const auto question = question_of(workflow);
-    const Json record = {{"id", id},
-                         {"kind", "workflow"},
-                         {"name", trimmed(workflow, "name")},
-                         {"steps", steps_of(workflow)},
-                         {"schedule", start},
-                         {"input", question ? Json{{"label", *question}} : Json()},
-                         {"createdAt", stored ? base::integer(*stored, "createdAt", now) : now},
-                         {"updatedAt", now},
-                         {"lastDate", stored ? base::member(*stored, "lastDate") : Json()}};
+    Json record = {{"id", id},
+                   {"kind", "workflow"},
+                   {"name", trimmed(workflow, "name")},
+                   {"steps", steps_of(workflow)},
+                   {"schedule", start},
+                   {"input", question ? Json{{"label", *question}} : Json()},
+                   {"createdAt", stored ? base::integer(*stored, "createdAt", now) : now},
+                   {"updatedAt", now},
+                   {"lastDate", stored ? base::member(*stored, "lastDate") : Json()}};
+    // Set where a copy of the workspace was gone back to: until then everything has had its start.
+    if (stored && stored->contains("lastSlot")) record["lastSlot"] = (*stored)["lastSlot"];
     store::Savepoint savepoint{db, "save_workflow"};
     store::save_record(db, Table::settings, record);
     if (starts_alone) {

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "runs/attachments.h"
+#include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/new_status.h"
 #include "runs/notification.h"
@@ -118,24 +119,39 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
         runs::route_account(db, "planning", own.empty() ? "auto" : own, base::text(*agent, "model"));
     const std::string account{base::text(*route.account, "id")};
     const std::string_view id = base::text(*agent, "id");
-    runs::Request request{
-        .conversation = store::create_conversation(db, account, store::first_project(*agent), id),
-        .account = account,
-        .agent = std::string{id},
-        .model = route.model,
-        .prompt = message_of(db, run, step),
-        .chat_prompt = std::string{base::text(step, "prompt")},
-        .purpose = {{"workflowRunId", base::member(run, "id")}, {"workflowStep", place_of(run)}}};
-    if (base::flag(run, "scheduled")) request.purpose["workflowByItself"] = true;
-    if (last_result(run).is_null()) request.files = base::texts(base::member(run, "input"), "files");
-    if (!base::flag(run, "scheduled") || may_take_step(db, base::text(run, "workflowId"), *agent)) {
+    return {.conversation = store::create_conversation(db, account, store::first_project(*agent), id),
+            .account = account,
+            .agent = std::string{id},
+            .model = route.model,
+            .prompt = message_of(db, run, step),
+            .files = last_result(run).is_null() ? base::texts(base::member(run, "input"), "files")
+                                                : std::vector<std::string>{},
+            .chat_prompt = std::string{base::text(step, "prompt")}};
+}
+
+// The step's task, which starts as the person has accepted it with the workflow.
+Json prepare_task(Connection& db, const fs::path& profile, const Json& run, runs::Request request) {
+    const bool is_scheduled = base::flag(run, "scheduled");
+    request.purpose = {{"workflowRunId", base::member(run, "id")}, {"workflowStep", place_of(run)}};
+    if (is_scheduled) request.purpose["workflowByItself"] = true;
+    request.starts_if_allowed = false;
+    const Record agent = store::load_record(db, Table::agents, request.agent);
+    if (!is_scheduled || (agent && may_take_step(db, base::text(run, "workflowId"), *agent))) {
         request.approval = approval_of(run);
     } else {
         request.waits_because =
             "Waiting for your approval: the agent's permissions or project changed since you approved that "
             "this workflow starts by itself. Open the workflow and save it again to start without asking.";
     }
-    return request;
+    return runs::prepare(db, profile, request);
+}
+
+void hand_out(Connection& db, const fs::path& profile, Json& run, runs::Request request) {
+    if (!base::member(run, "taskIds").is_array()) throw Failure{invalid_run};
+    const Json task = prepare_task(db, profile, run, std::move(request));
+    run["status"] = "running";
+    run["activeTaskId"] = task["id"];
+    run["taskIds"].push_back(task["id"]);
 }
 
 void end_run(Json& run, const char* status) {
@@ -157,11 +173,7 @@ void take_step(Connection& db, const fs::path& profile, Json& run) {
         run.update({{"status", "waiting"}, {"activeTaskId", nullptr}, {"waitingSince", base::now_seconds()}});
         return;
     }
-    if (!base::member(run, "taskIds").is_array()) throw Failure{invalid_run};
-    const Json task = runs::prepare(db, profile, request_of(db, run, step));
-    run["status"] = "running";
-    run["activeTaskId"] = task["id"];
-    run["taskIds"].push_back(task["id"]);
+    hand_out(db, profile, run, request_of(db, run, step));
 }
 
 // The conversation, the task and the run's record, all of it or nothing.
@@ -253,6 +265,8 @@ void bring_files(store::Profile& profile, runs::Queue& queue, const Json& run) {
         throw;
     }
     const auto db = profile.workspace.lock();
+    if (!base::is_text(load_run(*db, base::text(run, "id")), "status", "running"))
+        return;  // stopped meanwhile
     const Json approval = runs::approve(task, approval_of(run));
     store::Savepoint savepoint{*db, "workflow_files"};
     runs::save_new_status(*db, task);
@@ -296,8 +310,27 @@ News go_on(Connection& db, const fs::path& profile, const Json& task, Json run) 
     return {};
 }
 
-News follow(Connection& db, const fs::path& profile, const Json& task, Json run) {
-    if (base::is_text(task, "status", "completed")) return go_on(db, profile, task, std::move(run));
+// Its agent has asked for another part or for more tools; the result comes from there.
+News go_on_with_step(Connection& db, runs::Finished& finished, Json run, runs::Request request) {
+    Json next = run;
+    try {
+        store::Savepoint savepoint{db, "workflow_step"};
+        hand_out(db, finished.profile.folder, next, std::move(request));
+        store::save_record(db, Table::settings, next);
+        savepoint.release();
+    } catch (const std::exception& failure) {
+        return note_failed_step(db, run, failure.what());
+    }
+    finished.next = base::text(next, "activeTaskId");
+    return {};
+}
+
+News follow(Connection& db, runs::Finished& finished, Json run) {
+    const Json& task = finished.task;
+    if (auto request = runs::next_request(task))
+        return go_on_with_step(db, finished, std::move(run), std::move(*request));
+    if (base::is_text(task, "status", "completed"))
+        return go_on(db, finished.profile.folder, task, std::move(run));
     const std::string error{base::text(task, "error")};
     return note_failed_step(db, run,
                             error.empty() ? fmt::format("Step {} did not finish ({})", place_of(run) + 1,
@@ -358,7 +391,7 @@ Json stop_workflow(store::Profile& profile, std::string_view id) {
     const Record task = store::load_record(*db, Table::tasks, active);
     const std::string_view status = task ? base::text(*task, "status") : std::string_view{};
     store::Savepoint savepoint{*db, "stop_workflow"};
-    if (status == "queued" || status == "waiting-approval") {
+    if (status == "queued" || status == "waiting-approval" || status == "preparing-attachments") {
         Json cancelled = *task;
         cancelled["status"] = "cancelled";
         runs::save_new_status(*db, cancelled);
@@ -384,15 +417,23 @@ bool start_due_workflow(Connection& db, const fs::path& profile, const std::stri
     Json workflow = *load_workflow(db, id);
     if (!is_workflow_due(workflow, moment)) return false;
     workflow["lastDate"] = moment.date;
-    store::save_record(db, Table::settings, workflow);
-    new_run(db, profile, id, nullptr, true);
+    try {
+        store::Savepoint savepoint{db, "start_due_workflow"};
+        store::save_record(db, Table::settings, workflow);
+        new_run(db, profile, id, nullptr, true);
+        savepoint.release();
+    } catch (const std::exception&) {
+        store::save_record(db, Table::settings, workflow);
+        throw;
+    }
     return true;
 }
 
 void follow_workflow_step(runs::Finished& finished) {
     const Json& task = finished.task;
     const std::string_view id = base::text(task, "workflowRunId");
-    if (id.empty()) return;
+    // The app ends: its next start says so of the workflow.
+    if (id.empty() || base::is_text(task, "status", "interrupted")) return;
     News news;
     std::string title;
     {
@@ -401,7 +442,7 @@ void follow_workflow_step(runs::Finished& finished) {
         if (!run || !base::is_text(*run, "status", "running") ||
             base::member(*run, "activeTaskId") != base::member(task, "id"))
             return;
-        news = follow(*db, finished.profile.folder, task, *run);
+        news = follow(*db, finished, *run);
         if (news.title) {
             title = base::localize_text(store::interface_language(*db), news.title,
                                         {std::string{base::text(*run, "name")}});

@@ -64,45 +64,16 @@ void bring_summary_up_to_date(Finished& run) {
     update_summary(run.profile, run.task, Occasion::finished_run);
 }
 
-// What the agent asked for at the end of its answer: another part, or the same again with more tools.
 void do_what_the_answer_asks(Finished& run) {
     const Json& task = run.task;
-    const auto wish = read_follow_up(task);
-    if (!wish) return;
-    const bool goes_on = wish->kind == FollowUp::go_on;
-    std::string prompt{base::text(task, "prompt")};
-    if (goes_on) {
-        const std::string_view output = base::text(task, "output");
-        const auto next = continuation_prompt(prompt, output);
-        if (reports_same_obstacle(prompt, output))
-            return post_note(run.profile, task, say(run, "continue-stuck"), {{"continued", true}});
-        if (!next) return;
-        prompt = *next;
+    if (!run.next.empty() || !read_follow_up(task)) return;  // a workflow sees to its steps itself
+    const std::optional<Request> request = next_request(task);
+    if (!request) {
+        if (reports_same_obstacle(base::text(task, "prompt"), base::text(task, "output")))
+            post_note(run.profile, task, say(run, "continue-stuck"), {{"continued", true}});
+        return;
     }
-    const auto text = [&](const char* member) { return std::string{base::text(task, member)}; };
-    Json next;
-    {
-        const auto db = run.profile.workspace.lock();
-        next = prepare(
-            *db, run.profile.folder,
-            {.conversation = text("conversationId"),
-             .account = text("accountId"),
-             .agent = text("agentId"),
-             .model = text("model"),
-             .prompt = std::move(prompt),
-             .include_context = base::flag(task, "includeContext", true),
-             .include_history = task.contains("historyPassages"),
-             .effort = text("effort"),
-             .plugins = wish->kind == FollowUp::plugin ? std::vector{wish->name} : std::vector<std::string>{},
-             .needs_browser = wish->kind == FollowUp::browser,
-             .continued = goes_on,
-             .for_task = !goes_on,
-             .chat_prompt = goes_on ? original_request(task) : std::string{},
-             .language_text = language_text(task),
-             .attached = base::member(task, "attachments"),
-             .purpose = asked_between_agents(task),
-             .starts_if_allowed = true});
-    }
+    const Json next = prepare(*run.profile.workspace.lock(), run.profile.folder, *request);
     run.next = base::text(next, "id");
     run.is_followed = base::is_text(next, "status", "queued");
     if (run.is_followed) run.queue.start_next();

@@ -109,6 +109,41 @@ Json asked_between_agents(const Json& task) {
     return purpose;
 }
 
+std::optional<Request> next_request(const Json& task) {
+    const auto wish = read_follow_up(task);
+    if (!wish) return std::nullopt;
+    const bool goes_on = wish->kind == FollowUp::go_on;
+    std::string prompt{base::text(task, "prompt")};
+    if (goes_on) {
+        const std::string_view output = base::text(task, "output");
+        const auto next = continuation_prompt(prompt, output);
+        if (!next || reports_same_obstacle(prompt, output)) return std::nullopt;
+        prompt = *next;
+    }
+    Json purpose = asked_between_agents(task);
+    if (const Json& schedule = base::member(task, "scheduleId"); !schedule.is_null())
+        purpose["scheduleId"] = schedule;
+    const auto text = [&](const char* member) { return std::string{base::text(task, member)}; };
+    return Request{
+        .conversation = text("conversationId"),
+        .account = text("accountId"),
+        .agent = text("agentId"),
+        .model = text("model"),
+        .prompt = std::move(prompt),
+        .include_context = base::flag(task, "includeContext", true),
+        .include_history = task.contains("historyPassages"),
+        .effort = text("effort"),
+        .plugins = wish->kind == FollowUp::plugin ? std::vector{wish->name} : std::vector<std::string>{},
+        .needs_browser = wish->kind == FollowUp::browser,
+        .continued = goes_on,
+        .for_task = !goes_on,
+        .chat_prompt = goes_on ? original_request(task) : std::string{},
+        .language_text = language_text(task),
+        .attached = base::member(task, "attachments"),
+        .purpose = std::move(purpose),
+        .starts_if_allowed = true};
+}
+
 void continue_earlier(Json& task, const Earlier& earlier) {
     if (!earlier.task) throw Failure{"The request to continue was removed"};
     if (!is_about(*earlier.task, task))

@@ -19,6 +19,10 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output);
 // its next part, and when it is tried again.
 Json asked_between_agents(const Json& task);
 
+// What the agent asked for at the end of its answer: another part, or the same again with more tools. Nothing
+// where it asked for neither, or would only get as far as before.
+std::optional<Request> next_request(const Json& task);
+
 // Lets the task that is being prepared go on with the earlier one. Fails when that was removed or belongs to
 // another conversation.
 void continue_earlier(Json& task, const Earlier& earlier);

@@ -167,6 +167,11 @@ TEST_F(Schedules, CountAStartThatFails) {
     EXPECT_EQ(test.desktop.notifications(),
               std::vector<std::string>{"Plan “Jobs” did not start: The schedule's agent no longer exists"});
     EXPECT_EQ(tick("12:00"), Json::array({failed}));
+    Json paused = stored();
+    paused["enabled"] = false;
+    save_schedule(*test.lock(), paused, true);
+    EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array());
+    EXPECT_EQ(refusal_of(Json::object()), "Choose an existing agent");
 }
 
 TEST_F(Schedules, SwitchThemselvesOffAtTheirEnd) {
@@ -243,7 +248,8 @@ TEST_F(Schedules, WakeTheirAgentOnlyWhenAPageHasChanged) {
     end_last_task("failed");
     EXPECT_EQ(look_after(45).size(), 1) << "nobody was told of it yet";
     EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["pageChanges"], task["pageChanges"]);
-    end_last_task("completed");
+    end_last_task("rejected");
+    EXPECT_EQ(look_after(60), Json::array()) << "who has refused it isn't asked again";
     EXPECT_NE(runner.start_now("schedule:1")["prompt"].get<std::string>().find("nothing changed since"),
               std::string::npos);
 }
@@ -307,9 +313,10 @@ TEST_F(Schedules, TellOfIdeasThatOthersShare) {
 TEST_F(Schedules, TellOfTheirReportInTheAgentsChat) {
     const std::string chat = store::create_conversation(*test.lock(), "claude", "", "ada");
     save({{"watch", true}, {"everyMinutes", 15}, {"until", "22:00"}});
-    const auto end = [&](const char* answer) {
+    const auto end = [&](const char* answer, const char* last_words = "") {
         end_last_task("completed", answer);
         Json task = record(Table::tasks, stored()["lastTaskId"]);
+        task["finalOutput"] = last_words;
         runs::take_after_run_steps({test.profile, queue, task});
         return store::count_messages(*test.lock(), chat);
     };
@@ -317,6 +324,12 @@ TEST_F(Schedules, TellOfTheirReportInTheAgentsChat) {
     EXPECT_EQ(end("\"nic novÉho.\""), 0);
     EXPECT_EQ(stored()["lastResult"], "quiet");
     runner.start_now("schedule:1");
+    EXPECT_EQ(end("I look at the page.\n\nNIC NOVÉHO", "NIC NOVÉHO"), 0);
+    runner.start_now("schedule:1");
+    EXPECT_EQ(end("Two new jobs\n[[tavrel:continue]]"), 0) << "the rest is still to come";
+    const std::string reports = stored()["conversationId"];
+    runner.start_now("schedule:1");
+    EXPECT_EQ(stored()["conversationId"], reports);
     EXPECT_EQ(end("Three new jobs"), 1);
     EXPECT_EQ(stored()["lastResult"], "reported");
 }

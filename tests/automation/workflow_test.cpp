@@ -118,6 +118,23 @@ TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
     EXPECT_EQ(run_of(workflow)["outputs"].size(), 4);
 }
 
+TEST_F(Workflows, WaitForTheWholeResultOfAStep) {
+    const Json workflow = save();
+    start(workflow);
+    const Json first = active_task(workflow);
+    end_step(workflow, "completed", "The first page.\n\n[[tavrel:continue]]");
+    EXPECT_EQ(run_of(workflow)["step"], 0);
+    const Json second = active_task(workflow);
+    EXPECT_NE(second["id"], first["id"]);
+    EXPECT_EQ(second["conversationId"], first["conversationId"]);
+    EXPECT_EQ(second["chatPrompt"], "Write");
+    EXPECT_EQ(record(Table::approvals, second["id"])["permission"], "workflow") << "nobody is asked again";
+    EXPECT_EQ(store::find_ids(*test.lock(), Table::tasks, {}).size(), 2);
+    end_step(workflow, "completed", "Both pages");
+    EXPECT_EQ(run_of(workflow)["step"], 1);
+    EXPECT_NE(base::text(active_task(workflow), "prompt").find("<<<\nBoth pages\n>>>"), std::string::npos);
+}
+
 TEST_F(Workflows, SayWhichResultTheNoteIsAbout) {
     const Json workflow = save(
         {{"steps",
@@ -140,6 +157,8 @@ TEST_F(Workflows, GoOnAfterARestartWhereTheyWaited) {
     end_step(waits, "completed", "Dear Ann");
     const Json cut_off = save({{"steps", Json::array({agent_step("cyd", "Count")})}});
     start(cut_off);
+    end_step(cut_off, "interrupted");  // as where the app is closed in good order
+    EXPECT_EQ(test.desktop.notifications().size(), 1) << "of the one that waits";
     test.open_again();
     EXPECT_EQ(run_of(cut_off)["status"], "interrupted");
     EXPECT_EQ(run_of(cut_off)["error"],
@@ -204,6 +223,16 @@ TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
     EXPECT_EQ(active_task(workflow)["status"], "waiting-approval");
     start(save());
     EXPECT_EQ(report_chats(*test.workspace).size(), 2) << "what the person starts is theirs";
+}
+
+TEST_F(Workflows, HaveHadTodaysStartAfterGoingBackAlsoWhenEdited) {
+    const base::TestClock clock{1'773'050'000};
+    const Json daily{{"enabled", true}, {"time", "00:00"}, {"days", {1, 2, 3, 4, 5, 6, 7}}};
+    const Json workflow = save({{"schedule", daily}}, true);
+    EXPECT_TRUE(is_workflow_due(workflow, moment_at(base::now_seconds())));
+    store::settle_restored_settings(*test.lock());
+    const Json edited = save({{"id", workflow["id"]}, {"schedule", daily}}, true);
+    EXPECT_FALSE(is_workflow_due(edited, moment_at(base::now_seconds())));
 }
 
 TEST_F(Workflows, KeepTheirLastRuns) {

@@ -41,12 +41,13 @@ std::string difference(std::string_view before, std::string_view now) {
     return lines.empty() ? "The order of the text changed; no line was added or removed." : lines;
 }
 
-// What the person knows, as far as they were told.
+// What the person knows, as far as they were told. Who refuses the task has read there what changed.
 Json known_pages(store::Connection& db, std::string_view schedule) {
     const store::Record copies = store::load_record(db, store::Table::settings, copies_id(schedule));
     if (!copies) return nullptr;
     const store::Record told = store::load_record(db, store::Table::tasks, base::text(*copies, "toldBy"));
-    const bool is_told = !told || base::is_text(*told, "status", "completed");
+    const bool is_told =
+        !told || base::is_text(*told, "status", "completed") || base::is_text(*told, "status", "rejected");
     return base::member(*copies, is_told ? "pages" : "toldBefore");
 }
 

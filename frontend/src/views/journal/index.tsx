@@ -121,7 +121,10 @@ function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: 
     const { note, saved } = latest.current;
     if (note === saved) return;
     latest.current.saved = note;
-    saveNote(day, note).then(onSaved, report);
+    saveNote(day, note).then(onSaved, (failure) => {
+      latest.current.saved = saved; // the next letter or another day tries again
+      report(failure);
+    });
   };
   useEffect(() => {
     const timer = setTimeout(save, 800);

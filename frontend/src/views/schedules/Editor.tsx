@@ -219,6 +219,7 @@ function End({ schedule, change }: PieceProps) {
 const linesOf = (text: string) => text.split("\n");
 const tidy = (schedule: Schedule): Schedule => ({
   ...schedule,
+  lastError: null, // said how it stood before
   name: schedule.name.trim() || schedule.prompt.trim().split("\n")[0]!.slice(0, 60),
   everyMinutes: schedule.watch ? (schedule.everyMinutes ?? 60) : schedule.everyMinutes,
   until: schedule.watch ? (schedule.until ?? "18:00") : schedule.until,

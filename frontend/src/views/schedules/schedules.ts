@@ -5,7 +5,7 @@ import type { Account, Agent, Setting, Task } from "../../bridge/records";
 import { refreshWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { showInLine, showUnseen } from "../../parts/unseen";
-import { currentLanguage, formatDays, formatList, formatNumber, t } from "../../texts";
+import { currentLanguage, formatDays, formatList, formatNumber, languages, t } from "../../texts";
 
 declare module "../../bridge/commands" {
   interface Results {
@@ -162,8 +162,8 @@ export async function startNow(id: string): Promise<Task> {
 }
 
 /** Ready-made tasks name the language of the answer; the back end knows them by their beginning and end. */
-export const readyMade = () => {
-  const language = new Intl.DisplayNames(["en"], { type: "language" }).of(currentLanguage()) ?? "English";
+export const readyMade = (code: string = currentLanguage()) => {
+  const language = new Intl.DisplayNames(["en"], { type: "language" }).of(code) ?? "English";
   return {
     news:
       `Prepare my news digest. Write in ${language}. Choose what matters most, say in one sentence why it does, ` +
@@ -177,17 +177,13 @@ export const readyMade = () => {
   };
 };
 
-const beginnings = [
-  ["news", "Prepare my news digest. Write in "],
-  ["morning", "Prepare my morning briefing in "],
-  ["attention", "Check whether anything needs my attention (for example a failed Vercel deployment"],
-] as const;
-
-/** Lets ready-made tasks answer in the language that the person reads now. The back end keeps edited ones. */
+/** Lets ready-made tasks answer in the language that the person reads now. Those with a word changed stay. */
 export async function followLanguage(schedules: Schedule[]) {
   const texts = readyMade();
+  const written = Object.keys(languages).map(readyMade);
+  const kinds = Object.keys(texts) as (keyof typeof texts)[];
   const old = schedules.flatMap(({ id, prompt }) => {
-    const kind = beginnings.find(([, beginning]) => prompt.startsWith(beginning))?.[0];
+    const kind = kinds.find((one) => written.some((others) => others[one] === prompt));
     return kind && prompt !== texts[kind] ? [{ id, prompt: texts[kind] }] : [];
   });
   const changed = await Promise.all(
