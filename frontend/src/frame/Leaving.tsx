@@ -69,6 +69,7 @@ export function Leaving() {
   const stay = () => setReason(undefined);
   return (
     <Dialog
+      above
       title={reason.title()}
       lead={reason.lead()}
       onClose={stay}

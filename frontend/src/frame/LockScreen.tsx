@@ -4,6 +4,7 @@ import { Button } from "../parts/Button";
 import { showModal } from "../parts/Dialog";
 import { Empty } from "../parts/Empty";
 import { Problem } from "../parts/Page";
+import { Working } from "../parts/Progress";
 import { t } from "../texts";
 import css from "./LockScreen.module.css";
 import { isLocked, lockStatus, silence, unlock } from "./lock";
@@ -25,6 +26,7 @@ function Screen() {
     <dialog
       ref={dialog}
       className={css.screen}
+      data-above
       aria-label={t("Tavrel is locked", "Tavrel je zamčený")}
       onCancel={(event) => event.preventDefault()}
     >
@@ -48,7 +50,7 @@ function Screen() {
 /** The pages stay as they are while the window is locked; nobody sees or reaches them. */
 export function Lockable({ children }: { children: ReactNode }) {
   const status = useStore(lockStatus);
-  if (!status) return null;
+  if (!status) return <Working label={t("Opening your workspace…", "Otevírá se váš pracovní prostor…")} />;
   return (
     <>
       <div className={css.pages} inert={status.locked} data-locked={status.locked || undefined}>

@@ -9,6 +9,8 @@ interface Props {
   title: string;
   lead?: string;
   wide?: boolean;
+  /** Asked also while the window is locked. */
+  above?: boolean;
   /** Buttons at the foot, the main one last. */
   footer?: ReactNode;
   onClose: () => void;
@@ -30,10 +32,18 @@ function goRound(event: KeyboardEvent) {
   to?.focus();
 }
 
-/** Returns what closes it and hands the focus back, also when the dialogs around it close at the same moment. */
+/**
+ * Returns what closes it and hands the focus back, also when the dialogs around it close at the same moment. One that is
+ * marked `data-above`, as the lock is, stays above those that open later.
+ */
 export function showModal(dialog: HTMLDialogElement): () => void {
   const opener = document.activeElement as HTMLElement | null;
+  const above = document.querySelector<HTMLDialogElement>("dialog[data-above][open]");
   dialog.showModal();
+  if (above && dialog.dataset.above === undefined) {
+    above.close();
+    above.showModal();
+  }
   dialog.addEventListener("keydown", goRound);
   return () => {
     dialog.close();
@@ -50,7 +60,7 @@ const firstStops = [
   "h2",
 ];
 
-export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children }: Props) {
+export function Dialog({ title, lead, wide, above, footer, onClose, onSubmit, children }: Props) {
   const dialog = useRef<HTMLDialogElement>(null);
   const id = useId();
   useLayoutEffect(() => {
@@ -68,6 +78,7 @@ export function Dialog({ title, lead, wide, footer, onClose, onSubmit, children 
       ref={dialog}
       className={css.dialog}
       data-wide={wide || undefined}
+      data-above={above || undefined}
       aria-labelledby={id}
       onCancel={(event) => {
         // A picker of files inside, left without a choice, tells of it too.

@@ -95,7 +95,11 @@ test("a locked window shows nothing until the person proved who they are", async
   await page.getByRole("heading", { name: "Tavrel is locked" }).waitFor();
   await page.keyboard.press("Escape");
   expect(await question.isVisible()).toBe(false);
+  // What was under way before may open a dialog only now.
+  await page.evaluate(() => document.querySelector<HTMLElement>("header button[class*=find]")!.click());
+  await page.locator("dialog[aria-label=Commands]").waitFor({ state: "attached" });
   await page.getByRole("button", { name: "Unlock" }).click();
+  await page.getByRole("combobox", { name: "Search or do something" }).press("Escape");
   await question.waitFor();
   expect(faults).toEqual([]);
 });
