@@ -2,8 +2,10 @@
 
 #include <atomic>
 #include <cstdio>
+#include <fmt/core.h>
 #include <unistd.h>
 
+#include "app/about.h"
 #include "app/access.h"
 #include "app/assets/assets.h"
 #include "app/bridge.h"
@@ -11,6 +13,7 @@
 #include "app/shown_files.h"
 #include "app/window/window.h"
 #include "base/failure.h"
+#include "platform/folders.h"
 #include "platform/opener.h"
 #include "platform/person.h"
 #include "platform/restart.h"
@@ -111,6 +114,10 @@ int run_desktop(bool automation) {
     try {
         setup = set_up();
     } catch (const std::exception& failure) {
+        // Whoever pressed an icon reads nothing of what is written below.
+        if (!startup_token().empty())
+            window::tell_why_not(
+                fmt::format("{}: {}", failure.what(), (platform::data_folder() / identifier).string()));
         stop("Failed to setup app", failure);
     }
     if (!setup) return 0;

@@ -47,13 +47,6 @@ bool is_same_user(const base::Descriptor& connection) {
            peer.uid == ::getuid();
 }
 
-// The desktop's permission for this start to take the focus, by the names that Wayland and X11 have for it.
-std::string own_token() {
-    for (const char* const name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
-        if (auto token = platform::environment(name)) return *token;
-    return {};
-}
-
 // A program that connects and says nothing is not waited for.
 std::string read_token(const base::Descriptor& connection) {
     constexpr timeval patience{.tv_sec = 1, .tv_usec = 0};
@@ -79,11 +72,17 @@ std::chrono::seconds patience_with(const std::filesystem::path& folder) {
 
 }  // namespace
 
+std::string startup_token() {
+    for (const char* const name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})  // of Wayland and of X11
+        if (auto token = platform::environment(name)) return *token;
+    return {};
+}
+
 bool show_running_app(const std::filesystem::path& folder) {
     const Address address{folder};
     const base::Descriptor socket = new_socket();
     if (::connect(socket.get(), address.get(), address.size()) != 0 || !is_same_user(socket)) return false;
-    const std::string token = own_token();
+    const std::string token = startup_token();
     ::send(socket.get(), token.data(), token.size(), MSG_NOSIGNAL);
     ::shutdown(socket.get(), SHUT_WR);
     const timeval patience{.tv_sec = patience_with(folder).count(), .tv_usec = 0};

@@ -9,6 +9,9 @@
 
 namespace app {
 
+// The desktop's permission for this start to take the focus; empty when nobody started it there.
+std::string startup_token();
+
 // Asks the app that already works with this profile to show its window. True only when it says that it does.
 bool show_running_app(const std::filesystem::path& folder);
 

@@ -102,6 +102,14 @@ TEST(Start, ALockWithoutAWindowIsTold) {
     expect_told("other");
 }
 
+TEST(Start, TellsWhereTheFirstKeyCannotBeKept) {
+    const TestFolder home;
+    std::ofstream{home.path / ".config"} << "no folder";
+    Headless program{in(home.path)};
+    EXPECT_EQ(status_of(program)["error"],
+              "Cannot keep the key to the data in " + (home.path / ".config/tavrel").string());
+}
+
 TEST(Start, AnAppThatHangsIsNotWaitedForLong) {
     Headless home;  // only for its folder
     status_of(home);

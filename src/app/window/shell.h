@@ -54,8 +54,10 @@ class Shell {
     virtual void ask_for_proof(const std::string& title, const std::string& language, Proved proved) = 0;
 };
 
-// The module's one function. Without a window it answers nothing and says why.
+// The module's functions. Without a window the first one answers nothing and says why.
 using OpenShell = Shell*(const Settings& settings, Program& program, std::string& failure);
 inline constexpr const char* open_shell = "tavrel_open_shell";
+using TellWhyNot = void(const std::string& reason);
+inline constexpr const char* tell = "tavrel_tell_why_not";
 
 }  // namespace window

@@ -25,6 +25,10 @@ void try_libraries() {
     load_module();
 }
 
+void tell_why_not(const std::string& reason) {
+    reinterpret_cast<TellWhyNot*>(platform::open_module("tavrel-window.so", window::tell))(reason);
+}
+
 struct Window::State : Program, std::enable_shared_from_this<State> {
     Settings settings;
     Host* host = nullptr;

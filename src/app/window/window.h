@@ -29,6 +29,10 @@ struct Videos {
 // Fails when the window's libraries can't be loaded on this system.
 void try_libraries();
 
+// Says in a small window why the app's own does not open. Returns when the person has read it, and at once
+// where there is no display.
+void tell_why_not(const std::string& reason);
+
 // What the program does for its window. All of it is called on the window's thread and must return at once.
 class Host {
   public:

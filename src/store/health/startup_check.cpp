@@ -1,5 +1,6 @@
 #include "store/health/startup_check.h"
 
+#include <fmt/core.h>
 #include <fstream>
 #include <future>
 
@@ -99,7 +100,8 @@ void prepare_sealing(const fs::path& profile) {
         if (size_of(profile / file, "Cannot check database files")) return;
     }
     if (has_history(profile / backups_folder)) return;
-    base::or_say(platform::sealing_failure, platform::make_key);
+    const std::string folder = platform::key_file().parent_path();
+    base::or_say(fmt::format("Cannot keep the key to the data in {}", folder).c_str(), platform::make_key);
 }
 
 std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,

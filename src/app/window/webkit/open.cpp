@@ -1,6 +1,17 @@
 #include <clocale>
 
 #include "app/window/webkit/shell.h"
+#include "base/localize.h"
+
+namespace {
+
+std::string language_of_desktop() {
+    for (const char* const* name = g_get_language_names(); *name; ++name)
+        if (base::is_language(*name)) return *name;
+    return "en";
+}
+
+}  // namespace
 
 // What the program looks up when it opens the module.
 extern "C" __attribute__((visibility("default"))) window::Shell* tavrel_open_shell(
@@ -14,4 +25,15 @@ extern "C" __attribute__((visibility("default"))) window::Shell* tavrel_open_she
     // Numbers are read and written the same way everywhere in the program, whatever the user's language.
     std::setlocale(LC_NUMERIC, "C");
     return new window::WebKitShell(settings, program);
+}
+
+extern "C" __attribute__((visibility("default"))) void tavrel_tell_why_not(const std::string& reason) {
+    if (!gtk_init_check(nullptr, nullptr)) return;
+    GtkWidget* const dialog =
+        gtk_message_dialog_new(nullptr, GtkDialogFlags{}, GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, "%s",
+                               base::localize_text(language_of_desktop(), "no-start").c_str());
+    gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", reason.c_str());
+    gtk_window_set_title(GTK_WINDOW(dialog), "Tavrel");
+    gtk_dialog_run(GTK_DIALOG(dialog));
+    gtk_widget_destroy(dialog);
 }
