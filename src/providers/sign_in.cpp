@@ -6,6 +6,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include "accounts/record.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "platform/opener.h"
@@ -87,6 +88,7 @@ class Stream {
 }  // namespace
 
 struct SignIns::Session {
+    const std::string account;
     const AgentProgram& agent;
     std::stop_source stop;
     std::mutex mutex;
@@ -169,7 +171,7 @@ Json SignIns::start(const std::string& id) {
     program.folder = profile_.folder;
     (*program.environment)["BROWSER"] = "tavrel-opens-the-sign-in-page";  // no program: the page opens once
 
-    const auto session = std::make_shared<Session>(*agent);
+    const auto session = std::make_shared<Session>(id, *agent);
     session->program = base::or_say("The official sign-in could not start",
                                     [&] { return std::make_shared<platform::Child>(program); });
     session->status = {{"status", "starting"},
@@ -223,8 +225,21 @@ void SignIns::run(Session& session) {
         }
         if (events[3].revents && !events[0].revents && !events[1].revents) break;
     }
-    if (program->wait() == 0) return session.end("done");
+    if (program->wait() == 0) {
+        forget_last_one(session.account);
+        return session.end("done");
+    }
     session.end("failed", sign_in_failure(output.text() + errors.text()));
+}
+
+// What was known is of a sign-in that has ended, and perhaps of somebody else.
+void SignIns::forget_last_one(const std::string& account) {
+    try {
+        store::delete_record(*profile_.workspace.lock(), store::Table::settings,
+                             accounts::observation_id({{"id", account}}));
+    } catch (const Failure&) {
+        // The next refresh replaces it.
+    }
 }
 
 void SignIns::look_for_page(Session& session, const std::string& output) {

@@ -41,6 +41,7 @@ class SignIns {
     Json load_account(const std::string& account);
     std::shared_ptr<Session> find(const std::string& account);
     void run(Session& session);
+    void forget_last_one(const std::string& account);
     void look_for_page(Session& session, const std::string& output);
     void go_on(std::function<void()> work);
 

@@ -149,7 +149,11 @@ Json ask_for_approval(const std::filesystem::path& folder, const Json& arguments
     } catch (const std::exception&) {
         return refusal("Tavrel could not record the approval request");
     }
-    return wait_for_decision(decision_file(folder, id), input, is_over);
+    Json answer = wait_for_decision(decision_file(folder, id), input, is_over);
+    std::error_code ignored;
+    if (!std::filesystem::exists(decision_file(folder, id), ignored))
+        std::filesystem::remove(request_file(folder, id), ignored);  // nobody would hear an answer
+    return answer;
 }
 
 void forget_requests(const std::filesystem::path& profile, std::string_view run_id) {

@@ -98,6 +98,19 @@ TEST_F(SignIn, SaysWhyItFailed) {
     EXPECT_EQ(refusal("begin"), "Unknown sign-in action");
 }
 
+TEST_F(SignIn, EndsWhatWasKnownOfTheLastOne) {
+    const auto refresh = [&] { return app.call("refresh_account_metadata", {{"id", "claude-code"}}); };
+    const std::string version = "[--version]\nprint 2.1.318\n[auth status]\nprint ";
+    claude.play(version + R"({"loggedIn": false})");
+    EXPECT_EQ(refresh()["authStatus"], "expired");
+    claude.play(version + R"({"loggedIn": true, "email": "eva@example.org"})" + "\n[auth login]\nprint Signed in\n");
+    act("start");
+    wait_for("done");
+    const Json known = refresh();
+    EXPECT_EQ(known["authStatus"], "reported");
+    EXPECT_EQ(known["identityEmail"], "eva@example.org");
+}
+
 TEST_F(SignIn, CanBeTakenBack) {
     claude.play("spawn\nread all\n");
     act("start");

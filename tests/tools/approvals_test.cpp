@@ -57,6 +57,19 @@ TEST_F(Approvals, ReachTheAgentThatAsked) {
     EXPECT_EQ(nameless.get()["message"], "The user declined this action in Tavrel");
 }
 
+TEST_F(Approvals, AreNoLongerAskedForWhenNobodyListens) {
+    std::atomic<bool> is_over = false;
+    auto asked = std::async(std::launch::async, [&] {
+        return ask_for_approval(approval_folder(folder, "run-1"), {{"tool_name", "Write"}},
+                                [&] { return is_over.load(); });
+    });
+    const Json request = wait_for(1)[0];
+    is_over = true;
+    EXPECT_EQ(asked.get()["behavior"], "deny");
+    EXPECT_THAT(waiting_requests(folder, "run-1"), IsEmpty());
+    EXPECT_EQ(refusal("run-1", base::text(request, "id"), {.allow = true}), "This request no longer exists");
+}
+
 TEST_F(Approvals, AllOfTwentyAtOnceAreHeard) {
     std::vector<std::future<Json>> asked;
     for (int i = 0; i < 20; ++i)

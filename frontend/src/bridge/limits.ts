@@ -62,15 +62,13 @@ export async function refreshAccount(id: string, force?: boolean): Promise<Obser
   return observation;
 }
 
-/** Brings figures that are shown up to date when they are older than ten minutes. */
+/** Brings figures that are shown up to date when they are older than ten minutes, or of an earlier sign-in. */
 export function useFreshFigures(account: Account | undefined, wanted = true) {
   const id = account?.status === "connected" && wanted && tellsMore(account) ? account.id : undefined;
-  const isOld = useWorkspace(({ settings }) => {
-    const row = settings.find((row) => row.id === `account-observation:${id}`) as Observation | undefined;
-    return Date.now() / 1000 - (row?.lastAttemptAt ?? 0) > 600;
-  });
+  const known = useWorkspace(({ settings }) => settings.find((row) => row.id === `account-observation:${id}`));
   useEffect(() => {
+    const isOld = Date.now() / 1000 - ((known as Observation | undefined)?.lastAttemptAt ?? 0) > 600;
     // A person who wants to know why nothing came presses "Check the connection".
     if (id && isOld) refreshAccount(id).catch(() => undefined);
-  }, [id]);
+  }, [id, !known]);
 }
