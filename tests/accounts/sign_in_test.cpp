@@ -103,7 +103,8 @@ TEST_F(SignIn, EndsWhatWasKnownOfTheLastOne) {
     const std::string version = "[--version]\nprint 2.1.318\n[auth status]\nprint ";
     claude.play(version + R"({"loggedIn": false})");
     EXPECT_EQ(refresh()["authStatus"], "expired");
-    claude.play(version + R"({"loggedIn": true, "email": "eva@example.org"})" + "\n[auth login]\nprint Signed in\n");
+    claude.play(version + R"({"loggedIn": true, "email": "eva@example.org"})" +
+                "\n[auth login]\nprint Signed in\n");
     act("start");
     wait_for("done");
     const Json known = refresh();

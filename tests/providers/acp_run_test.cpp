@@ -143,6 +143,16 @@ TEST_F(ProtocolRuns, AreStoppedAlsoWhileTheyAsk) {
     EXPECT_EQ(said.back()["result"]["outcome"]["outcome"], "cancelled");
 }
 
+TEST_F(ProtocolRuns, EndWhenTheAgentAsksWithoutEnd) {
+    std::filesystem::create_directories(test.folder.path / "work");
+    std::string questions;
+    for (int i = 0; i <= 100; ++i)
+        questions += question;
+    agent.play(opening + questions + "read all\n");
+    EXPECT_EQ(failure_of([&] { take_turn(work()); }), "The agent sent too much at once");
+    EXPECT_THAT(tools::waiting_requests(test.profile.folder, "t"), IsEmpty());
+}
+
 TEST_F(ProtocolRuns, WaitForWhatTheAgentLeftRunning) {
     const std::filesystem::path output = test.folder.path / "task.output";
     std::optional<std::ofstream> command{output};

@@ -22,6 +22,13 @@ test("what a command printed stands in its step, also when that was stored befor
   expect(joinEntries([command], live.activity)).toEqual([{ ...command, printed: "done" }]);
 });
 
+test("an agent that does thousands of things shows the latest ones", () => {
+  let live: Live = { activity: [] };
+  for (let at = 0; at < 3000; at++) live = withProgress(live, { activity: [{ kind: "tool", text: "make", at }] });
+  expect(live.activity).toHaveLength(1000);
+  expect(live.activity.at(-1)!.at).toBe(2999);
+});
+
 test("a text that begins anew takes the place of all that was sent before, however late that is read", () => {
   const nothing: Live = { activity: [] };
   const joined = withEarlier(withProgress(nothing, { delta: "there" }), "Hi the");

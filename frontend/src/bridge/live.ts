@@ -18,6 +18,8 @@ export interface Live {
   problem?: string;
 }
 
+/** So many of its latest steps; the record has the first ones. More would hold the whole page up. */
+const mostSteps = 1000;
 const nothing: Live = { activity: [] };
 const none: ActivityEntry[] = [];
 const live = createStore<Record<string, Live>>({});
@@ -54,7 +56,7 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
   return {
     text: delta === undefined ? text : (text ?? "") + delta,
     whole: partialOutput !== undefined || current.whole,
-    activity: activity ? [...done, ...activity] : done,
+    activity: activity ? [...done, ...activity].slice(-mostSteps) : done,
     plan: plan ?? current.plan,
     attempts: attempts ?? current.attempts,
     problem: error ?? current.problem,

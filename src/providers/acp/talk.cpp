@@ -37,7 +37,8 @@ constexpr std::size_t longest_known_line = 64
                                            << 20;  // a changed word brings the whole file, before and after
 constexpr std::size_t longest_answer = 2 << 20;
 constexpr std::size_t most_errors = 8192;
-constexpr auto longest_work = 45min;  // without the time in which the person decides
+constexpr std::size_t most_questions = 100;  // at once: each waits on a thread of its own
+constexpr auto longest_work = 45min;         // without the time in which the person decides
 constexpr auto longest_look = 15min;
 constexpr auto patience_after_stop = 3s;
 constexpr auto time_to_tell = 60s;  // what came of work in the background
@@ -274,6 +275,7 @@ class Talk {
     }
 
     void ask(Question question) {
+        if (waiting_.size() == most_questions) throw Failure{"The agent sent too much at once"};
         auto answer = std::async(std::launch::async, [this, wish = question.wish] {
             const fs::path folder = tools::approval_folder(agent_.profile_folder(), run_.id());
             const Json told = tools::ask_for_approval(folder, wish, [this] { return is_over_.load(); });
