@@ -111,6 +111,13 @@ Json steer(Connection& db, const Request& request) {
     return task;
 }
 
+// Where a message was to be written anew that never came as far as the chat.
+std::optional<std::string> place_of(const Json& earlier, const Request& request) {
+    const bool is_said = !base::member(earlier, "userMessageFor").is_null();
+    const bool is_there = base::is_text(earlier, "contextConversationId", request.conversation);
+    return is_there && !is_said ? base::optional_text(earlier, "branch") : std::nullopt;
+}
+
 // What follows an imported conversation begins one of its own.
 bool begins_conversation(Connection& db, const std::string& id) {
     const Record header = store::load_header(db, id);
@@ -128,8 +135,10 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         const auto db = profile.workspace.lock();
         store::Savepoint savepoint{*db, "create_run"};
         note_for_next_time(*db, run);
-        if (const Record earlier = store::load_record(*db, Table::tasks, run.again))
+        if (const Record earlier = store::load_record(*db, Table::tasks, run.again)) {
             request.purpose = asked_between_agents(*earlier);
+            if (!request.branch) request.branch = place_of(*earlier, request);
+        }
         task = steer(*db, request);
         if (task.is_null()) {
             request.without_tools = run.quick && begins_conversation(*db, request.conversation);

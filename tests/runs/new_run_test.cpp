@@ -278,6 +278,17 @@ TEST_F(NewRuns, GoOnWithEarlierWork) {
     EXPECT_EQ(failure_of([&] { create(run); }), "The request to continue belongs to another conversation");
 }
 
+TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
+    Json earlier = {{"id", "first"}, {"contextConversationId", chat}, {"branch", "m"}};
+    NewRun run = message("Hello");
+    run.again = "first";
+    save(Table::tasks, earlier);
+    EXPECT_EQ(create(run)["branch"], "m");
+    earlier["userMessageFor"] = "first";  // it stands in the chat, and the next one follows it
+    save(Table::tasks, earlier);
+    EXPECT_EQ(create(run)["branch"], nullptr);
+}
+
 TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
     test.lock()->run("INSERT INTO conversations VALUES('old','claude','p',?1)",
                      store::Blob{store::seal_payload({{"id", "old"}, {"type", "imported"}})});

@@ -195,10 +195,14 @@ export interface Task {
   effort?: string | null;
   /** The message after which it goes on, where that is not the last one. */
   branch?: string | null;
+  /** Set once its own message stands in the chat. */
+  userMessageFor?: string;
   attachments?: StoredFile[] | null;
   generatedImages?: { path: string }[] | null;
   /** The next part of an answer that the agent could not finish in one go. */
   continued?: boolean;
+  /** The same request once more, with tools that its agent asked for. */
+  switchedForTask?: boolean;
   reviewOf?: string | null;
   /** The team for whose work it is. */
   teamRunId?: string | null;

@@ -75,6 +75,16 @@ walk(
     await press("Let it start");
     await press("Stop");
     await page.getByText("You stopped this answer.").waitFor();
+
+    const second = page.getByRole("article").getByText("Write another one");
+    await press("Edit");
+    await page.getByRole("textbox", { name: "Your message" }).fill("Write a letter");
+    await page.keyboard.press("Enter");
+    await second.waitFor({ state: "detached" });
+    await press("Don't start");
+    await second.waitFor();
+    await page.getByRole("button", { name: "Try again" }).last().press("Enter");
+    await second.waitFor({ state: "detached" });
   },
   300_000,
 );

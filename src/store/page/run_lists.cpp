@@ -58,10 +58,12 @@ constexpr std::string_view shown_members[] = {"access",
                                               "scheduleProposals",
                                               "startedAt",
                                               "status",
+                                              "switchedForTask",
                                               "teamRunId",
                                               "teamStage",
                                               "todosUpdated",
                                               "usage",
+                                              "userMessageFor",
                                               "workflowRunId",
                                               "workingFolderCanonical"};
 

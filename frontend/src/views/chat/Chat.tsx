@@ -199,24 +199,29 @@ export function Chat({ id }: { id: string }) {
   const latest = useRef({ chat, header, choice });
   latest.current = { chat, header, choice };
 
-  const again = useCallback((task: Task) => retry(latest.current.header!, task, latest.current.choice), []);
+  const again = useCallback(async (task: Task) => {
+    const { chat, header, choice } = latest.current;
+    await retry(header!, task, choice, chat.branch);
+    chat.showNewest();
+  }, []);
   const rewrite = useCallback(async ({ text, files, after }: Rewritten) => {
     const { chat, header, choice } = latest.current;
     const task = await send(header!, { text, files, choice, agentId: header!.agentId, branch: after });
     if (task.conversationId !== header!.id) return go("chat", task.conversationId);
     chat.showNewest();
   }, []);
-  const goOn = useCallback(
-    (task: Task) =>
-      send(latest.current.header!, {
-        text: t("Continue where you left off.", "Pokračuj tam, kde jsi přestal."),
-        choice: latest.current.choice,
-        agentId: task.agentId,
-        // What has its answer stands in the chat.
-        ...(task.status !== "completed" && { continueFrom: task.id }),
-      }),
-    [],
-  );
+  const goOn = useCallback(async (task: Task) => {
+    const { chat, header, choice } = latest.current;
+    await send(header!, {
+      text: t("Continue where you left off.", "Pokračuj tam, kde jsi přestal."),
+      choice,
+      agentId: task.agentId,
+      branch: chat.branch,
+      // What has its answer stands in the chat.
+      ...(task.status !== "completed" && { continueFrom: task.id }),
+    });
+    chat.showNewest();
+  }, []);
 
   if (chat.problem !== undefined)
     return (

@@ -72,11 +72,17 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
 }
 
 /** Sends what a run was asked once more. */
-export async function retry(chat: Pick<Conversation, "id" | "accountId" | "type">, task: Task, choice: ChatChoice) {
+export async function retry(
+  chat: Pick<Conversation, "id" | "accountId" | "type">,
+  task: Task,
+  choice: ChatChoice,
+  branch?: string,
+) {
   return send(chat, {
     text: askedOf(task.cut ? await loadWholeRun(task.id) : task),
     files: task.attachments?.map(({ path }) => path),
     choice,
+    branch,
     agentId: task.agentId,
     again: task.id,
   });

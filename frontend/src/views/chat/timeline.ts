@@ -140,7 +140,7 @@ export function buildTimeline(messages: readonly Said[], all: readonly Task[]): 
       continue;
     }
     const place = spoken.findLastIndex((message) => isEarlier(message, task)) + 0.6;
-    if (!task.continued && !task.reviewOf) placed.push({ place, entry: asked(task) });
+    if (!task.continued && !task.switchedForTask && !task.reviewOf) placed.push({ place, entry: asked(task) });
     placed.push({ place, entry: answer });
   }
   return placed.sort((left, right) => left.place - right.place).map(({ entry }) => entry);

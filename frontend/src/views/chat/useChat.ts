@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 import type { Conversation, Organization, Task } from "../../bridge/records";
+import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 import { loadRunsOf, useWorkspace, workspaceCall } from "../../bridge/workspace";
@@ -43,8 +44,10 @@ const taskOf = ({ metadata }: Node) => (metadata as { taskId?: string } | null)?
 function readWay(loaded: Loaded | undefined, tasks: readonly Task[], chosen: string | undefined) {
   const all = loaded?.messages ?? [];
   const said = new Set(all.map(taskOf));
-  // What is written anew stands at its place from the moment it is sent.
-  const anew = tasks.findLast((task) => task.branch != null && !said.has(task.id));
+  // What is written anew stands at its place from the moment it is sent, unless it came to nothing.
+  const anew = tasks.findLast(
+    (task) => task.branch != null && !said.has(task.id) && (!isOver(task) || task.userMessageFor),
+  );
   const newest = loaded?.header.type === "native" ? (anew?.branch ?? all.at(-1)?.id) : loaded?.header.currentNode;
   const end = chosen ?? newest;
   const branch = readBranch(all, end);
@@ -83,7 +86,8 @@ export function useChat(id: string) {
   return {
     header: loaded?.header,
     organization: changed ?? loaded?.organization,
-    tasks,
+    /** Without what the app does for itself. */
+    tasks: tasks.filter(isShown),
     hasTeam: teams.some(({ status }) => status === "running"),
     entries,
     versions,
