@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "runs/finish.h"
 #include "store/payloads.h"
+#include "store/records.h"
 
 namespace runs {
 
@@ -39,7 +40,10 @@ void save_kept_runs(store::Profile& profile) {
             const Json task = store::open_payload(base::read_file(file.path(), largest));
             {
                 const auto db = profile.workspace.lock();
-                save_finished_run(*db, task, !base::text(task, "output").empty());
+                const store::Record stored =
+                    store::load_record(*db, store::Table::tasks, base::text(task, "id"));
+                if (!stored || *stored != task)  // else only the file was left to be removed
+                    save_finished_run(*db, task, !base::text(task, "output").empty());
             }
             fs::remove(file.path());
             profile.events("quarn:task-progress",

@@ -168,11 +168,14 @@ bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
         {"seconds", seconds},
         {"provider", program && !program->method.provider.empty() ? program->method.provider : "anthropic"},
         {"account", base::member(account, "alias")}};
+    const std::string said = run.answer();
     start_over(run);
     run.add_activity({entry});
     save_if_possible(run);
 
-    return base::wait(seconds * second, run.stop());
+    if (base::wait(seconds * second, run.stop())) return true;
+    if (!said.empty()) run.add_answer(said);  // nothing else comes in its place
+    return false;
 }
 
 // False when no account is left that may.

@@ -199,6 +199,22 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
     EXPECT_THAT(task["handoff"].get<std::string>(), HasSubstr("Half"));
 }
 
+TEST_F(CarriedOut, WhoeverStopsAWaitKeepsWhatHadCome) {
+    means.second = std::chrono::hours{1};
+    auto stop = std::async(std::launch::async, [&] {
+        const auto waits = [&] {
+            return std::ranges::any_of(test.events(), [](const Json& event) {
+                const Json& activity = base::array(event, "activity");
+                return !activity.empty() && base::is_text(activity[0], "kind", "wait");
+            });
+        };
+        wait_until(waits, "the wait for the service");
+        cancel(test.profile, queue, "t", "user");
+    });
+    const Json task = run({{"id", "t"}}, {failure("The service is overloaded", "Half")}, "cancelled");
+    EXPECT_EQ(task["partialOutput"], "Half");
+}
+
 TEST_F(CarriedOut, AnExpiredSignInIsSeenAtTheAccount) {
     const Turn told_by_kind = [](providers::Run&) -> providers::Turn {
         throw Failure{"Open a terminal first", providers::signed_out};
@@ -459,6 +475,12 @@ TEST_F(CarriedOut, AnAnswerWaitsUntilTheWorkspaceTakesIt) {
     save_kept_runs(test.profile);
     EXPECT_THAT(answers(), ElementsAre("Precious", "Precious"));
     EXPECT_EQ(load(Table::tasks, "u")["status"], "completed");
+    EXPECT_TRUE(std::filesystem::is_empty(kept.parent_path()));
+
+    // And when it ended between the two.
+    keep_run(test.profile.folder, load(Table::tasks, "u"));
+    save_kept_runs(test.profile);
+    EXPECT_EQ(answers().size(), 2);
     EXPECT_TRUE(std::filesystem::is_empty(kept.parent_path()));
 }
 
