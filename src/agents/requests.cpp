@@ -238,9 +238,9 @@ std::string answer_text(const Asking& asking) {
     constexpr std::size_t most_sent = 15'000;
     if (base::is_text(asking.task, "status", "completed")) {
         std::string heading = asking.say("agent-answered", {asking.name}) + "\n\n";
-        const std::string_view output = base::text(asking.task, "output");
-        const bool fits = heading.size() + output.size() <= most_sent;
-        return heading.append(fits ? output : runs::shown_answer(asking.task));
+        const std::string answer = runs::behind_earlier_parts(asking.task, base::text(asking.task, "output"));
+        const bool fits = heading.size() + answer.size() <= most_sent;
+        return heading.append(fits ? answer : runs::shown_answer(asking.task));
     }
     const std::string why{base::text(asking.task, "error", asking.say("run-failed"))};
     return asking.say("agent-no-answer", {asking.name, why});

@@ -15,6 +15,7 @@
 #include "runs/new_status.h"
 #include "runs/notification.h"
 #include "runs/preparation.h"
+#include "runs/request_text.h"
 #include "runs/routing.h"
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
@@ -132,7 +133,7 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
 // The step's task, which starts as the person has accepted it with the workflow.
 Json prepare_task(Connection& db, const fs::path& profile, const Json& run, runs::Request request) {
     const bool is_scheduled = base::flag(run, "scheduled");
-    request.purpose = {{"workflowRunId", base::member(run, "id")}, {"workflowStep", place_of(run)}};
+    request.purpose.update({{"workflowRunId", base::member(run, "id")}, {"workflowStep", place_of(run)}});
     if (is_scheduled) request.purpose["workflowByItself"] = true;
     request.starts_if_allowed = false;
     const Record agent = store::load_record(db, Table::agents, request.agent);
@@ -288,7 +289,7 @@ News note_failed_step(Connection& db, Json& run, const std::string& sentence) {
 
 News go_on(Connection& db, const fs::path& profile, const Json& task, Json run) {
     if (!base::member(run, "outputs").is_array()) throw Failure{invalid_run};
-    const std::string_view output = base::text(task, "output");
+    const std::string output = runs::behind_earlier_parts(task, base::text(task, "output"));
     run["outputs"].push_back({{"step", place_of(run)},
                               {"kind", "agent"},
                               {"agentId", base::member(task, "agentId")},

@@ -10,6 +10,7 @@
 #include "runs/context_snapshot.h"
 #include "runs/request_text.h"
 #include "runs_texts.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -109,6 +110,13 @@ Json asked_between_agents(const Json& task) {
     return purpose;
 }
 
+Json said_before_next_part(const Json& task, const FollowUp& wish) {
+    const std::string said = wish.kind == FollowUp::go_on
+                                 ? without_marks(behind_earlier_parts(task, base::text(task, "output")))
+                                 : std::string{base::text(task, store::task::earlier_parts)};
+    return said.empty() ? Json::object() : Json{{store::task::earlier_parts, said}};
+}
+
 std::optional<Request> next_request(const Json& task) {
     const auto wish = read_follow_up(task);
     if (!wish) return std::nullopt;
@@ -123,6 +131,7 @@ std::optional<Request> next_request(const Json& task) {
     Json purpose = asked_between_agents(task);
     if (const Json& schedule = base::member(task, "scheduleId"); !schedule.is_null())
         purpose["scheduleId"] = schedule;
+    purpose.update(said_before_next_part(task, *wish));
     const auto text = [&](const char* member) { return std::string{base::text(task, member)}; };
     return Request{
         .conversation = text("conversationId"),
@@ -137,7 +146,7 @@ std::optional<Request> next_request(const Json& task) {
         .needs_browser = wish->kind == FollowUp::browser,
         .continued = goes_on,
         .for_task = !goes_on,
-        .chat_prompt = goes_on ? original_request(task) : std::string{},
+        .chat_prompt = goes_on ? original_request(task) : text("chatPrompt"),
         .language_text = language_text(task),
         .attached = base::member(task, "attachments"),
         .purpose = std::move(purpose),

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "runs/preparation.h"
+#include "runs/request_text.h"
 
 // Work that goes on where an earlier run stopped.
 namespace runs {
@@ -18,6 +19,9 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output);
 // The members of a task that tell which agents it is between. Whoever asked for the work stays the same in
 // its next part, and when it is tried again.
 Json asked_between_agents(const Json& task);
+
+// The member of the next task's record that keeps what the answer has said so far; none where it begins anew.
+Json said_before_next_part(const Json& task, const FollowUp& wish);
 
 // What the agent asked for at the end of its answer: another part, or the same again with more tools. Nothing
 // where it asked for neither, or would only get as far as before.

@@ -125,6 +125,12 @@ Answer split_answer(const Json& task) {
     return {last, before};
 }
 
+std::string behind_earlier_parts(const Json& task, std::string_view part) {
+    std::string answer{base::text(task, store::task::earlier_parts)};
+    if (!answer.empty()) answer += "\n\n";
+    return answer.append(part);
+}
+
 std::string spoken(std::string_view answer) {
     for (const auto& [kind, list, member] : {std::tuple{"tavrel-news", "", "summary"},
                                              std::tuple{"tavrel-suggestions", "suggestions", "title"}}) {

@@ -48,6 +48,9 @@ struct Answer {
 };
 Answer split_answer(const Json& task);
 
+// An answer may come in several parts, each from a run of its own. Gives this run's behind those before it.
+std::string behind_earlier_parts(const Json& task, std::string_view part);
+
 // Some answers are data for the page that shows them: what they say in short. Others as they are.
 std::string spoken(std::string_view answer);
 

@@ -12,10 +12,10 @@ namespace store {
 
 namespace {
 
-constexpr std::array<std::string_view, 9> left_out = {
-    "requestMessages",   "nativeSkills",    "logs",           "diff",
-    "accountSnapshot",   "contextSnapshot", "projectContext", "environmentBindings",
-    "connectionBindings"};
+constexpr std::array<std::string_view, 10> left_out = {
+    "requestMessages",    "nativeSkills",    "logs",           "diff",
+    "accountSnapshot",    "contextSnapshot", "projectContext", "environmentBindings",
+    "connectionBindings", "earlierParts"};
 
 struct TaskList {
     std::shared_ptr<const RowList<KnownTask>> tasks = std::make_shared<const RowList<KnownTask>>();

@@ -130,9 +130,11 @@ TEST_F(Workflows, WaitForTheWholeResultOfAStep) {
     EXPECT_EQ(second["chatPrompt"], "Write");
     EXPECT_EQ(record(Table::approvals, second["id"])["permission"], "workflow") << "nobody is asked again";
     EXPECT_EQ(store::find_ids(*test.lock(), Table::tasks, {}).size(), 2);
-    end_step(workflow, "completed", "Both pages");
+    end_step(workflow, "completed", "The second one.");
     EXPECT_EQ(run_of(workflow)["step"], 1);
-    EXPECT_NE(base::text(active_task(workflow), "prompt").find("<<<\nBoth pages\n>>>"), std::string::npos);
+    EXPECT_NE(
+        base::text(active_task(workflow), "prompt").find("<<<\nThe first page.\n\nThe second one.\n>>>"),
+        std::string::npos);
 }
 
 TEST_F(Workflows, SayWhichResultTheNoteIsAbout) {

@@ -66,6 +66,7 @@ class Work {
                      {"quick", true},
                      {"agentBrowser", true},
                      {"output", output}};
+        task.update(next_->more);
         task.update(more);
         tasks_.push_back(std::make_shared<const Json>(task));
         try {
@@ -160,8 +161,9 @@ TEST(TeamStages, LetTheLeadWorkAlone) {
     Work works;
     EXPECT_EQ(works.answer(R"({"alone":true,"tools":["web"]})"), "review ada");
     EXPECT_THAT(works.prompt(), HasSubstr("Do the whole task now"));
+    EXPECT_EQ(works.answer("Half.\n[[tavrel:continue]]"), "review ada");
     EXPECT_EQ(works.answer("Done.\n" + hand_back({{{"agentId", "ben"}, {"note", "You do it"}}})), "done");
-    EXPECT_EQ(works.run()["finalOutput"], "Done.");
+    EXPECT_EQ(works.run()["finalOutput"], "Half.\n\nDone.");
 }
 
 TEST(TeamStages, LetMembersGoOnWithMoreToolsSixTimes) {
@@ -173,6 +175,7 @@ TEST(TeamStages, LetMembersGoOnWithMoreToolsSixTimes) {
     // The user's files stay with it, though the plan had not named them.
     EXPECT_EQ(work.run()["assignmentOptions"][0]["tools"], Json({"files", "web", "attachments", "browser"}));
     EXPECT_EQ(work.answer("Beds"), "worker cyd");
+    EXPECT_EQ(work.run()["workerOutputs"][0]["output"], "Looking it up\n\nBeds");
     for (int i = 1; i < 6; ++i)
         EXPECT_EQ(work.answer("[[tavrel:tools]]"), "worker cyd") << i;
     EXPECT_EQ(work.run()["assignmentOptions"][1]["tools"], Json({"web", "files", "attachments"}));

@@ -135,6 +135,7 @@ runs::Request request_for(Connection& db, const Json& run, const Turn& turn) {
         add_media(db, request, turn, tools);
     }
     add_files(request, run, turn, tools);
+    request.purpose.update(turn.more);
     if (turn.stage == stage::review) request.purpose["teamChannels"] = publishing_channels(run);
     return request;
 }

@@ -26,9 +26,11 @@ std::string_view cut(std::string_view text, const Json& snapshot) {
 
 // What some programs say on the way comes before the result; where not all fits, the result counts.
 std::string output_of(const Json& task, const Json& snapshot) {
-    if (!base::is_text(task, "status", "completed"))
-        return runs::without_marks(base::text(task, store::task::partial_answer));
-    std::string whole = runs::without_marks(base::text(task, "output"));
+    const auto in_parts = [&](const char* member) {
+        return runs::without_marks(runs::behind_earlier_parts(task, base::text(task, member)));
+    };
+    if (!base::is_text(task, "status", "completed")) return in_parts(store::task::partial_answer);
+    std::string whole = in_parts("output");
     if (cut(whole, snapshot).size() == whole.size()) return whole;
     return runs::without_marks(runs::split_answer(task).text);
 }

@@ -80,7 +80,8 @@ std::optional<Step> same_again(const Json& current, const Json& task, std::strin
             add_tools(run, stage, member, {"browser"});
     }
     run["extraRuns"] = number(run, "extraRuns") + 1;
-    return Step{std::move(run), Turn{stage, std::move(member), std::move(prompt)}};
+    return Step{std::move(run),
+                Turn{stage, std::move(member), std::move(prompt), runs::said_before_next_part(task, *wish)}};
 }
 
 Step plan_again(Json run, const Known& known, const char* reason) {
@@ -155,7 +156,8 @@ Step after_review(Json run, const Json& task, const Known& known) {
         auto returns = read_returns(base::text(task, "output"), workers_of(run));
         if (!returns.empty()) return hand_back(std::move(run), std::move(returns));
     }
-    std::string answer = runs::without_marks(without_returns(runs::split_answer(task).text));
+    std::string answer =
+        runs::behind_earlier_parts(task, runs::without_marks(without_returns(runs::split_answer(task).text)));
     if (has_cut_result(run)) answer += "\n\n" + known.cut_results;
     return done(std::move(run), std::move(answer));
 }
@@ -175,7 +177,9 @@ Step next_step(Json run, const Json& task, const Known& known) {
         throw Failure{"Invalid team workers"};
     if (stage == stage::planning) return after_planning(std::move(run), task, known);
     if (stage != stage::worker && stage != stage::review) throw Failure{"Unknown team stage"};
-    if (auto again = same_again(run, task, stage)) return std::move(*again);
+    // Named by what outlives the task.
+    if (auto again = same_again(run, task, stage == stage::worker ? stage::worker : stage::review))
+        return std::move(*again);
     if (stage == stage::worker) return after_worker(std::move(run), task, known);
     return after_review(std::move(run), task, known);
 }

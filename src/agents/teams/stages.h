@@ -17,6 +17,7 @@ struct Turn {
     std::string_view stage;
     Json member;
     std::string prompt;
+    Json more = Json::object();  // members of its record
 };
 
 struct Known {
