@@ -19,15 +19,15 @@ struct Finished {
 struct AfterRunStep {
     void (*take)(Finished& run);
     const char* failure = nullptr;
-    bool even_without_run = false;  // also where the task ended before its run began
+    bool even_without_run = false;  // also where the task ended without one, or without its answer
 };
 
 // What every room lets follow, in this order. Handed over once, before the first run.
 void set_after_run_steps(std::span<const AfterRunStep> steps);
 void take_after_run_steps(Finished run);
 
-// The same for a task that was rejected, taken back or blocked, so that whoever waits for it does not do so
-// for ever.
+// The same for a task that was rejected, taken back or blocked, or whose answer could not be saved, so that
+// whoever waits for it does not do so for ever.
 void take_steps_without_run(Finished run);
 
 // What this room lets follow.

@@ -25,10 +25,10 @@ Saved save_at_last(providers::Run& run, Queue& queue, bool has_answer, std::chro
     return saved;
 }
 
-// Whether the task's end is in the workspace. Its agent, conversation and folder are free for others when
-// this returns.
-bool run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json& task,
-                store::ActiveWork::Entry work, std::vector<std::function<void()>>& later) {
+// Gives what of the task's end is in the workspace. Its agent, conversation and folder are free for others
+// when this returns.
+Saved run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json& task,
+                 store::ActiveWork::Entry work, std::vector<std::function<void()>>& later) {
     providers::Run run{profile, std::move(task), std::move(work)};
     const ApprovalReminder reminder{profile, run.task(), means.is_waiting, 3 * means.second};
     const Outcome outcome = take_turns(run, means.take_turn, means.second);
@@ -36,14 +36,14 @@ bool run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json&
     const bool has_answer = outcome.turn.has_value();
     note_changes(run, has_answer);
     finish(run, outcome);
-    const bool is_saved = save_at_last(run, queue, has_answer, means.second) == Saved::all;
-    if (is_saved) {
+    const Saved saved = save_at_last(run, queue, has_answer, means.second);
+    if (saved == Saved::all) {
         remove_unchanged_copy(run.task());
         leave_traces(profile, run.task(), has_answer);
     }
     task = std::move(run.task());
     later = run.take_later();
-    return is_saved;
+    return saved;
 }
 
 }  // namespace
@@ -51,11 +51,12 @@ bool run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json&
 void carry_out(store::Profile& profile, Queue& queue, const Means& means, Json task,
                store::ActiveWork::Entry work) {
     std::vector<std::function<void()>> later;
-    const bool is_saved = run_to_end(profile, queue, means, task, std::move(work), later);
-    if (is_saved) take_after_run_steps({profile, queue, task});
+    const Saved saved = run_to_end(profile, queue, means, task, std::move(work), later);
+    if (saved == Saved::all) take_after_run_steps({profile, queue, task});
+    if (saved == Saved::record) take_steps_without_run({profile, queue, task});
     profile.events("quarn:task-progress",
                    {{"id", base::member(task, "id")},
-                    {"status", is_saved ? base::member(task, "status") : "save-failed"}});
+                    {"status", saved == Saved::all ? base::member(task, "status") : "save-failed"}});
     queue.start_next();
     for (const auto& each : later)
         each();

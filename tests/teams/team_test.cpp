@@ -341,6 +341,13 @@ TEST_F(Teams, EndWhenAWaitingMemberIsTakenBack) {
     EXPECT_THAT(messages().back(), StartsWith("The team stopped: "));
 }
 
+TEST_F(Teams, EndWhenAnAnswerCannotBeSaved) {
+    test.lock()->script("ALTER TABLE model_usage RENAME TO away;");
+    answers({beds_for_ben});
+    wait_for(start(), "blocked");
+    EXPECT_THAT(messages().back(), HasSubstr("local saving failed"));
+}
+
 TEST_F(Teams, HandInWhatIsThereWhenTheLeadSaysNothing) {
     answers({beds_for_ben, "North and south", "```tavrel-returns\n[{\"agentId\":\"eve\"}]\n```"});
     wait_for(start(), "completed");
