@@ -329,8 +329,10 @@ void carry_out_left(store::Profile& profile, runs::Queue& queue, const std::stri
         const auto db = profile.workspace.lock();
         row = store::load_record(*db, Table::settings, row_of(id));
         const Record stored = store::load_record(*db, Table::tasks, id);
-        if (row && base::flag(*row, "restored"))
+        if (row && base::flag(*row, "restored")) {
+            base::remove_whole(agent_tools::request_folder(profile.folder, id));
             return store::delete_record(*db, Table::settings, row_of(id));
+        }
         if (!stored) return;
         task = *stored;
     }

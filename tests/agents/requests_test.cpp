@@ -173,4 +173,15 @@ TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
     EXPECT_THAT(kept(Table::settings, "agent-requests:"), IsEmpty());
 }
 
+// An older copy of the workspace does not know what of them was done since.
+TEST_F(Requests, StayUndoneWhenTheWorkspaceWasRestored) {
+    note({{{"kind", "todo"}, {"title", "Dig"}}});
+    save(Table::tasks,
+         {{"id", "t"}, {"agentId", "ada"}, {"conversationId", chat}, {"status", "interrupted"}});
+    save(Table::settings, {{"id", "agent-requests:t"}, {"kind", "agent-requests"}, {"restored", true}});
+    for (int start = 0; start < 2; ++start)
+        agents::requests_left(test.profile, queue)({});
+    EXPECT_THAT(planning::load_todos(*test.lock()), IsEmpty());
+}
+
 }  // namespace
