@@ -72,8 +72,27 @@ class Lines {
     std::string pending_;
 };
 
+// Some services refuse two messages of the same side in a row, and so would every later one in a chat where a
+// request has failed.
+Json joined_by_role(const Json& messages) {
+    Json joined = Json::array();
+    for (const Json& message : messages) {
+        const bool goes_on = !joined.empty() &&
+                             base::member(joined.back(), "role") == base::member(message, "role") &&
+                             base::member(joined.back(), "content").is_string() &&
+                             base::member(message, "content").is_string();
+        if (goes_on) {
+            joined.back()["content"].get_ref<std::string&>().append("\n\n").append(
+                base::text(message, "content"));
+        } else {
+            joined.push_back(message);
+        }
+    }
+    return joined;
+}
+
 net::Request chat_request(const Run& run, std::string address) {
-    Json messages = base::member(run.task(), store::task::messages);
+    Json messages = joined_by_role(base::array(run.task(), store::task::messages));
     add_what_came_since(messages, run.task());
     const Json body = {
         {"model", base::member(run.task(), "model")}, {"messages", std::move(messages)}, {"stream", true}};
