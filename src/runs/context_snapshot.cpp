@@ -5,8 +5,10 @@
 #include <unordered_set>
 
 #include "base/text.h"
+#include "runs/handoff.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
+#include "store/records.h"
 
 namespace runs {
 
@@ -34,6 +36,32 @@ Nodes nodes_up_to(std::string_view node, const Json& messages) {
     return nodes;
 }
 
+const Json& task_of(const Json& message) {
+    return base::member(base::member(message, "metadata"), "taskId");
+}
+
+// The person has read it, and speaks of it.
+Json with_unfinished_answers(store::Connection& db, Json conversation) {
+    Json all = Json::array();
+    const Json& messages = base::array(conversation, "messages");
+    for (const Json& message : messages) {
+        all.push_back(message);
+        const Json& task = task_of(message);
+        if (!base::is_text(message, "role", "user") || !task.is_string()) continue;
+        const bool has_answer = std::ranges::any_of(messages, [&](const Json& other) {
+            return base::is_text(other, "role", "assistant") && task_of(other) == task &&
+                   !base::flag(base::member(other, "metadata"), "tavrelNote");
+        });
+        const store::Record run =
+            has_answer ? nullptr : store::load_if_readable(db, store::Table::tasks, task.get<std::string>());
+        const bool is_shown = run && !base::flag(*run, "hidden");
+        if (std::string text = is_shown ? unfinished_answer(*run) : ""; !text.empty())
+            all.push_back({{"role", "assistant"}, {"text", std::move(text)}});
+    }
+    conversation["messages"] = std::move(all);
+    return conversation;
+}
+
 }  // namespace
 
 Json context_snapshot(const Json& conversation, const std::optional<std::string>& branch) {
@@ -59,7 +87,9 @@ Json context_snapshot(const Json& conversation, const std::optional<std::string>
 
 Json said_before(store::Connection& db, const Json& conversation, const std::optional<std::string>& branch) {
     const Json& header = base::member(conversation, "header");
-    Json messages = context_snapshot(conversation, store::is_plain_chat(header) ? std::nullopt : branch);
+    Json messages = store::is_plain_chat(header)
+                        ? context_snapshot(with_unfinished_answers(db, conversation), std::nullopt)
+                        : context_snapshot(conversation, branch);
     const Json& followed = base::member(header, "follows");
     const std::string_view id = base::text(followed, "conversationId");
     if (messages.size() >= most_messages || id.empty() || !store::conversation_exists(db, id))

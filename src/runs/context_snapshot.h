@@ -14,7 +14,8 @@ inline constexpr std::size_t longest_message = 8000;
 // can branch: then those that lead to the message `branch`, or to the one where the conversation stands.
 Json context_snapshot(const Json& conversation, const std::optional<std::string>& branch);
 
-// The same, and for a chat that follows an imported one also the end of that, as long as there is room.
+// The same with what had come of answers that were stopped or failed, and for a chat that follows an imported
+// one also the end of that, as long as there is room.
 Json said_before(store::Connection& db, const Json& conversation, const std::optional<std::string>& branch);
 
 }  // namespace runs

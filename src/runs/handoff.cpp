@@ -55,12 +55,12 @@ std::vector<std::string> last_steps(const Json& activity) {
 }
 
 // Of all accounts that worked on it: the last one may have got no further than its first words.
-std::string last_words(const Json& task) {
+std::string words(const Json& task) {
     std::string said;
     for (const Json& attempt : base::array(task, store::task::attempts))
         said.append(base::text(attempt, "said")).append("\n\n");
     said += base::text(task, store::task::partial_answer);
-    return std::string{base::last_characters(base::trim(said), 1500)};
+    return std::string{base::trim(said)};
 }
 
 std::string describe(const Json& task, const std::vector<Change>& changed) {
@@ -69,8 +69,8 @@ std::string describe(const Json& task, const std::vector<Change>& changed) {
     add_plan(text, base::array(task, "plan"));
     add_section(text, "Files it already changed:", file_lines(changed));
     add_section(text, "Its last steps:", last_steps(base::array(task, "activity")));
-    const std::string words = last_words(task);
-    if (!words.empty()) text += fmt::format("\n\nIts last words:\n{}", words);
+    const std::string said = words(task);
+    if (!said.empty()) text += fmt::format("\n\nIts last words:\n{}", base::last_characters(said, 1500));
     return text;
 }
 
@@ -93,6 +93,17 @@ std::string handoff_text(const Json& task, const std::vector<Change>& changed) {
 
 std::string progress_text(const Json& task, const std::vector<Change>& changed) {
     return "An earlier run worked on this request and ended before it was done. " + describe(task, changed);
+}
+
+std::string unfinished_answer(const Json& task) {
+    constexpr std::string_view ends[] = {"cancelled", "failed", "interrupted"};
+    const std::string said = words(task);
+    const std::vector<std::string> steps = last_steps(base::array(task, "activity"));
+    if (std::ranges::count(ends, base::text(task, "status")) == 0 || (said.empty() && steps.empty()))
+        return {};
+    std::string text = "(This answer ended before it was done.)";
+    add_section(text, "Last steps:", steps);
+    return said.empty() ? text : text + "\n\n" + said;
 }
 
 }  // namespace runs

@@ -21,4 +21,7 @@ std::string handoff_text(const Json& task, const std::vector<restore_points::Cha
 // The same for going on after any other end.
 std::string progress_text(const Json& task, const std::vector<restore_points::Change>& changed);
 
+// What the chat shows in place of an answer where a run was stopped or failed; empty when nothing had come.
+std::string unfinished_answer(const Json& task);
+
 }  // namespace runs

@@ -25,17 +25,18 @@ TEST_F(Conversation, AWordToAWorkingAgentReachesItAndAStopEndsIt) {
     EXPECT_EQ(end_of(task)["output"], "Counted backwards");
     EXPECT_THAT(noted("input").back(), HasSubstr("Backwards, please"));
 
-    claude_does("stubborn\nspawn\n" + works_on("Counting") + "sleep 1000\n");
+    claude_does("stubborn\nspawn\n" + works_on("One, two") + "sleep 1000\n");
     const Json endless = write(chat, "ada", "Count to the end");
     wait_for_a_sign_of(endless);
     tavrel->call("cancel_run", {{"id", endless["id"]}});
     const Json stopped = end_of(endless);
     EXPECT_EQ(stopped["status"], "cancelled");
-    EXPECT_EQ(stopped["partialOutput"], "Counting");
+    EXPECT_EQ(stopped["partialOutput"], "One, two");
     EXPECT_NE(::kill(noted("spawned").back().get<pid_t>(), 0), 0);
 
     claude_does(says("Here"));
     EXPECT_EQ(end_of(write(chat, "ada", "Are you there?"))["output"], "Here");
+    EXPECT_THAT(last_request(), HasSubstr("One, two"));
 }
 
 TEST_F(Conversation, TheNextMessageGoesOnInTheAgentsOwnSession) {
