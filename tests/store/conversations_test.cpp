@@ -215,10 +215,17 @@ TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
                    std::string(400, ' ') + "First line.\nThe earliest TRAIN to Víenna leaves at six.",
                    nullptr);
     append_message(db, id, "user", "Thanks", nullptr);
-    Json items = {{{"id", id}}, {{"id", "gone"}}};
-    add_found_lines(db, "vienna earl", items);
+    const std::string japanese = chat({{"title", "出張"}});
+    append_message(db, japanese, "user",
+                   "これは長い文章です。東京出張の準備について、会議資料も要ります。", nullptr);
+    const std::string arabic = chat({{"title", "شكر"}});
+    append_message(db, arabic, "user", "شكرًا يا فيينا", nullptr);
+    Json items = {{{"id", id}}, {{"id", "gone"}}, {{"id", japanese}}, {{"id", arabic}}};
+    add_found_lines(db, "vienna earl 東京 شكرا", items);
     EXPECT_THAT(items[0]["found"].get<std::string>(), testing::HasSubstr("The earliest TRAIN to Víenna"));
     EXPECT_FALSE(items[1].contains("found"));
+    EXPECT_THAT(items[2]["found"].get<std::string>(), testing::HasSubstr("東京出張の"));
+    EXPECT_EQ(items[3]["found"], "شكرًا يا فيينا");
 }
 
 TEST(Search, RefusesFiltersOfAnotherForm) {

@@ -1,6 +1,9 @@
 #include "store/chats/search.h"
 
 #include <algorithm>
+#include <unicode/uchar.h>
+#include <unicode/unorm2.h>
+#include <unicode/utf16.h>
 #include <unordered_set>
 
 #include "base/ids.h"
@@ -39,6 +42,26 @@ bool is_written_without_gaps(char32_t c) {
            });
 }
 
+// The classes up to this one belong to marks that make another letter of it: が is no か.
+bool is_accent(char32_t c) {
+    constexpr std::uint8_t last_of_letters = 9;
+    return u_getCombiningClass(static_cast<UChar32>(c)) > last_of_letters;
+}
+
+char32_t without_accents(char32_t c) {
+    UErrorCode error = U_ZERO_ERROR;
+    UChar parts[8];
+    const std::int32_t length = unorm2_getDecomposition(
+        unorm2_getNFDInstance(&error), static_cast<UChar32>(c), parts, std::size(parts), &error);
+    if (U_FAILURE(error) || length < 2) return c;
+    std::int32_t at = 0;
+    char32_t letter = 0;
+    char32_t next = 0;
+    U16_NEXT(parts, at, length, letter);
+    if (at < length) U16_NEXT(parts, at, length, next);
+    return is_accent(next) ? letter : c;
+}
+
 std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std::string_view id) {
     Rows rows = db.query("SELECT number FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
     if (!rows.next()) return std::nullopt;
@@ -66,7 +89,7 @@ std::int64_t hash_of(std::string_view text) {
 
 void add_entry(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {
     const std::uint32_t entry = ++db.derived<WordRows>().last_entry;
-    add_words(db, entry, with_gaps(text));
+    add_words(db, entry, as_indexed(text));
     db.run("INSERT INTO temp.search_entries VALUES(?1,?2,?3,?4)", static_cast<std::int64_t>(entry), id, kind,
            hash_of(text));
 }
@@ -81,13 +104,20 @@ void index_later(Connection& db, IndexPart::Source source, std::int64_t first_ro
 
 }  // namespace
 
-std::string with_gaps(std::string_view text) {
+std::string as_indexed(std::string_view text) {
+    constexpr char32_t first_beyond_latin = 0x250;  // FTS5 knows the accents of those before it
     std::string words;
     words.reserve(text.size());
     while (!text.empty()) {
         const char* const at = text.data();
-        if (is_written_without_gaps(base::next_character(text))) words += ' ';
-        words.append(at, text.data());
+        const char32_t c = base::next_character(text);
+        const bool is_alone = is_written_without_gaps(c);
+        if (is_alone) words += ' ';
+        if (c < first_beyond_latin || is_alone) {
+            words.append(at, text.data());
+        } else if (!is_accent(c)) {
+            base::append_character(words, without_accents(c));
+        }
     }
     return words;
 }
@@ -109,7 +139,7 @@ std::string match_expression(std::string_view query, std::string_view between) {
         std::erase_if(words, [&](std::string_view word) { return !has_letters(word); });
     std::string expression;
     for (const std::string_view word : words) {
-        std::string phrase = with_gaps(base::first_characters(word, most_letters));
+        std::string phrase = as_indexed(base::first_characters(word, most_letters));
         std::erase_if(phrase, [](char c) { return c == '"' || c == '\0'; });
         if (!expression.empty()) expression += between;
         expression += '"' + phrase + "\"*";
@@ -167,7 +197,7 @@ void index_message(Connection& db, std::string_view conversation, std::string_vi
         db.run("INSERT INTO temp.search_entries(number,id,kind) VALUES(?1,?2,'message')",
                static_cast<std::int64_t>(*entry), conversation);
     }
-    add_words(db, *entry, with_gaps(text), row);
+    add_words(db, *entry, as_indexed(text), row);
 }
 
 void forget_conversation_text(Connection& db, std::string_view conversation) {

@@ -10,7 +10,7 @@
 namespace store {
 
 // How texts and queries have to be written for FTS5.
-std::string with_gaps(std::string_view text);
+std::string as_indexed(std::string_view text);
 std::string match_expression(std::string_view query, std::string_view between = " AND ");
 
 // One table, or some rows of it, whose words the background thread still has to index. It takes the newest

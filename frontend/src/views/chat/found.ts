@@ -1,11 +1,8 @@
 import { type RefObject, useEffect, useRef } from "react";
 import type { ListHandle } from "../../parts/VirtualList";
+import { plain } from "../../texts/plain";
 import { listing } from "./list";
 import type { Entry } from "./timeline";
-
-/** Without capitals and accents, and as long as the text itself. */
-const plain = (text: string) =>
-  text.toLowerCase().replace(/[^\x00-\x7f]/g, (letter) => letter.normalize("NFD")[0] ?? letter);
 
 function textOf(entry: Entry): string {
   if (entry.kind === "team") return "";
@@ -24,19 +21,29 @@ export function placeOf(entries: readonly Entry[], words: readonly string[]): nu
   return best;
 }
 
+/** Where the words begin and end in a text. As it is compared it can have more letters, or fewer. */
+export function partsWith(text: string, words: readonly string[]): [number, number][] {
+  const letters = text.split("").map(plain);
+  const places = letters.flatMap((letter, place) => Array<number>(letter.length).fill(place));
+  const compared = letters.join("");
+  const parts: [number, number][] = [];
+  for (const word of words) {
+    for (let at = compared.indexOf(word); at >= 0; at = compared.indexOf(word, at + word.length))
+      parts.push([places[at]!, places[at + word.length - 1]! + 1]);
+  }
+  return parts;
+}
+
 function mark(element: Element, words: readonly string[]) {
   const ranges: Range[] = [];
   const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
   while (texts.nextNode()) {
     const node = texts.currentNode as Text;
-    const text = plain(node.data);
-    for (const word of words) {
-      for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + word.length)) {
-        const range = new Range();
-        range.setStart(node, at);
-        range.setEnd(node, at + word.length);
-        ranges.push(range);
-      }
+    for (const [begin, end] of partsWith(node.data, words)) {
+      const range = new Range();
+      range.setStart(node, begin);
+      range.setEnd(node, end);
+      ranges.push(range);
     }
   }
   CSS.highlights?.set("found", new Highlight(...ranges));
