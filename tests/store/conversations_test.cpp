@@ -206,6 +206,9 @@ TEST_F(Conversations, StandInTheOrderOfTheirLastUseWhenAsked) {
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Newer", "Old"));
     save_record(db, Table::tasks, {{"id", "w"}, {"conversationId", old}, {"createdAt", 300}});
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
+    // The clock was set back meanwhile.
+    save_record(db, Table::tasks, {{"id", "x"}, {"conversationId", newer}, {"createdAt", 250}});
+    EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Newer", "Old"));
 }
 
 TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {

@@ -97,10 +97,14 @@ std::shared_ptr<const LastUses> last_uses(Connection& db) {
     fill_record_index(db, Table::tasks);
     auto uses = std::make_shared<LastUses>();
     Rows rows = db.query(
-        "SELECT conversation,max(time),max(row) FROM temp.record_index WHERE place=?1 GROUP BY conversation",
+        "SELECT conversation,max(time),max(row) FROM temp.record_index WHERE place=?1 GROUP BY conversation "
+        "ORDER BY max(row)",
         static_cast<int>(Table::tasks));
-    while (rows.next())
-        uses->emplace(rows.text_copy(0), LastUse{rows.number(1), rows.integer(2)});
+    double latest = 0;  // what came later is no older, also when the clock was set back in between
+    while (rows.next()) {
+        latest = std::max(latest, rows.number(1));
+        uses->emplace(rows.text_copy(0), LastUse{latest, rows.integer(2)});
+    }
     kept = {std::move(uses), tasks};
     return kept.uses;
 }
