@@ -219,8 +219,8 @@ TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
                    nullptr);
     append_message(db, id, "user", "Thanks", nullptr);
     const std::string japanese = chat({{"title", "出張"}});
-    append_message(db, japanese, "user",
-                   "これは長い文章です。東京出張の準備について、会議資料も要ります。", nullptr);
+    append_message(db, japanese, "user", "これは長い文章です。東京出張の準備について、会議資料も要ります。",
+                   nullptr);
     const std::string arabic = chat({{"title", "شكر"}});
     append_message(db, arabic, "user", "شكرًا يا فيينا", nullptr);
     Json items = {{{"id", id}}, {{"id", "gone"}}, {{"id", japanese}}, {{"id", arabic}}};

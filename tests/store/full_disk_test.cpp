@@ -4,6 +4,7 @@
 #include "../wait_until.h"
 #include "failure_of.h"
 #include "store/disk_room.h"
+#include "store/health/recovery.h"
 #include "store/imports/imports.h"
 #include "store/imports/steps.h"
 #include "store/records.h"
@@ -72,6 +73,17 @@ TEST_F(FullDisk, OfSomebodyElseKeepsAnImportOnlyUntilThereIsRoom) {
     give_back_room(*test->workspace);
     EXPECT_EQ(staged(), 0);
     save_something();
+}
+
+// A repair or an older copy would be no help.
+TEST_F(FullDisk, IsWhatAStartNamesThatCannotNoteWhatWasInterrupted) {
+    save_record(*test->lock(), Table::tasks, {{"id", "run"}, {"status", "running"}});
+    const auto film = disk.fill();
+    EXPECT_EQ(failure_of([&] { test->open_again(); }), database_failure);
+    EXPECT_EQ(health::examine_workspace(test->folder.path)["cause"], "full");
+    std::filesystem::remove(film);
+    test->open_again();
+    EXPECT_EQ((*load_record(*test->lock(), Table::tasks, "run"))["status"], "interrupted");
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ import css from "./Frame.module.css";
 
 /** What can help, as the back end found it. */
 interface Findings {
-  cause: "damaged" | "key" | "newer" | "foreign" | "missing" | "read-only" | "none";
+  cause: "damaged" | "key" | "newer" | "foreign" | "missing" | "read-only" | "full" | "none";
   repair: boolean;
   copies: number;
   /** Where the key has its place, when that is what is missing. */
@@ -155,6 +155,11 @@ function explanation(findings: Findings | undefined, error: string | null) {
       "Na tomto počítači chybí klíč k vašim datům. Nic se nesmazalo: vraťte jeho soubor na místo {0} a restartujte Tavrel, nebo použijte kopii s heslem.",
       findings.keyFile ?? "",
     );
+  if (findings?.cause === "full")
+    return t(
+      "The disk is full, so your workspace can't be opened. Nothing was lost: free some space, then restart Tavrel.",
+      "Disk je plný, proto nejde váš pracovní prostor otevřít. Nic se neztratilo: uvolněte místo a restartujte Tavrel.",
+    );
   const said = explain(error);
   return findings?.repair
     ? `${said} ${t("Tavrel can repair a copy and keeps the original.", "Tavrel může opravit kopii a originál zachová.")}`
@@ -168,8 +173,8 @@ export function StartProblem({ status }: { status: StartupStatus }) {
     [status],
   );
   const findings = health.value;
-  // Neither a repair nor a backup helps a newer workspace, or a file that the person has to be allowed to write.
-  const hasWays = findings && findings.cause !== "newer" && findings.cause !== "read-only";
+  // Neither a repair nor a backup helps a newer workspace, or one that nothing can be written to.
+  const hasWays = findings && !["newer", "read-only", "full"].includes(findings.cause);
   const isAsked = !status.recoverable || findings !== undefined || health.problem !== undefined;
   return (
     <main className={css.frame}>

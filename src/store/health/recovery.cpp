@@ -6,6 +6,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/time.h"
+#include "store/disk_room.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/fixups.h"
@@ -76,6 +77,7 @@ std::string cause_of(const fs::path& file) {
     std::error_code error;
     if (fs::file_size(file, error) == 0 || error) return "missing";
     if (::faccessat(AT_FDCWD, file.c_str(), W_OK, AT_EACCESS) != 0) return "read-only";
+    if (!store::has_room(file, 0)) return "full";  // a start has to note what the last one left unfinished
     try {
         Connection db = open_for_check(file);
         const std::int64_t version = store::schema_version(db);
