@@ -72,27 +72,28 @@ class Lines {
     std::string pending_;
 };
 
-// Some services refuse two messages of the same side in a row, and so would every later one in a chat where a
-// request has failed.
-Json joined_by_role(const Json& messages) {
-    Json joined = Json::array();
+// Some services take messages only in turn, the person's first. One that got no answer would make them refuse
+// every later one of its chat.
+Json in_turn(const Json& messages) {
+    Json turns = Json::array();
+    std::string_view before = "system";
     for (const Json& message : messages) {
-        const bool goes_on = !joined.empty() &&
-                             base::member(joined.back(), "role") == base::member(message, "role") &&
-                             base::member(joined.back(), "content").is_string() &&
-                             base::member(message, "content").is_string();
-        if (goes_on) {
-            joined.back()["content"].get_ref<std::string&>().append("\n\n").append(
+        const std::string_view role = base::text(message, "role");
+        const Json& content = base::member(message, "content");
+        if (before == "system" && role == "assistant") turns.push_back({{"role", "user"}, {"content", "…"}});
+        if (!turns.empty() && role == before && content.is_string() && turns.back()["content"].is_string()) {
+            turns.back()["content"].get_ref<std::string&>().append("\n\n").append(
                 base::text(message, "content"));
         } else {
-            joined.push_back(message);
+            turns.push_back(message);
         }
+        before = role;
     }
-    return joined;
+    return turns;
 }
 
 net::Request chat_request(const Run& run, std::string address) {
-    Json messages = joined_by_role(base::array(run.task(), store::task::messages));
+    Json messages = in_turn(base::array(run.task(), store::task::messages));
     add_what_came_since(messages, run.task());
     const Json body = {
         {"model", base::member(run.task(), "model")}, {"messages", std::move(messages)}, {"stream", true}};

@@ -63,18 +63,18 @@ TEST_F(Chats, ShowTheAnswerAsItComes) {
     EXPECT_EQ(net::header(service.requests()[1].headers, "Authorization"), "Bearer sk-123");
 }
 
-TEST_F(Chats, SendNoTwoMessagesOfOneSideInARow) {
+TEST_F(Chats, SendWhatWasSaidInTurn) {
     const auto said = [](const char* role, const char* text) {
         return Json{{"role", role}, {"content", text}};
     };
-    run.task()["requestMessages"] = {said("system", "Be kind"), said("user", "Hello"),
-                                     said("user", "Anybody?"), said("assistant", "Yes"),
-                                     said("user", "Good")};
+    run.task()["requestMessages"] = {said("system", "Be kind"), said("assistant", "Welcome"),
+                                     said("user", "Hello"),     said("user", "Anybody?"),
+                                     said("assistant", "Yes"),  said("user", "Good")};
     service.on("*", standins::streaming({event("Hi"), "data: [DONE]\n"}));
     api();
     EXPECT_EQ(base::read_json(service.requests()[0].body).value()["messages"],
-              (Json{said("system", "Be kind"), said("user", "Hello\n\nAnybody?"), said("assistant", "Yes"),
-                    said("user", "Good")}));
+              (Json{said("system", "Be kind"), said("user", "…"), said("assistant", "Welcome"),
+                    said("user", "Hello\n\nAnybody?"), said("assistant", "Yes"), said("user", "Good")}));
 }
 
 TEST_F(Chats, EndWithTheirSentenceAndKeepWhatCame) {

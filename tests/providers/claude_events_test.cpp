@@ -65,6 +65,15 @@ TEST(ClaudeEvents, KeepThePlanInStep) {
     EXPECT_EQ(update("2").value()[1]["status"], "completed");
     for (const char* const id : {"0", "3", "x", ""})
         EXPECT_FALSE(update(id)) << id;
+
+    // In the next message of a chat the numbers go on.
+    const Json made{{"type", "user"}, {"tool_use_result", {{"task", {{"id", "3"}, {"subject", "Build"}}}}}};
+    plan = providers::read_claude_event(made, plan).plan.value();
+    EXPECT_FALSE(update("2"));
+    EXPECT_EQ(update("3").value()[1]["status"], "completed");
+    const Json left = read({uses("TaskUpdate", {{"taskId", "3"}, {"status", "deleted"}})}, plan).plan.value();
+    EXPECT_EQ(left, (Json{{{"text", "Look around"}, {"status", "pending"}}}));
+
     EXPECT_FALSE(read({uses("mcp__tavrel_agents__show_steps", {{"steps", Json::array()}})}, plan).plan);
     EXPECT_TRUE(read({uses("TodoWrite", {{"todos", Json::array()}})}, plan).plan.value().empty());
 }

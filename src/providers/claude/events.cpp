@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <charconv>
 #include <fmt/format.h>
 
@@ -57,6 +58,18 @@ Json show_tool(std::string_view name, const Json& input) {
                       : activity("tool", tool);
 }
 
+// The numbers of steps go on from message to message of a chat, and begin anew with another account. Older
+// programs do not tell them (note_number).
+Json::iterator find_step(Json& plan, std::string_view number) {
+    for (auto step = plan.end(); step != plan.begin();)
+        if (base::is_text(*--step, "number", number)) return step;
+    std::size_t place = 0;
+    const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), place);
+    const bool is_place = error == std::errc{} && end == number.data() + number.size() && place >= 1 &&
+                          place <= plan.size() && !plan[place - 1].contains("number");
+    return is_place ? plan.begin() + static_cast<std::ptrdiff_t>(place - 1) : plan.end();
+}
+
 // The plan after one call of a tool that keeps a list of steps; nothing when it stays as it is.
 std::optional<Json> changed_plan(const Json& before, std::string_view tool, const Json& input) {
     if (tool == "TodoWrite") {
@@ -77,12 +90,10 @@ std::optional<Json> changed_plan(const Json& before, std::string_view tool, cons
         plan.push_back(make_step(base::text(input, "subject"), "pending"));
         return plan;
     }
-    const std::string_view id = base::text(input, "taskId");
-    std::size_t number = 0;
-    const auto [end, error] = std::from_chars(id.data(), id.data() + id.size(), number);
-    if (error != std::errc{} || end != id.data() + id.size()) return std::nullopt;
-    if (number < 1 || number > plan.size()) return std::nullopt;
-    if (const auto status = base::optional_text(input, "status")) plan[number - 1]["status"] = *status;
+    const auto step = find_step(plan, base::text(input, "taskId"));
+    if (step == plan.end()) return std::nullopt;
+    if (const auto status = base::optional_text(input, "status")) (*step)["status"] = *status;
+    if (base::is_text(*step, "status", "deleted") && step->contains("number")) plan.erase(step);
     return plan;
 }
 
@@ -115,6 +126,21 @@ void read_message(AgentEvent& read, const Json& event, const Json& plan) {
          {"input_tokens", "cache_read_input_tokens", "cache_creation_input_tokens"}) {
         read.context_tokens += std::max<std::int64_t>(base::integer(usage, name), 0);
     }
+}
+
+// A new step gets its number with the answer to the call that made it.
+void note_number(AgentEvent& read, const Json& event, const Json& plan) {
+    const Json& made = base::member(base::member(event, "tool_use_result"), "task");
+    const auto number = base::optional_text(made, "id");
+    if (!number || !is_own(event)) return;
+    const Json text = make_step(base::text(made, "subject"), "")["text"];
+    Json numbered = plan;
+    const auto step = std::ranges::find_if(numbered, [&](const Json& one) {
+        return !one.contains("number") && base::member(one, "text") == text;
+    });
+    if (step == numbered.end()) return;
+    (*step)["number"] = *number;
+    read.plan = std::move(numbered);
 }
 
 void read_tool_results(AgentEvent& read, const Json& event) {
@@ -179,7 +205,10 @@ AgentEvent read_claude_event(const Json& event, const Json& plan) {
     const std::string_view type = base::text(event, "type");
     if (type == "stream_event") read_glimpse(read, event);
     if (type == "assistant") read_message(read, event, plan);
-    if (type == "user") read_tool_results(read, event);
+    if (type == "user") {
+        read_tool_results(read, event);
+        note_number(read, event, plan);
+    }
     if (type == "result") read_result(read, event);
     if (type == "rate_limit_event") read.limit = base::member(event, "rate_limit_info");
     if (type == "system") {
