@@ -35,6 +35,14 @@ std::vector<fs::path> list_drawn(const fs::path& folder, fs::file_time_type sinc
     return files;
 }
 
+// Resolved, so that no link leads out of the folder either. A file that is gone has only its name.
+bool is_attached(const fs::path& file, const fs::path& folder) {
+    std::error_code error;
+    if (fs::exists(file, error)) return base::is_inside(file, folder);
+    const fs::path inner = file.lexically_relative(folder);
+    return !inner.empty() && std::ranges::count(inner, "..") == 0;
+}
+
 }  // namespace
 
 Json collect_generated_images(const fs::path& profile, const Json& account, std::string_view session,
@@ -68,8 +76,7 @@ std::string_view image_type(const fs::path& file) {
 std::string load_generated_image(const fs::path& profile, const Json& task, std::size_t index) {
     const Json& images = base::array(task, "generatedImages");
     const auto stored = index < images.size() ? base::optional_text(images[index], "path") : std::nullopt;
-    // Resolved, so that no link leads out of the folder either.
-    if (!stored || !base::is_inside(*stored, profile / "attachments")) throw Failure{"Image not found"};
+    if (!stored || !is_attached(*stored, profile / "attachments")) throw Failure{"Image not found"};
     const std::string_view type = image_type(*stored);
     if (type.empty()) throw Failure{"Unsupported image"};
     const std::string bytes = base::or_say("Cannot read the generated image",

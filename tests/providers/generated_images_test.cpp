@@ -37,4 +37,5 @@ TEST_F(GeneratedImages, AreLookedForAmongTheAttachmentsOnly) {
         EXPECT_EQ(failure(path), "Image not found") << path;
     EXPECT_EQ(failure(attachments + "/t/b.bmp", 1), "Image not found");
     EXPECT_EQ(failure(attachments + "/t/b.bmp"), "Unsupported image");
+    EXPECT_EQ(failure(attachments + "/t/gone.png"), "Cannot read the generated image");
 }
