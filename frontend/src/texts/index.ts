@@ -123,9 +123,10 @@ const inUnit = (value: number, unit: "second" | "minute" | "hour") =>
 
 /** "12 sec", "5 min", "2 hr 10 min" */
 export function formatDuration(seconds: number): string {
-  if (seconds < 60) return inUnit(Math.max(1, seconds), "second");
-  if (seconds < 3600) return inUnit(seconds / 60, "minute");
-  return `${inUnit(Math.floor(seconds / 3600), "hour")} ${inUnit((seconds % 3600) / 60, "minute")}`;
+  if (seconds < 59.5) return inUnit(Math.max(1, seconds), "second");
+  const minutes = Math.round(seconds / 60);
+  if (minutes < 60) return inUnit(minutes, "minute");
+  return `${inUnit(Math.floor(minutes / 60), "hour")} ${inUnit(minutes % 60, "minute")}`;
 }
 
 const minute = createStore(0);

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from "vitest";
 import { Refusal } from "../bridge/call";
-import { counted, firstLanguage, localeOf, setLanguage, t } from ".";
+import { counted, firstLanguage, formatDuration, localeOf, setLanguage, t } from ".";
 import { explain } from "./problems";
 
 afterEach(() => setLanguage("en"));
@@ -48,6 +48,11 @@ test.each([
 ])("a date in %s on a system set to %s reads %s", (language, system, expected) => {
   const format = new Intl.DateTimeFormat(localeOf(language, system), { day: "numeric", month: "short" });
   expect(format.format(new Date(2026, 0, 31))).toBe(expected);
+});
+
+test("a duration is rounded as a whole", async () => {
+  await setLanguage("en");
+  expect([59.7, 3599, 7190].map(formatDuration)).toEqual(["1 min", "1 hr 0 min", "2 hr 0 min"]);
 });
 
 test("a text that a table lacks stays English", async () => {

@@ -139,6 +139,26 @@ test("an answer that asks for tools gives way to the one that had them", async (
   await page.getByText("Rain until noon").waitFor();
 });
 
+test("the reception is free for the next question once the chat of the last one was deleted", async () => {
+  let runs: unknown[] = [];
+  await open(connected(), {
+    create_run: ({ conversationId, prompt }, { tasks }) => {
+      runs = tasks;
+      tasks.push({ id: "run", conversationId, prompt, status: "completed", output: "Rain until noon", createdAt: 1 });
+      return { ...tasks[0], status: "queued" };
+    },
+  });
+  const question = page.getByRole("textbox", { name: "Your question" });
+  await question.fill("What is the weather like?");
+  await question.press("Enter");
+  await page.getByText("Rain until noon").waitFor();
+  runs.length = 0;
+  await page.evaluate(() =>
+    window.dispatchEvent(new CustomEvent("tavrel-event", { detail: { event: "quarn:schedules-fired" } })),
+  );
+  await question.waitFor();
+});
+
 test("whoever comes back because of a notification finds its chat", async () => {
   await open(sample(3), { notification_target: () => ({ conversationId: "chat-1" }) });
   await page.getByRole("textbox", { name: "Your question" }).waitFor();

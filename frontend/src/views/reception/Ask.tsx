@@ -230,7 +230,9 @@ export function Ask() {
           (task.continued || isAsked(task, asked.prompt)),
       ),
   );
-  if (asked) return <Answer question={asked.prompt} task={answering ?? asked} onAgain={() => latest.set(undefined)} />;
+  // Nothing of it is left once its chat was deleted.
+  if (asked && answering)
+    return <Answer question={asked.prompt} task={answering} onAgain={() => latest.set(undefined)} />;
   return (
     <div className={css.reception}>
       <Question onAsked={latest.set} />
