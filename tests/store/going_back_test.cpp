@@ -140,6 +140,8 @@ TEST_F(GoingBack, AgainAndAgainKeepsTodaysWork) {
     save("today");
     for (const std::string& name : names) {
         test.open_again();
+        save_record(*test.lock(), Table::attachments,
+                    {{"id", "promotion-media-runtime-host"}});  // as each start does
         restore(*test.workspace, name);
     }
     save("written in friday's copy");

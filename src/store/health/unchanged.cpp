@@ -16,9 +16,9 @@ constexpr const char* own_payloads[] = {
     "conversations",
     "messages",
     "organization",
-    "attachments",
+    "attachments WHERE id<>'promotion-media-runtime-host'",
     "settings WHERE id NOT "
-    "IN('restored-copy','local-preferences','startup-times','runs-trimmed','ui-language') "
+    "IN('restored-copy','local-preferences','startup-times','runs-trimmed','ui-language','local-time') "
     "AND id NOT LIKE 'account-%'"};
 
 // Every sealing begins with fresh random bytes, so their sum changes with each record that was written.
