@@ -73,6 +73,7 @@ void unpack(const fs::path& file, TemporaryFile& unpacked) {
     if (database == members.end()) throw Failure{not_ours};
     constexpr const char* too_large = "Backup exceeds the supported 2 GiB limit";
     if (database->size > largest_backup) throw Failure{too_large};
+    need_room(unpacked.path().parent_path(), 2 * database->size);  // it is written anew under the user's key
     const std::uint64_t size = base::or_say("Cannot unpack the backup", [&] {
         return zip.unpack(archive.get(), static_cast<std::size_t>(database - members.begin()),
                           unpacked.file(), largest_backup, {});
@@ -156,15 +157,11 @@ std::string import_copy(const fs::path& profile, const std::string& password, co
         const BackupReader reader{unpacked->path()};
         verify_backup(*reader);
     }
-    const fs::path folder = profile / backups_folder;
-    base::or_say("Cannot create backup directory", [&] { base::make_private_folder(folder); });
     const std::string name = new_name("workspace-manual-", ".sqlite3");
     base::or_say("Cannot store the backup", [&] {
-        const auto stored = unfinished_copy(profile);
-        fs::copy_file(unpacked->path(), stored->path(), fs::copy_options::overwrite_existing);
         const timespec times[] = {{.tv_sec = made, .tv_nsec = 0}, {.tv_sec = made, .tv_nsec = 0}};
-        if (::futimens(stored->file(), times) != 0 || ::fsync(stored->file()) != 0) throw Failure{""};
-        stored->publish(folder / name);
+        if (::futimens(unpacked->file(), times) != 0 || ::fsync(unpacked->file()) != 0) throw Failure{""};
+        unpacked->publish(profile / backups_folder / name);
     });
     return name;
 }

@@ -176,8 +176,7 @@ function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Ba
   );
 }
 
-function Copies({ backups }: { backups: Answer<Backup[]> }) {
-  const [chosen, setChosen] = useState<Backup>();
+function Copies({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen: (backup: Backup) => void }) {
   const backUp = async () => {
     await workspaceCall("backup", {});
     await backups.reload();
@@ -193,7 +192,7 @@ function Copies({ backups }: { backups: Answer<Backup[]> }) {
         <Card>
           {backups.value.map((backup) => (
             <Entry key={backup.filename} title={moment(backup)} detail={formatBytes(backup.bytes)}>
-              <Button size="small" onPress={() => setChosen(backup)}>
+              <Button size="small" onPress={() => onChosen(backup)}>
                 {t("See what's inside", "Zobrazit obsah")}…
               </Button>
             </Entry>
@@ -206,7 +205,6 @@ function Copies({ backups }: { backups: Answer<Backup[]> }) {
           )}
         </Card>
       )}
-      {chosen && <LookInto backup={chosen} onClose={() => setChosen(undefined)} onMended={backups.reload} />}
     </Section>
   );
 }
@@ -270,11 +268,13 @@ function MakePortableCopy({ onClose }: { onClose: () => void }) {
   );
 }
 
-function Elsewhere({ backups }: { backups: Answer<Backup[]> }) {
+function Elsewhere({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen: (backup?: Backup) => void }) {
   const [open, setOpen] = useState<"make" | "take">();
   const close = () => setOpen(undefined);
-  const taken = async () => {
-    await backups.reload();
+  const taken = async (name: string) => {
+    const list = await workspaceCall("backups", {});
+    backups.set(list);
+    onChosen(list.find(({ filename }) => filename === name));
     notify(t("The copy is in the list above", "Kopie je v seznamu výše"));
   };
   return (
@@ -308,6 +308,7 @@ function Elsewhere({ backups }: { backups: Answer<Backup[]> }) {
 export default function Backups() {
   const automation = useAnswer(() => workspaceCall("backupPolicy", {}), []);
   const backups = useAnswer(() => workspaceCall("backups", {}), []);
+  const [chosen, setChosen] = useState<Backup>();
   useMinute();
   return (
     <Page title={t("Backups", "Zálohy")}>
@@ -320,8 +321,9 @@ export default function Backups() {
       >
         <Automatic answer={automation} newest={backups.value?.[0]} />
       </Section>
-      <Copies backups={backups} />
-      <Elsewhere backups={backups} />
+      <Copies backups={backups} onChosen={setChosen} />
+      <Elsewhere backups={backups} onChosen={setChosen} />
+      {chosen && <LookInto backup={chosen} onClose={() => setChosen(undefined)} onMended={backups.reload} />}
     </Page>
   );
 }
