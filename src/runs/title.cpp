@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "store/chats/conversations.h"
 #include "store/chats/organization.h"
+#include "store/chats/titles.h"
 
 namespace runs {
 
@@ -30,8 +31,12 @@ void title_conversation(store::Connection& db, std::string_view conversation, st
     const store::Record header = store::load_header(db, conversation);
     if (!header || !base::is_text(*header, "title", "New conversation")) return;
     Json organization = *store::load_organization(db, conversation);
-    const std::string title = short_title(request);
-    if (!base::text(organization, "title").empty() || title.empty()) return;
+    if (!base::text(organization, "title").empty()) return;
+    const std::vector<Json> messages = store::first_messages(db, conversation);
+    const auto first = std::ranges::find_if(
+        messages, [](const Json& message) { return base::is_text(message, "role", "user"); });
+    const std::string title = short_title(first == messages.end() ? request : base::text(*first, "text"));
+    if (title.empty()) return;
     organization["title"] = title;
     store::Savepoint savepoint{db, "conversation_title"};
     store::save_organization(db, conversation, organization);

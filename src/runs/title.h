@@ -10,7 +10,8 @@ namespace runs {
 // The first line that says something, as plain text of about 60 characters; empty when there is none.
 std::string short_title(std::string_view text);
 
-// Names a new conversation after what was asked in it. One that has a title keeps it.
+// Names a new conversation after what it began with, also where that came to nothing; before it has any
+// message, after `request`. One that has a title keeps it.
 void title_conversation(store::Connection& db, std::string_view conversation, std::string_view request);
 
 }  // namespace runs

@@ -135,6 +135,14 @@ TEST_F(CarriedOut, AnAnswerReachesItsConversationAndWhatFollowsFromIt) {
     EXPECT_EQ((*store::load_organization(*db, conversation))["title"], "Plan a trip");
 }
 
+TEST_F(CarriedOut, AChatIsCalledAfterItsFirstMessageAlsoWhenThatFailed) {
+    store::append_message(*test.lock(), conversation, "user", "Book a train", {});
+    run({{"id", "t"}, {"prompt", "Book a train"}}, {failure("The service timed out")}, "failed");
+    run({{"id", "u"}, {"prompt", "Go on"}}, {answer("Booked")}, "completed");
+    const auto db = test.lock();
+    EXPECT_EQ((*store::load_organization(*db, conversation))["title"], "Book a train");
+}
+
 TEST_F(CarriedOut, AnAnswerIsSavedThoughItsRecordWouldBeTooLarge) {
     const auto say = [](providers::Run& run) {
         run.task()[store::task::last_answer] = std::string(17 << 20, 'x');

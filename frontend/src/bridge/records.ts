@@ -102,7 +102,7 @@ export type TaskStatus =
 
 /** One thing that an agent did: `text` is short, `kind` says what it was. */
 export interface ActivityEntry {
-  /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool", "switch" */
+  /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool", "switch", "wait" */
   kind: string;
   text: string;
   at: number;
@@ -111,6 +111,8 @@ export interface ActivityEntry {
   /** Of a command: its id, and the end of what it printed. */
   call?: string;
   printed?: string;
+  /** Of a wait. */
+  seconds?: number;
 }
 
 /** Another account or model goes on with the work. */

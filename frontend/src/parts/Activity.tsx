@@ -5,7 +5,7 @@ import { counted, t } from "../texts";
 import css from "./Activity.module.css";
 import { Button } from "./Button";
 import { Markdown } from "./Markdown";
-import { readStep, sinceSwitch } from "./steps";
+import { ofThisTry, readStep } from "./steps";
 
 const shownAtOnce = 60;
 
@@ -83,7 +83,9 @@ interface Doing {
 
 /** What a running agent does at this moment, in one line. */
 export function DoingNow({ entries, name, writing }: Doing) {
-  const latest = sinceSwitch(entries).findLast(({ kind }) => kind !== "say");
+  const done = ofThisTry(entries);
+  // Whoever speaks again waits no more.
+  const latest = done.findLast(({ kind }) => kind !== "say" && (kind !== "wait" || done.length === 1));
   const thought = () => (name ? t("{0} is thinking…", "{0} přemýšlí…", name) : t("Thinking…", "Přemýšlí…"));
   return (
     <div className={css.now} role="status">

@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { readStep } from "./steps";
+import { ofThisTry, readStep } from "./steps";
+
+test("what was said before an account had to wait is over", () => {
+  const step = (kind: string) => ({ kind, text: kind, at: 0 });
+  expect(ofThisTry([step("say"), step("wait")])).toEqual([step("wait")]);
+  expect(ofThisTry([step("wait"), step("switch"), step("say")])).toEqual([step("say")]);
+});
 
 test.each([
   ["terminal", "npm test", "Runs the command npm test"],

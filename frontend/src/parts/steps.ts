@@ -6,6 +6,7 @@ import {
   FilePen,
   Globe,
   History,
+  Hourglass,
   Image,
   Images,
   ListTodo,
@@ -18,7 +19,7 @@ import {
 } from "lucide-react";
 import { withoutMarks } from "../bridge/live";
 import type { ActivityEntry, Switch } from "../bridge/records";
-import { t } from "../texts";
+import { formatDuration, t } from "../texts";
 
 /** One step of an agent in words: what it does, and with what. */
 export interface Step {
@@ -112,15 +113,27 @@ export function whoGoesOn({ from, to, reason }: Switch): string {
   }
 }
 
-/** What was done since the present account took over. */
-export const sinceSwitch = (entries: readonly ActivityEntry[]) =>
-  entries.slice(entries.findLastIndex(({ kind }) => kind === "switch") + 1);
+/** What was done since the present account took over, or since it had to wait for its service. */
+export function ofThisTry(entries: readonly ActivityEntry[]) {
+  const at = entries.findLastIndex(({ kind }) => kind === "switch" || kind === "wait");
+  return entries.slice(entries[at]?.kind === "wait" ? at : at + 1);
+}
 
 export function readStep(entry: ActivityEntry): Step {
   const { kind, text } = entry;
   switch (kind) {
     case "switch":
       return { icon: ArrowRightLeft, doing: "", subject: whoGoesOn(entry as Switch) };
+    case "wait":
+      return {
+        icon: Hourglass,
+        doing: "",
+        subject: t(
+          "The service is overloaded. Next try in {0}.",
+          "Služba je přetížená. Další pokus za {0}.",
+          formatDuration(entry.seconds ?? 0),
+        ),
+      };
     case "say":
       return { icon: MessageSquareText, doing: "", subject: withoutMarks(text) };
     case "terminal":

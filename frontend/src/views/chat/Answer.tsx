@@ -23,7 +23,7 @@ import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
-import { besideAnswer, sinceSwitch } from "../../parts/steps";
+import { besideAnswer, ofThisTry } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { ChangedBoard } from "../boards/ChangedBoard";
 import { MadeMedia } from "../library/Made";
@@ -113,7 +113,7 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
   // Words that grow show by themselves that something happens. Some programs send their answer only when it is whole;
   // until then their remarks tell how far they are.
   if (started && activity.length === 0) return null;
-  const said = started ? undefined : sinceSwitch(activity).findLast(({ kind }) => kind === "say");
+  const said = started ? undefined : ofThisTry(activity).findLast(({ kind }) => kind === "say");
   return (
     <>
       {said && <Markdown text={said.text} />}
