@@ -94,6 +94,22 @@ test("a search begins with its best results, however far the list was scrolled",
   expect(faults).toEqual([]);
 });
 
+test("a search shows by itself what turns up while older chats are being read", async () => {
+  await open(sample(3));
+  const none = { total: 0, items: [], related: [], indexing: true, indexFailed: false };
+  let isRead = false;
+  await page.route("**/bridge/call", (route) =>
+    isRead || !route.request().postData()?.includes("landlord")
+      ? route.continue()
+      : route.fulfill({ json: { result: none } }),
+  );
+  await page.evaluate(() => (location.hash = "#/chat"));
+  await page.getByRole("searchbox").fill("landlord");
+  await page.getByText("Older chats are still being read").waitFor();
+  isRead = true;
+  await page.getByRole("list", { name: "Chats" }).getByText("A letter to the landlord").waitFor();
+});
+
 test("the palette finds people, chats and help, and what can be done with the open chat; long chats are searched", async () => {
   await open(sample(30));
   await page.evaluate(() => (location.hash = "#/chat"));

@@ -29,6 +29,9 @@ import { isNamed, scheduleIn, titleOf } from "./names";
 import { isNew, latestAnswers, useLooks } from "./news";
 import { leaving } from "./organize";
 
+/** Until a search looks again that has not seen all chats yet. */
+const pause = 1000;
+
 interface Going {
   /** The run that a chat's state depends on: one that waits for the person, else one that works. */
   [conversation: string]: Task;
@@ -133,6 +136,14 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
     return () => clearTimeout(timer);
   }, [query, filter]);
 
+  // More turns up while older chats are being read.
+  const isGrowing = state.indexing && Boolean(filter.query);
+  useEffect(() => {
+    if (!isGrowing) return;
+    const timer = setTimeout(() => void reloadChats(), pause);
+    return () => clearTimeout(timer);
+  }, [isGrowing, state]);
+
   const filtered = Object.values(filter).some(Boolean);
   return (
     <ListPane
@@ -158,7 +169,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
       }
       above={
         <>
-          {state.indexing && query && (
+          {isGrowing && (
             <p className={css.hint}>
               {t(
                 "Older chats are still being read; more may turn up.",
