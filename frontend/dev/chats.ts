@@ -84,6 +84,8 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
     return { total: all.length, items, related: [], indexing: false, indexFailed: false };
   },
   conversation: ({ id }, workspace) => {
+    if (!conversations(workspace).some((one) => one.id === id))
+      throw new Error("Local database operation failed; data was not reset");
     const { organization, ...header } = found(workspace, id);
     return { header, organization, messages: messages(workspace, id) };
   },

@@ -56,6 +56,18 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
   expect(faults).toEqual([]);
 });
 
+test("a chat that was deleted is not shown from memory", async () => {
+  const records = sample(3);
+  await open(records);
+  const look = (place: string) => page.evaluate((hash) => (location.hash = hash), place);
+  await look("#/chat/chat-1");
+  await page.getByRole("textbox", { name: /^Write to/ }).waitFor();
+  await look("#/chat");
+  records.conversations = records.conversations!.filter(({ id }) => id !== "chat-1");
+  await look("#/chat/chat-1");
+  await page.getByText("This chat is no longer here.").waitFor();
+});
+
 const avif =
   "AAAAHGZ0eXBhdmlmAAAAAGF2aWZtaWYxbWlhZgAAAOptZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAAAAAAAAAAAA5waXRtAAAAAAABAAAAImlsb2MAAAAAREAAAQABAAAAAAEOAAEAAAAAAAAAIAAAACNpaW5mAAAAAAABAAAAFWluZmUCAAAAAAEAAGF2MDEAAAAAamlwcnAAAABLaXBjbwAAABNjb2xybmNseAACAAIABoAAAAAMYXYxQ4EADAAAAAAUaXNwZQAAAAAAAAAoAAAAFAAAABBwaXhpAAAAAAMICAgAAAAXaXBtYQAAAAAAAAABAAEEgYIDhAAAAChtZGF0EgAKBhgVJ5sCEDIUGAAKKKKEALNXJYc7twCRlZ4EEYA=";
 

@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { Refusal } from "../../bridge/call";
 import type { Conversation, Organization, Task } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
@@ -30,8 +31,20 @@ function remember(id: string, loaded: Loaded) {
   }
 }
 
+/**
+ * The back end says the same of a chat that is gone and of a workspace that fails. But what fails lets nobody read the
+ * chat's runs either, and that came first.
+ */
+function forget(id: string, problem: Error): never {
+  recent.delete(id);
+  const isGone = problem.message === "Local database operation failed; data was not reset";
+  throw isGone ? new Refusal("Conversation not found") : problem;
+}
+
 async function load(id: string): Promise<Loaded> {
-  const loaded: Loaded = await workspaceCall("conversation", { id, passOver: true });
+  const loaded: Loaded = await workspaceCall("conversation", { id, passOver: true }).catch((problem) =>
+    forget(id, problem),
+  );
   loaded.messages = loaded.header.type === "native" ? inLine(loaded.messages) : closeGaps(loaded.messages);
   if (loaded.header.type === "imported") loaded.header.currentNode ??= newestOf(loaded.messages);
   remember(id, loaded);
