@@ -30,6 +30,13 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
   const most = Math.max(1, ...days.map(({ runs }) => runs));
   const turn = (by: number) => show(new Date(month.getFullYear(), month.getMonth() + by, 1));
   const today = dayOf(new Date());
+  const isOpen = (day: string) => day <= today || known.has(day);
+  const table = useRef<HTMLTableElement>(null);
+  // Whoever goes through the days by keyboard stands on the one that is shown.
+  useEffect(() => {
+    if (table.current?.contains(document.activeElement))
+      table.current.querySelector<HTMLElement>("[aria-current]")?.focus();
+  }, [chosen, month]);
   return (
     <section className={css.month} aria-label={formatDate(month, { month: "long", year: "numeric" })}>
       <header>
@@ -43,11 +50,13 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
         <IconButton size="small" icon={ChevronRight} label={t("Next month", "Další měsíc")} onPress={() => turn(1)} />
       </header>
       <table
+        ref={table}
         onKeyDown={(event) => {
           const step = steps[event.key];
           if (!step) return;
           event.preventDefault();
-          openDay(inDays(chosen, step));
+          const day = inDays(chosen, step);
+          if (isOpen(day)) openDay(day);
         }}
       >
         <thead>
@@ -70,7 +79,7 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
                       aria-current={day === chosen ? "date" : undefined}
                       data-today={day === today || undefined}
                       tabIndex={day === chosen ? 0 : -1}
-                      disabled={day > today && !known.has(day)}
+                      disabled={!isOpen(day)}
                       aria-label={[
                         formatDate(dateOf(day), { dateStyle: "full" }),
                         runs > 0 && counted(runs, ["{0} task", "{0} tasks"], ["{0} úkol", "{0} úkoly", "{0} úkolů"]),

@@ -102,6 +102,7 @@ function Often({ schedule, change }: PieceProps) {
 /** When it starts, who does it and what: one sentence with gaps. */
 function Sentence({ schedule, change }: PieceProps) {
   const agents = useWorkspace(({ agents }) => agents);
+  const isKnown = agents.some(({ id }) => id === schedule.agentId);
   return (
     <div className={css.sentence}>
       <Days days={schedule.days} onChange={(days) => change({ days })} />
@@ -110,8 +111,11 @@ function Sentence({ schedule, change }: PieceProps) {
       {agents.length > 0 && (
         <Select
           label={t("Agent", "Agent")}
-          value={schedule.agentId}
-          options={agents.map(agentOption)}
+          value={isKnown ? schedule.agentId : ""}
+          options={[
+            ...(isKnown ? [] : [{ value: "", label: t("Choose an agent", "Vyberte agenta") }]),
+            ...agents.map(agentOption),
+          ]}
           onChange={(agentId) => change({ agentId, accountId: "", model: "" })}
         />
       )}
@@ -194,23 +198,27 @@ function End({ schedule, change }: PieceProps) {
   };
   const label = t("Turns itself off", "Automaticky se vypne");
   const week = 7 * 86_400;
+  const ends = typeof schedule.endAt === "number";
   return (
     <>
       <Toggle
         label={label}
-        checked={Boolean(schedule.endAt)}
-        onChange={(ends) => change({ endAt: ends ? Math.floor(Date.now() / 1000) + week : null })}
+        checked={ends}
+        onChange={(on) => change({ endAt: on ? Math.floor(Date.now() / 1000) + week : null })}
       />
-      {schedule.endAt && (
-        <input
-          type="datetime-local"
-          className={css.time}
-          aria-label={label}
-          value={local(schedule.endAt)}
-          onChange={({ target }) =>
-            change({ endAt: target.value ? Math.floor(new Date(target.value).getTime() / 1000) : null })
-          }
-        />
+      {ends && (
+        <div className={css.inner}>
+          {/* On the way from 31 January to another month it is no date. It stays to be completed, and 0 isn't saved. */}
+          <input
+            type="datetime-local"
+            className={css.time}
+            aria-label={label}
+            value={schedule.endAt ? local(schedule.endAt) : ""}
+            onChange={({ target }) =>
+              change({ endAt: target.value ? Math.floor(new Date(target.value).getTime() / 1000) : 0 })
+            }
+          />
+        </div>
       )}
     </>
   );
@@ -261,7 +269,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
   const actions: ReactNode = (
     <>
       <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
-      <Button tone="main" disabled={!draft.prompt.trim() || !draft.agentId} onPress={save}>
+      <Button tone="main" disabled={!draft.prompt.trim() || !agent} onPress={save}>
         {isNew ? t("Create the schedule", "Vytvořit rozvrh") : t("Save", "Uložit")}
       </Button>
     </>

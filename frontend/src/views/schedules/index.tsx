@@ -64,6 +64,7 @@ function State({ schedule }: { schedule: Schedule }) {
     );
   if (schedule.lastError) return <Badge tone="bad">{t("Didn't start", "Nespustil se")}</Badge>;
   if (task?.status === "failed") return <Badge tone="bad">{t("Failed", "Nepovedlo se")}</Badge>;
+  if (task?.status === "interrupted") return <Badge tone="warn">{t("Interrupted", "Přerušeno")}</Badge>;
   const results: Record<string, string> = {
     reported: t("Reported", "Hotovo"),
     quiet: t("Nothing new", "Nic nového"),

@@ -34,6 +34,7 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
   const agents = useWorkspace(({ agents }) => agents);
   const card = useRef<HTMLLIElement>(null);
   const [over, setOver] = useState(false);
+  const agent = step.kind === "agent" && agents.find(({ id }) => id === step.agentId);
   const drop = (event: DragEvent) => {
     event.preventDefault();
     setOver(false);
@@ -78,11 +79,9 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
           <>
             <Select
               label={t("Agent of step {0}", "Agent kroku {0}", index + 1)}
-              value={step.agentId}
+              value={agent ? agent.id : ""}
               options={[
-                ...(step.agentId
-                  ? []
-                  : [{ value: "", label: step.agentName ?? t("Choose an agent", "Vyberte agenta") }]),
+                ...(agent ? [] : [{ value: "", label: step.agentName ?? t("Choose an agent", "Vyberte agenta") }]),
                 ...agents.map(agentOption),
               ]}
               onChange={(agentId) => change({ ...step, agentId })}
