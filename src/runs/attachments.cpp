@@ -8,6 +8,7 @@
 #include "pictures/convert.h"
 #include "runs/new_status.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -160,6 +161,7 @@ Json prepare_attachments(const store::Profile& profile, Json task, const Paths& 
         task["attachments"] = stored.add(files);
         give_media(profile, task, files);
         task["status"] = "waiting-approval";
+        task.erase(store::task::chosen_files);
     } catch (const std::exception& failure) {
         refusal = failure.what();
         task["status"] = "failed";

@@ -145,6 +145,7 @@ Json new_task(const Preparation& preparation, const std::string& conversation) {
     if (request.for_task) task[store::task::for_task] = true;
     if (!request.chat_prompt.empty()) task["chatPrompt"] = request.chat_prompt;
     if (!request.language_text.empty()) task["languageText"] = request.language_text;
+    if (!request.files.empty()) task[store::task::chosen_files] = request.files;
     if (!request.attached.is_null()) task["attachments"] = request.attached;
     if (request.confirmed) task.update(request.confirmed->known);
     return task;

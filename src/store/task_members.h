@@ -18,6 +18,8 @@ inline constexpr const char* history = "historyScope";    // earlier chats to se
 inline constexpr const char* sources = "projectSources";  // folders that the person opened to agents
 inline constexpr const char* packages = "nativeSkills";   // reviewed skills, with their files
 
+inline constexpr const char* chosen_files = "chosenFiles";  // their paths, until they are stored for it
+
 // What is sent
 inline constexpr const char* messages = "requestMessages";
 inline constexpr const char* earlier_messages = "contextSnapshot";  // of the conversation

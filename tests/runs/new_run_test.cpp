@@ -100,9 +100,13 @@ TEST_F(NewRuns, TakeFilesAlong) {
     const Json task = create(run);
     EXPECT_EQ(task["status"], "queued");
     EXPECT_EQ(base::read_file(task["attachments"][0]["path"].get<std::string>(), 9), "x");
+    EXPECT_FALSE(task.contains("chosenFiles"));
 
     run.request.files = {test.folder.path / "gone.txt"};
     EXPECT_EQ(failure_of([&] { create(run); }), "An attached file no longer exists");
+    const auto failed = store::find_records(*test.lock(), Table::tasks, {.statuses = {"failed"}});
+    ASSERT_EQ(failed.size(), 1);
+    EXPECT_EQ((*failed[0])["chosenFiles"], Json(run.request.files)) << "to be tried again with them";
 }
 
 TEST_F(NewRuns, LoadTheChosenPluginsAlsoWhenFilesComeAlong) {

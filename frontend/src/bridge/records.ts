@@ -200,6 +200,8 @@ export interface Task {
   /** Set once its own message stands in the chat. */
   userMessageFor?: string;
   attachments?: StoredFile[] | null;
+  /** Files that were chosen for it, but never stored. */
+  chosenFiles?: string[];
   generatedImages?: { path: string }[] | null;
   /** The next part of an answer that the agent could not finish in one go. */
   continued?: boolean;

@@ -80,7 +80,7 @@ export async function retry(
 ) {
   return send(chat, {
     text: askedOf(task.cut ? await loadWholeRun(task.id) : task),
-    files: task.attachments?.map(({ path }) => path),
+    files: task.attachments?.map(({ path }) => path) ?? task.chosenFiles,
     choice,
     branch,
     agentId: task.agentId,
