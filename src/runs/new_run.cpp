@@ -15,6 +15,7 @@
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/rights.h"
+#include "store/task_members.h"
 #include "store/tasks.h"
 
 namespace runs {
@@ -93,8 +94,8 @@ bool has_waiting_message(Connection& db, const Request& request) {
 
 // The task that took the message; null when it has to run by itself.
 Json steer(Connection& db, const Request& request) {
-    if (!request.files.empty() || request.branch || request.role || !request.depends_on.empty() ||
-        request.conversation.empty() || base::trim(request.prompt).empty() ||
+    if (!request.files.empty() || request.branch || request.role || request.continued ||
+        !request.depends_on.empty() || request.conversation.empty() || base::trim(request.prompt).empty() ||
         !may_act_alone(store::load_record(db, Table::agents, request.agent)))
         return nullptr;
     const Record running = find_running_chat(db, request);
@@ -118,6 +119,18 @@ std::optional<std::string> place_of(const Json& earlier, const Request& request)
     return is_there && !is_said ? base::optional_text(earlier, "branch") : std::nullopt;
 }
 
+// The same request once more. Of an answer that came in parts only the one that broke off: what was done
+// before that must not be done twice.
+void try_again(const Json& earlier, Request& request) {
+    request.purpose = asked_between_agents(earlier);
+    if (!request.branch) request.branch = place_of(earlier, request);
+    if (!base::flag(earlier, store::task::continued) || base::is_text(earlier, "status", "completed")) return;
+    request.continued = true;
+    request.prompt = base::text(earlier, "prompt");
+    request.chat_prompt = original_request(earlier);
+    request.purpose[store::task::earlier_parts] = base::member(earlier, store::task::earlier_parts);
+}
+
 // What follows an imported conversation begins one of its own.
 bool begins_conversation(Connection& db, const std::string& id) {
     const Record header = store::load_header(db, id);
@@ -135,10 +148,8 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         const auto db = profile.workspace.lock();
         store::Savepoint savepoint{*db, "create_run"};
         note_for_next_time(*db, run);
-        if (const Record earlier = store::load_record(*db, Table::tasks, run.again)) {
-            request.purpose = asked_between_agents(*earlier);
-            if (!request.branch) request.branch = place_of(*earlier, request);
-        }
+        if (const Record earlier = store::load_record(*db, Table::tasks, run.again))
+            try_again(*earlier, request);
         task = steer(*db, request);
         if (task.is_null()) {
             request.without_tools = run.quick && begins_conversation(*db, request.conversation);

@@ -291,6 +291,16 @@ TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
     earlier["userMessageFor"] = "first";  // it stands in the chat, and the next one follows it
     save(Table::tasks, earlier);
     EXPECT_EQ(create(run)["branch"], nullptr);
+
+    earlier.update({{"status", "failed"},
+                    {"continued", true},
+                    {"prompt", "[Continuation 1] Go on"},
+                    {"chatPrompt", "Hello"},
+                    {"earlierParts", "Half"}});
+    save(Table::tasks, earlier);
+    const Json part = create(run);
+    for (const char* const member : {"continued", "prompt", "chatPrompt", "earlierParts"})
+        EXPECT_EQ(part[member], earlier[member]) << "what came before is not done again";
 }
 
 TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
