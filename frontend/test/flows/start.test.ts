@@ -125,6 +125,21 @@ test("a failed question stays where it was written, with the reason beside it", 
   expect(await question.inputValue()).toBe("Important words");
 });
 
+test("a question that the account can no longer answer says why, and then leads to connecting it", async () => {
+  await open(connected(), {
+    create_run: ({ conversationId, prompt }, { records, tasks }) => {
+      records.accounts![0].status = "expired";
+      tasks.push({ id: "run", conversationId, prompt, status: "failed", error: "The sign-in is over", createdAt: 1 });
+      return tasks[0];
+    },
+  });
+  await page.getByRole("textbox", { name: "Your question" }).fill("What is the weather like?");
+  await page.keyboard.press("Enter");
+  await page.getByRole("alert").getByText("The sign-in is over").waitFor();
+  await page.getByRole("button", { name: "Ask something else" }).press("Enter");
+  await page.getByRole("button", { name: "Connect Claude" }).waitFor();
+});
+
 test("an answer that asks for tools gives way to the one that had them", async () => {
   await open(connected(), {
     create_run: ({ conversationId, prompt }, { tasks }) => {

@@ -1,14 +1,250 @@
-import { useWorkspace } from "../../bridge/workspace";
-import { Ask } from "./Ask";
+import { MessageCircle, Plus, Square } from "lucide-react";
+import { useRef, useState } from "react";
+import { call } from "../../bridge/call";
+import { useDraft } from "../../bridge/drafts";
+import { useAnswerText } from "../../bridge/live";
+import type { Task } from "../../bridge/records";
+import { askedOf, chatOf, isAskedByPerson, isOver, isShown, stopRun } from "../../bridge/runs";
+import { createStore, useStore } from "../../bridge/store";
+import { useWholeRun } from "../../bridge/wholeRuns";
+import { useFileDrop } from "../../bridge/useFileDrop";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { go } from "../../frame/place";
+import { Button } from "../../parts/Button";
+import { CopyButton } from "../../parts/Code";
+import { Composer } from "../../parts/Composer";
+import { Strands } from "../../parts/Empty";
+import { Markdown } from "../../parts/Markdown";
+import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
+import { currentLanguage, t } from "../../texts";
+import { Attached } from "../chat/Attached";
+import { Write } from "../chat/Write";
+import { useFiles } from "../chat/files";
+import { type ChatChoice, send } from "../chat/sending";
+import { aboutOf } from "../work/runs";
+import { DayLine } from "./DayLine";
 import { FirstSteps } from "./FirstSteps";
 import css from "./reception.module.css";
 
+/** Any connected account answers, without an agent and without a choice. */
+async function ask(prompt: string, files: string[]): Promise<Task> {
+  const { id } = await workspaceCall("newConversation", { accountId: "auto" });
+  const task = await call("create_run", {
+    conversationId: id,
+    accountId: "auto",
+    agentId: "",
+    model: "",
+    prompt,
+    includeContext: true,
+    quick: files.length === 0,
+    attachments: files.length > 0 ? files : null,
+    language: currentLanguage(),
+  });
+  await refreshWorkspace();
+  return task;
+}
+
+/** Of a long question the run's record may hold the beginning only. */
+const isAsked = (task: Task, question: string) =>
+  askedOf(task) === question || (task.cut === true && question.startsWith(askedOf(task).replace(/…$/, "")));
+
+/** The latest question stays here while the person looks at other pages. */
+const latest = createStore<Task | undefined>(undefined);
+
+/** The next question goes on in the chat, which knows what was said here. */
+function Next({ chat }: { chat: string }) {
+  const [choice, choose] = useState<ChatChoice>({});
+  const next = async (text: string, files: string[]) => {
+    const { header } = await workspaceCall("conversation", { id: chat });
+    if (Object.values(choice).some(Boolean))
+      await workspaceCall("organize", { id: chat, patch: { chatChoice: choice } });
+    await send(header, { text, files, choice, agentId: "" });
+    go("chat", chat);
+  };
+  return (
+    <div className={css.next}>
+      <Write
+        place={chat}
+        agent={undefined}
+        choice={choice}
+        onChoice={choose}
+        placeholder={t("Ask a follow-up", "Zeptat se na něco dalšího")}
+        onSend={next}
+      />
+    </div>
+  );
+}
+
+function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
+  const text = useAnswerText(useWholeRun(task));
+  const running = !isOver(task);
+  return (
+    <article className={css.answer} aria-busy={running}>
+      <div className={css.scroll} tabIndex={0}>
+        <h1 title={question}>{question}</h1>
+        {text && <Markdown text={text} growing={running} />}
+        {running && !text && <Working small label={t("Thinking…", "Přemýšlí…")} />}
+        {task.status === "failed" && (
+          <Problem problem={task.error || t("The question wasn't answered.", "Otázka zůstala bez odpovědi.")} />
+        )}
+      </div>
+      {!running && text && <Next chat={task.conversationId} />}
+      <footer>
+        {running ? (
+          <Button icon={Square} onPress={() => stopRun(task.id)}>
+            {t("Stop", "Zastavit")}
+          </Button>
+        ) : (
+          <>
+            <Button icon={Plus} tone="main" onPress={onAgain}>
+              {t("Ask something else", "Zeptat se na něco jiného")}
+            </Button>
+            <Button icon={MessageCircle} onPress={() => go("chat", task.conversationId)}>
+              {t("Continue in the chat", "Pokračovat v chatu")}
+            </Button>
+            {text && <CopyButton text={text} />}
+          </>
+        )}
+      </footer>
+    </article>
+  );
+}
+
+const examples = () => [
+  t(
+    "Explain this letter from the tax office in plain English: ",
+    "Vysvětli mi srozumitelně tuto zprávu z finančního úřadu: ",
+  ),
+  t(
+    "Write a friendly reminder to a customer who hasn't paid yet",
+    "Napiš přátelskou upomínku zákazníkovi, který ještě nezaplatil",
+  ),
+  t(
+    "Plan a weekend in Vienna for four, with one rainy day",
+    "Naplánuj víkend ve Vídni pro čtyři, s jedním deštivým dnem",
+  ),
+];
+
+const mostRecent = 3;
+
+/** What the person last talked about, one run for each chat. */
+function useRecent(): Task[] {
+  return useWorkspace(({ tasks }) => {
+    const recent = new Map<string, Task>();
+    for (const task of Object.values(tasks).reverse()) {
+      if (recent.size === mostRecent) break;
+      const chat = chatOf(task);
+      if (chat && isShown(task) && isAskedByPerson(task) && !task.continued && !recent.has(chat))
+        recent.set(chat, task);
+    }
+    return [...recent.values()];
+  });
+}
+
+/** Ways to begin: for a newcomer some examples, later the chats that are still warm. */
+function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: string) => void }) {
+  const recent = useRecent();
+  return (
+    <ul role="list" className={css.examples} data-hidden={hidden || undefined}>
+      {recent.length > 0
+        ? recent.map((task) => (
+            <li key={chatOf(task)}>
+              <Button tone="quiet" icon={MessageCircle} onPress={() => go("chat", chatOf(task))}>
+                {aboutOf(task)}
+              </Button>
+            </li>
+          ))
+        : examples().map((example) => (
+            <li key={example}>
+              <Button tone="quiet" onPress={() => onExample(example)}>
+                {example}
+              </Button>
+            </li>
+          ))}
+    </ul>
+  );
+}
+
+function Question({ onAsked }: { onAsked: (task: Task) => void }) {
+  const [text, write] = useDraft("reception");
+  const files = useFiles("reception");
+  const over = useFileDrop(files.add);
+  const composer = useRef<HTMLDivElement>(null);
+  const [problem, setProblem] = useState<unknown>();
+  const [sending, setSending] = useState(false);
+  const send = async () => {
+    setSending(true);
+    setProblem(undefined);
+    try {
+      onAsked(await ask(text, files.paths));
+      write("");
+      files.paths.forEach(files.remove);
+    } catch (failure) {
+      setProblem(failure);
+    }
+    setSending(false);
+  };
+  const begin = (example: string) => {
+    write(example);
+    composer.current?.querySelector("textarea")?.focus();
+  };
+  return (
+    <section className={css.start}>
+      <Strands />
+      <h1>{t("What do you need?", "Co potřebujete?")}</h1>
+      <div className={css.composer} ref={composer}>
+        <Composer
+          label={t("Your question", "Vaše otázka")}
+          placeholder={
+            over
+              ? t("Drop the files here", "Pusťte soubory sem")
+              : t(
+                  "Ask anything. The right AI answers, no need to choose.",
+                  "Zeptejte se na cokoli. Odpoví ta správná AI, vybírat nemusíte.",
+                )
+          }
+          text={text}
+          onChange={write}
+          onSend={send}
+          sending={sending}
+          onPaste={files.paste}
+          above={files.paths.length > 0 && <Attached files={files} />}
+        />
+        {problem !== undefined && <Problem problem={problem} />}
+      </div>
+      <Beginnings hidden={text !== ""} onExample={begin} />
+    </section>
+  );
+}
+
 export default function Reception() {
   const connected = useWorkspace(({ accounts }) => accounts.some(({ status }) => status === "connected"));
-  if (connected) return <Ask />;
+  const asked = useStore(latest);
+  // An answer that needs tools, or another part, comes from a further run.
+  const answering = useWorkspace(
+    ({ tasks }) =>
+      asked &&
+      Object.values(tasks).findLast(
+        (task) =>
+          task.conversationId === asked.conversationId &&
+          isShown(task) &&
+          (task.continued || isAsked(task, asked.prompt)),
+      ),
+  );
+  // Nothing of it is left once its chat was deleted.
+  if (asked && answering)
+    return <Answer question={asked.prompt} task={answering} onAgain={() => latest.set(undefined)} />;
   return (
     <div className={css.reception}>
-      <FirstSteps />
+      {connected ? (
+        <>
+          <Question onAsked={latest.set} />
+          <DayLine />
+        </>
+      ) : (
+        <FirstSteps />
+      )}
     </div>
   );
 }
