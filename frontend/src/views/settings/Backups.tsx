@@ -2,7 +2,7 @@ import { useState } from "react";
 import { call } from "../../bridge/call";
 import { flushInterfaceState } from "../../bridge/interfaceState";
 import { type Answer, useAnswer } from "../../bridge/useAnswer";
-import { workspaceCall } from "../../bridge/workspace";
+import { workspace, workspaceCall } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Dialog } from "../../parts/Dialog";
@@ -48,6 +48,9 @@ declare module "../../bridge/workspace" {
   }
 }
 
+/** How long going back waits for accounts to answer. */
+const patience = 10_000;
+
 const moment = ({ createdAt }: Backup) => formatMoment(createdAt);
 
 /** What a person would look for in it. */
@@ -67,7 +70,11 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
   const restore = async () => {
     // What is written here now must not be saved over what comes back.
     await flushInterfaceState();
+    const connected = workspace.get().accounts.filter(({ status }) => status === "connected");
     await workspaceCall("restoreBackup", { filename: backup.filename, token: preview.value!.token, confirmed: true });
+    // No account of a copy is used unchecked. Most still answer, and the page need not begin without any.
+    const checks = Promise.allSettled(connected.map(({ id }) => call("check_account", { id })));
+    await Promise.race([checks, new Promise((go) => setTimeout(go, patience))]);
     location.reload();
   };
   const mend = async () => {
