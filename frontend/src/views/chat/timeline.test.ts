@@ -73,6 +73,7 @@ test.each<[string, Message[], Task[], string[]]>([
     ["you: hello", "answer: 1", "you: 2", "answer: 2", "you: later", "answer: 3"],
   ],
   ["the next part of an answer repeats no question", [], [task("2", "running", { continued: true })], ["answer: 2"]],
+  ["nor does the same with more tools", [], [task("2", "running", { switchedForTask: true })], ["answer: 2"]],
   ["hidden work is not shown", [], [task("2", "running", { hidden: true })], []],
 ])("%s", (_, messages, tasks, expected) => {
   expect(read(messages, tasks)).toEqual(expected);
