@@ -306,6 +306,13 @@ export interface Message {
 export const latestFirst = <Row extends { createdAt: number }>(rows: Row[]): Row[] =>
   rows.toReversed().sort((left, right) => right.createdAt - left.createdAt);
 
+/** The back end's own name for a chat that has none yet. */
+const unnamed = "New conversation";
+
+/** What a chat is called; nothing while it has no name. */
+export const nameOf = ({ title, organization }: Pick<Conversation, "title" | "organization">): string =>
+  organization.title || (title === unnamed ? "" : title);
+
 /** Times of imported records come as seconds, as milliseconds or in words; 0 when there is none. */
 export function secondsOf(timestamp: unknown): number {
   if (typeof timestamp === "number") return timestamp > 1e11 ? timestamp / 1000 : timestamp;

@@ -1,7 +1,7 @@
 import { CircleQuestionMark, Images, MessagesSquare } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useBoards } from "../bridge/boards";
-import type { Conversation } from "../bridge/records";
+import { type Conversation, nameOf } from "../bridge/records";
 import { useAnswer } from "../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../bridge/workspace";
 import { Avatar } from "../parts/Avatar";
@@ -45,7 +45,7 @@ const pause = 120;
 
 const wayToChat = (chat: Conversation): Action => ({
   id: `chat-${chat.id}`,
-  label: () => chat.title || t("New chat", "Nový chat"),
+  label: () => nameOf(chat) || t("New chat", "Nový chat"),
   detail: chat.found ?? t("Chat", "Chat"),
   icon: MessagesSquare,
   run: () => go("chat", chat.id),

@@ -40,10 +40,9 @@ import { chatMenu } from "./menu";
 import { scheduleIn, titleOf } from "./names";
 import { useLook } from "./news";
 import { organize } from "./organize";
-import { type ChatChoice, retry, send } from "./sending";
+import { type ChatChoice, choiceOf, retry, send } from "./sending";
 import { useChat } from "./useChat";
 
-const noChoice: ChatChoice = {};
 const nothing = { id: "", activity: [], plan: [] };
 
 /** Chat and browser take turns. */
@@ -195,7 +194,7 @@ export function Chat({ id }: { id: string }) {
     [agentId],
   );
   const openBrowser = () => (setOpen(agentId!, true), setReading(false));
-  const choice = organization?.chatChoice ?? noChoice;
+  const choice = choiceOf(organization, accounts);
   const latest = useRef({ chat, header, choice });
   latest.current = { chat, header, choice };
 

@@ -2,7 +2,7 @@ import { Ellipsis, Pin, Plus } from "lucide-react";
 import { memo, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
 import { identifyEntry, listItems } from "../../bridge/pages";
-import { type Conversation, type Task, secondsOf } from "../../bridge/records";
+import { type Conversation, type Task, nameOf, secondsOf } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
 import { useToolRequests } from "../../bridge/waiting";
@@ -25,7 +25,7 @@ import { Organize, type Organizing } from "./Organize";
 import css from "./chat.module.css";
 import { filterChats, listing, reloadChats, showChats, useReportChats } from "./list";
 import { chatMenu } from "./menu";
-import { isNamed, scheduleIn, titleOf } from "./names";
+import { scheduleIn, titleOf } from "./names";
 import { isNew, latestAnswers, useLooks } from "./news";
 import { leaving } from "./organize";
 
@@ -60,7 +60,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, onOrganize }: 
   const { agent, project, first } = useWorkspace(({ agents, projects, tasks }) => ({
     agent: agents.find(({ id }) => id === chat.agentId),
     project: projects.find(({ id }) => id === chat.organization.projectId),
-    first: isNamed(chat) ? undefined : Object.values(tasks).find(({ conversationId }) => conversationId === chat.id),
+    first: nameOf(chat) ? undefined : Object.values(tasks).find(({ conversationId }) => conversationId === chat.id),
   }));
   useMinute();
   const asks = useToolRequests(task?.id ?? "").length > 0 || task?.status === "waiting-approval";

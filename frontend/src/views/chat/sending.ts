@@ -10,6 +10,14 @@ import { reloadChats } from "./list";
 /** What the person chose for one chat; what is missing is left to the agent and the account. */
 export type ChatChoice = NonNullable<Organization["chatChoice"]>;
 
+const none: ChatChoice = {};
+
+/** The choice for a chat. With its account the chosen model went, too. */
+export const choiceOf = (organization: Organization | undefined, accounts: readonly Account[]): ChatChoice => {
+  const choice = organization?.chatChoice ?? none;
+  return !choice.accountId || accounts.some(({ id }) => id === choice.accountId) ? choice : none;
+};
+
 const modelNames = ({ models, extraModels }: Account) =>
   [...(models ?? []), ...(extraModels ?? [])].map((model) => (typeof model === "string" ? model : model.id));
 

@@ -7,6 +7,7 @@ import { Card, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { formatAgo, t } from "../../texts";
 import { filterChats } from "../chat/list";
+import { titleOf } from "../chat/names";
 import { allOf } from "./Some";
 import css from "./projects.module.css";
 
@@ -27,7 +28,7 @@ export function Chats({ project }: { project: string }) {
       <Card>
         {value.items.slice(0, shown).map((chat) => (
           <a key={chat.id} className={css.chat} href={address("chat", chat.id)}>
-            <span>{chat.organization.title || chat.title}</span>
+            <span>{titleOf(chat)}</span>
             <small>{formatAgo(secondsOf(chat.timestamp))}</small>
           </a>
         ))}
