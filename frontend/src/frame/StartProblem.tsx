@@ -168,10 +168,11 @@ function explanation(findings: Findings | undefined, error: string | null) {
 
 /** Shown in place of everything else while the workspace can't be used. */
 export function StartProblem({ status }: { status: StartupStatus }) {
-  const health = useAnswer(
-    async () => (status.recoverable ? ((await call("db_health", { action: "examine" })) as Findings) : undefined),
-    [status],
-  );
+  const health = useAnswer(async () => {
+    if (status.locked || status.redirected !== null) return undefined;
+    const found = (await call("db_health", { action: "examine" })) as Findings;
+    return status.recoverable || found.cause === "full" ? found : undefined;
+  }, [status]);
   const findings = health.value;
   // Neither a repair nor a backup helps a newer workspace, or one that nothing can be written to.
   const hasWays = findings && !["newer", "read-only", "full"].includes(findings.cause);

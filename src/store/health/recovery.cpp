@@ -74,10 +74,11 @@ std::unique_ptr<BackupReader> open_sound(const fs::path& backup) {
 }
 
 std::string cause_of(const fs::path& file) {
+    // A start has to note what the last one left unfinished, and SQLite needs a file of its own for it.
+    if (!store::has_room(file.parent_path(), 0)) return "full";
     std::error_code error;
     if (fs::file_size(file, error) == 0 || error) return "missing";
     if (::faccessat(AT_FDCWD, file.c_str(), W_OK, AT_EACCESS) != 0) return "read-only";
-    if (!store::has_room(file, 0)) return "full";  // a start has to note what the last one left unfinished
     try {
         Connection db = open_for_check(file);
         const std::int64_t version = store::schema_version(db);
