@@ -125,6 +125,21 @@ test("a failed question stays where it was written, with the reason beside it", 
   expect(await question.inputValue()).toBe("Important words");
 });
 
+test("a question that came to nothing is asked once more with one press", async () => {
+  await open(connected(), {
+    create_run: ({ conversationId, prompt }, { tasks }) => {
+      const outcome =
+        tasks.length === 0 ? { status: "failed", error: "Overloaded" } : { status: "completed", output: "Rain" };
+      tasks.push({ id: `run-${tasks.length}`, conversationId, prompt, createdAt: tasks.length, ...outcome });
+      return tasks.at(-1);
+    },
+  });
+  await page.getByRole("textbox", { name: "Your question" }).fill("What is the weather like?");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Try again" }).press("Enter");
+  await page.getByText("Rain", { exact: true }).waitFor();
+});
+
 test("a question that the account can no longer answer says why, and then leads to connecting it", async () => {
   await open(connected(), {
     create_run: ({ conversationId, prompt }, { records, tasks }) => {

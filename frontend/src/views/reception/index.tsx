@@ -1,4 +1,4 @@
-import { MessageCircle, Plus, Square } from "lucide-react";
+import { MessageCircle, Plus, RotateCcw, Square } from "lucide-react";
 import { useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
@@ -21,7 +21,7 @@ import { currentLanguage, t } from "../../texts";
 import { Attached } from "../chat/Attached";
 import { Write } from "../chat/Write";
 import { useFiles } from "../chat/files";
-import { type ChatChoice, send } from "../chat/sending";
+import { type ChatChoice, retry, send } from "../chat/sending";
 import { aboutOf } from "../work/runs";
 import { DayLine } from "./DayLine";
 import { FirstSteps } from "./FirstSteps";
@@ -76,6 +76,11 @@ function Next({ chat }: { chat: string }) {
   );
 }
 
+async function tryAgain(task: Task) {
+  const { header } = await workspaceCall("conversation", { id: task.conversationId });
+  await retry(header, task, {});
+}
+
 function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
   const text = useAnswerText(useWholeRun(task));
   const running = !isOver(task);
@@ -97,6 +102,11 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
           </Button>
         ) : (
           <>
+            {task.status === "failed" && (
+              <Button icon={RotateCcw} onPress={() => tryAgain(task)}>
+                {t("Try again", "Zkusit znovu")}
+              </Button>
+            )}
             <Button icon={Plus} tone="main" onPress={onAgain}>
               {t("Ask something else", "Zeptat se na něco jiného")}
             </Button>
