@@ -119,11 +119,25 @@ std::optional<std::string> place_of(const Json& earlier, const Request& request)
     return is_there && !is_said ? base::optional_text(earlier, "branch") : std::nullopt;
 }
 
+// Files that are stored for it already need no second copy. Marketing agents get theirs with each request.
+void keep_files(const Json& earlier, Request& request) {
+    const Json& stored = base::array(earlier, "attachments");
+    std::vector<std::string> paths;
+    for (const Json& file : stored)
+        paths.emplace_back(base::text(file, "path"));
+    const auto is_there = [](const std::string& path) { return std::filesystem::exists(path); };
+    if (request.files != paths || !std::ranges::all_of(paths, is_there) || base::flag(earlier, "mediaAgent"))
+        return;
+    request.attached = stored;
+    request.files.clear();
+}
+
 // The same request once more. Of an answer that came in parts only the one that broke off: what was done
 // before that must not be done twice.
 void try_again(const Json& earlier, Request& request) {
     request.purpose = asked_between_agents(earlier);
     if (!request.branch) request.branch = place_of(earlier, request);
+    if (!request.files.empty()) keep_files(earlier, request);
     if (!base::flag(earlier, store::task::continued) || base::is_text(earlier, "status", "completed")) return;
     request.continued = true;
     request.prompt = base::text(earlier, "prompt");

@@ -43,8 +43,8 @@ void check_route(const Request& request, const Route& route) {
     const Json& account = *route.account;
     const accounts::Method& method = accounts::method_of(account);
     if (request.files.size() > 20) throw Failure{"Attach at most 20 files in one message"};
-    if (!request.files.empty() && !method.files)
-        throw Failure{"Attachments need a Codex or Claude Code account"};
+    const bool has_files = !request.files.empty() || !request.attached.empty();
+    if (has_files && !method.files) throw Failure{"Attachments need a Codex or Claude Code account"};
     if (!base::member(account, "id").is_string()) throw Failure{"Invalid routed account"};
     if (!base::is_text(account, "status", "connected"))
         throw Failure{"Check and connect this account before sending", not_connected};

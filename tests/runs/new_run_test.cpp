@@ -102,6 +102,15 @@ TEST_F(NewRuns, TakeFilesAlong) {
     EXPECT_EQ(base::read_file(task["attachments"][0]["path"].get<std::string>(), 9), "x");
     EXPECT_FALSE(task.contains("chosenFiles"));
 
+    NewRun again = run;
+    again.again = task["id"];
+    const std::string stored = task["attachments"][0]["path"];
+    again.request.files = {stored};
+    EXPECT_EQ(create(again)["attachments"], task["attachments"]) << "one copy is enough";
+    again.request.account = "local";
+    again.request.model = "small";
+    EXPECT_EQ(failure_of([&] { create(again); }), "Attachments need a Codex or Claude Code account");
+
     run.request.files = {test.folder.path / "gone.txt"};
     EXPECT_EQ(failure_of([&] { create(run); }), "An attached file no longer exists");
     const auto failed = store::find_records(*test.lock(), Table::tasks, {.statuses = {"failed"}});
