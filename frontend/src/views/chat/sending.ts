@@ -98,10 +98,11 @@ export async function retry(
 
 /** Opens a chat for its first message. */
 export async function openChat(agentId: string, projectId: string, choice: ChatChoice): Promise<Conversation> {
-  const { agents, accounts } = workspace.get();
+  const { agents, accounts, projects } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
   const { accountId } = routeOf(choice, agent, undefined, accounts);
-  const { id } = await workspaceCall("newConversation", { accountId, agentId, projectId });
+  const project = projects.find(({ id }) => id === projectId)?.id ?? ""; // a task may name one that is gone
+  const { id } = await workspaceCall("newConversation", { accountId, agentId, projectId: project });
   if (Object.values(choice).some(Boolean)) await workspaceCall("organize", { id, patch: { chatChoice: choice } });
   void reloadChats();
   return (await workspaceCall("conversation", { id })).header;
