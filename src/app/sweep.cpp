@@ -9,6 +9,7 @@
 #include "restore_points/recovery.h"
 #include "store/chats/conversations.h"
 #include "store/health/files_of_copies.h"
+#include "store/health/portable_copy.h"
 #include "store/health/profile_files.h"
 #include "store/health/temporary_file.h"
 #include "store/records.h"
@@ -192,6 +193,7 @@ std::vector<fs::path> find_left(const store::Profile& profile) {
 
 std::function<void(const std::stop_token&)> sweep(const store::Profile& profile) {
     return [folder = profile.folder, left = find_left(profile)](const std::stop_token& stop) {
+        health::remove_half_exports(folder);
         for (const fs::path& path : left) {
             if (stop.stop_requested()) return;
             base::remove_whole(path);

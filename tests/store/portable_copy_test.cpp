@@ -1,6 +1,9 @@
 #include "store/health/portable_copy.h"
 
+#include <csignal>
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/inotify.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -81,6 +84,32 @@ TEST(PortableCopy, OpensForAnotherUser) {
                   if (find_ids(*workspace->lock(), Table::agents, {}).size() != 600) throw Failure{"lost"};
               }),
               0);
+}
+
+TEST(PortableCopy, LeavesNoHalfFileWhereThePersonWantedIt) {
+    TestWorkspace test;
+    const TestFolder stick;
+    const pid_t child = ::fork();
+    if (child == 0) {
+        // The archive is the first file there; its first byte ends the program.
+        const int watch = ::inotify_init1(IN_CLOEXEC);
+        ::inotify_add_watch(watch, stick.path.c_str(), IN_MODIFY);
+        ::fcntl(watch, F_SETOWN, ::getpid());
+        ::fcntl(watch, F_SETSIG, SIGKILL);
+        ::fcntl(watch, F_SETFL, O_ASYNC);
+        health::export_copy(test.file(), password, stick.path, "1");
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status));
+    EXPECT_FALSE(fs::is_empty(stick.path));
+    base::write_file(stick.path / "letter", "of the person");
+    // A forked process has the same name as this one, which a new start of the app never has.
+    for (const fs::path& file : base::entries_of(test.folder.path / "backups/unfinished"))
+        fs::rename(file, fs::path{file}.replace_filename("earlier" + file.extension().string()));
+    health::remove_half_exports(test.folder.path);
+    EXPECT_EQ(base::entries_of(stick.path), std::vector{stick.path / "letter"});
 }
 
 TEST(PortableCopy, IsRefusedWithItsReason) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <fstream>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -26,10 +27,20 @@ using store::Connection;
 
 constexpr const char* format = "tavrel-portable-backup-1";
 constexpr const char* not_ours = "This is not a Tavrel backup for another computer";
+constexpr const char* note_of_export = ".export";
 constexpr const char* is_damaged = "The backup is damaged";
 
 std::unique_ptr<TemporaryFile> working_file(const fs::path& profile, const char* refusal) {
     return base::or_say(refusal, [&] { return unfinished_copy(profile); });
+}
+
+// It grows in a folder of the person's own, where no start would look for it.
+std::unique_ptr<TemporaryFile> note_export(const fs::path& profile, const fs::path& half) {
+    return base::or_say("Cannot prepare the backup", [&] {
+        auto note = unfinished_beside((profile / backups_folder / "copy") += note_of_export);
+        base::write_file(note->path(), fs::absolute(half).native());
+        return note;
+    });
 }
 
 // Turns the copy of a workspace into one that only the password opens.
@@ -139,14 +150,25 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
     const auto copy = working_file(workspace.parent_path(), "Cannot prepare the backup");
     base::or_say("Cannot copy the database", [&] { store::copy_workspace(workspace, copy->path()); });
     seal_copy(copy->path(), password, version);
-    const auto archive = base::or_say("Cannot write to this folder", [&] {
-        return std::make_unique<TemporaryFile>(folder / temporary_name());
-    });
+    const fs::path half = folder / temporary_name();
+    const auto note = note_export(workspace.parent_path(), half);
+    const auto archive =
+        base::or_say("Cannot write to this folder", [&] { return std::make_unique<TemporaryFile>(half); });
     base::or_say("Cannot write the backup",
                  [&] { archives::module().pack(copy->file(), workspace_file, level, archive->file(), {}); });
     fs::path path = free_name(folder);
     base::or_say("A file of this name already exists", [&] { archive->publish(path); });
     return path;
+}
+
+void remove_half_exports(const fs::path& profile) {
+    for (const fs::path& note : base::entries_of(profile / unfinished_folder)) {
+        if (note.extension() != note_of_export || is_being_made(note.filename().native())) continue;
+        std::ifstream text{note};
+        std::string half;
+        std::error_code ignored;
+        if (std::getline(text, half)) fs::remove(half, ignored);
+    }
 }
 
 std::string import_copy(const fs::path& profile, const std::string& password, const fs::path& file) {
