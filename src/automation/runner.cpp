@@ -10,6 +10,7 @@
 #include "base/localize.h"
 #include "base/time.h"
 #include "runs/notification.h"
+#include "runs/title.h"
 #include "store/disk_room.h"
 #include "store/records.h"
 #include "store/settings.h"
@@ -189,10 +190,20 @@ Json Runner::finish_pass(Pass pass) {
 }
 
 Json Runner::carry_out(Start start) {
-    const bool starts_alone = base::flag(start.schedule, "autoApprove");
+    const Json schedule = start.schedule;
     Json task = carry_out_start(profile_, std::move(start), stop_.get_token());
-    if (starts_alone && !task.is_null()) queue_.start_next();
+    if (base::is_text(task, "status", "waiting-approval")) tell_that_it_waits(schedule, task);
+    if (base::is_text(task, "status", "queued")) queue_.start_next();
     return task;
+}
+
+void Runner::tell_that_it_waits(const Json& schedule, const Json& task) {
+    const std::string language = store::interface_language(*profile_.workspace.lock());
+    const std::string name{base::text(schedule, "name")};
+    runs::notify(profile_, base::localize_text(language, "waits-your-approval", {name}),
+                 runs::short_title(base::text(schedule, "prompt")),
+                 {{"conversationId", base::member(task, "conversationId")},
+                  {"agentId", base::member(task, "agentId")}});
 }
 
 Json Runner::not_started(const Json& id, const std::exception& failure) {

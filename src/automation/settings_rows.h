@@ -28,6 +28,15 @@ inline void shorten_workflow_run(Json& run) {
     }
 }
 
+// Of the copies of watched pages only what is said of those that could not be read.
+inline void leave_out_page_texts(Json& copies) {
+    copies.erase("toldBefore");
+    if (!base::member(copies, "pages").is_object()) return;
+    for (auto& [address, text] : copies["pages"].items())
+        if (!text.is_string() || !text.get_ref<const std::string&>().starts_with("[PAGE NOT AVAILABLE"))
+            text = nullptr;
+}
+
 inline void cut_off_workflow(Json& run) {
     run["error"] =
         "The app was closed during this step. Look at the results so far before starting the workflow again.";
@@ -61,7 +70,7 @@ inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "watch-pages:",
      .kind = "watch-pages",
      .refusal = "Watched pages are kept by the app",
-     .kept = store::nothing},
+     .kept = store::rewritten<leave_out_page_texts>},
     {.id = "workflow:", .kind = "workflow", .refusal = "Use the Workflows screen", .restored = count_starts},
     {.id = "workflow-run:",
      .kind = "workflow-run",

@@ -150,6 +150,8 @@ TEST_F(Schedules, WaitForThePersonWhereRightsHaveChanged) {
     const Json task = record(Table::tasks, stored()["lastTaskId"]);
     EXPECT_EQ(task["status"], "waiting-approval");
     EXPECT_EQ(task["scopeChanged"], true);
+    EXPECT_EQ(test.desktop.notifications(),
+              std::vector<std::string>{"Jobs is waiting for your approval: Look for jobs"});
     EXPECT_TRUE(base::text(stored(), "lastError").empty());
     EXPECT_NE(task["logs"][0].get<std::string>().find("permissions or project changed"), std::string::npos);
     EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array()) << "the last one still waits";

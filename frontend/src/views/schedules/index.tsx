@@ -1,6 +1,6 @@
 import { CalendarClock, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
-import type { Agent } from "../../bridge/records";
+import type { Agent, Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/pages";
@@ -79,13 +79,13 @@ function State({ schedule }: { schedule: Schedule }) {
   return conversationId && lastResult === "reported" ? <a href={address("chat", conversationId)}>{badge}</a> : badge;
 }
 
-function nextInWords(schedule: Schedule): string {
+function nextInWords(schedule: Schedule, task: Task | undefined): string {
   if (schedule.ended) return t("Has ended", "Skončil");
   if (!schedule.enabled) return t("Paused", "Pozastaven");
   const next = nextStart(schedule);
   if (!next) return t("No longer runs", "Už se nespustí");
-  const soon = next.getTime() - Date.now() < 60_000;
-  return soon ? t("Starting shortly", "Za okamžik se spustí") : t("Next: {0}", "Příště: {0}", formatComing(next));
+  if (next.getTime() - Date.now() > 60_000) return t("Next: {0}", "Příště: {0}", formatComing(next));
+  return isOpen(task) ? "" : t("Starting shortly", "Za okamžik se spustí"); // the last one comes to its end first
 }
 
 interface LineProps {
@@ -106,7 +106,7 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
         <span>
           {whenInWords(schedule)} · {agent?.name ?? t("Its agent was removed", "Jeho agent byl odebrán")}
         </span>
-        <small>{nextInWords(schedule)}</small>
+        <small>{nextInWords(schedule, task)}</small>
       </a>
       <div className={css.result}>
         <State schedule={schedule} />

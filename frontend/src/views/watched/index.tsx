@@ -16,9 +16,11 @@ import { type Schedule, isSchedule, whenInWords } from "../schedules/schedules";
 import { type PageChange, readChanges } from "./changes";
 import css from "./watched.module.css";
 
+const unreadable = () => t("Couldn't be read", "Nešlo přečíst");
+
 function noteOf({ note, added, removed }: PageChange) {
   if (note === "first") return t("Checked for the first time", "Zkontrolováno poprvé");
-  if (note) return t("Couldn't be read", "Nešlo přečíst");
+  if (note) return unreadable();
   return added.length + removed.length === 0 ? t("Only the order changed", "Změnilo se jen pořadí") : undefined;
 }
 
@@ -29,6 +31,8 @@ function Watch({ schedule }: { schedule: Schedule }) {
     async () => (lastTaskId ? await workspaceCall("task", { id: lastTaskId, trimmed: true }) : null),
     [lastTaskId],
   );
+  const copies = useWorkspace(({ settings }) => settings.find((row) => row.id === `watch-pages:${id}`)) as
+    { pages?: Record<string, string | null> } | undefined;
   useMinute();
   const changes = readChanges((task as { pageChanges?: string } | null | undefined)?.pageChanges ?? "");
   const looked = lastRunAt ? t("Checked {0}", "Zkontrolováno {0}", formatAgo(lastRunAt)) : undefined;
@@ -49,7 +53,8 @@ function Watch({ schedule }: { schedule: Schedule }) {
       <ul role="list" className={css.pages}>
         {(watchUrls ?? []).map((url) => {
           const change = changes.find((one) => one.address === url);
-          const note = change && noteOf(change);
+          const isGone = Boolean(copies?.pages?.[url]);
+          const note = isGone ? unreadable() : change && noteOf(change);
           return (
             <li key={url}>
               <header>
