@@ -94,8 +94,9 @@ bool has_waiting_message(Connection& db, const Request& request) {
 
 // The task that took the message; null when it has to run by itself.
 Json steer(Connection& db, const Request& request) {
-    if (!request.files.empty() || request.branch || request.role || request.continued ||
-        !request.depends_on.empty() || request.conversation.empty() || base::trim(request.prompt).empty() ||
+    if (!request.files.empty() || !request.attached.empty() || request.branch || request.role ||
+        request.continued || !request.depends_on.empty() || request.conversation.empty() ||
+        base::trim(request.prompt).empty() ||
         !may_act_alone(store::load_record(db, Table::agents, request.agent)))
         return nullptr;
     const Record running = find_running_chat(db, request);
@@ -125,7 +126,8 @@ void keep_files(const Json& earlier, Request& request) {
     std::vector<std::string> paths;
     for (const Json& file : stored)
         paths.emplace_back(base::text(file, "path"));
-    const auto is_there = [](const std::string& path) { return std::filesystem::exists(path); };
+    std::error_code error;
+    const auto is_there = [&](const std::string& path) { return std::filesystem::exists(path, error); };
     if (request.files != paths || !std::ranges::all_of(paths, is_there) || base::flag(earlier, "mediaAgent"))
         return;
     request.attached = stored;

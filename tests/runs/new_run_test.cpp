@@ -263,6 +263,10 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     const Json messages = store::load_messages(*test.lock(), chat)["messages"];
     EXPECT_EQ(messages.back()["metadata"]["followUpOf"], id);
 
+    NewRun with_file = more;
+    with_file.request.attached = {{{"path", "/notes.txt"}}};
+    EXPECT_FALSE(create(with_file).contains("steered"));
+
     more.request.branch = "m";
     const Json waiting = create(more);
     EXPECT_FALSE(waiting.contains("steered"));
