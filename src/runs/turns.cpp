@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fmt/core.h>
 
+#include "accounts/methods.h"
 #include "accounts/record.h"
 #include "base/background.h"
 #include "base/failure.h"
@@ -147,7 +148,9 @@ void note_expired_sign_in(const Run& run) {
                             {"authStatus", "expired"},
                             {"signInExpiredAt", base::now_seconds()}});
         account["status"] = "disconnected";
-        account["diagnostics"] = "Sign-in expired: renew the sign-in, then check the connection.";
+        account["diagnostics"] = accounts::method_of(account).service
+                                     ? "The service refused this key"
+                                     : "Sign-in expired: renew the sign-in, then check the connection.";
         store::Savepoint savepoint{*db, "sign_in_expired"};
         store::save_record(*db, Table::settings, observation);
         store::save_record(*db, Table::accounts, account);

@@ -235,6 +235,9 @@ TEST_F(CarriedOut, AnExpiredSignInIsSeenAtTheAccount) {
         EXPECT_EQ(load(Table::accounts, "a")["status"], "disconnected");
         EXPECT_EQ(load(Table::settings, "account-observation:a")["authStatus"], "expired");
     }
+    save_account("a", "api");
+    run({{"id", "v"}}, {told_by_kind}, "failed");
+    EXPECT_EQ(load(Table::accounts, "a")["diagnostics"], "The service refused this key");
 }
 
 TEST_F(CarriedOut, AnotherAccountGoesOnWithWhatWasDone) {
