@@ -53,10 +53,7 @@ void check_times(const Json& schedule) {
 void check_who(store::Connection& db, const Json& schedule) {
     const Record agent = store::load_record(db, Table::agents, base::text(schedule, "agentId"));
     if (!agent) throw Failure{"Choose an existing agent"};
-    const std::string account = account_of(schedule, *agent);
-    require(!account.empty() && account != "auto",
-            "Choose an account for this schedule or set the agent's preferred account");
-    require(store::load_record(db, Table::accounts, account) != nullptr, "Choose an existing account");
+    check_account(db, account_of(schedule, *agent));
 }
 
 void check_end(const Json& schedule) {
@@ -103,6 +100,12 @@ bool is_schedule_id(std::string_view id) {
 std::string account_of(const Json& schedule, const Json& agent) {
     const std::string_view own = base::text(schedule, "accountId");
     return std::string{own.empty() ? base::text(agent, "accountId") : own};
+}
+
+void check_account(store::Connection& db, const std::string& account) {
+    require(!account.empty() && account != "auto",
+            "Choose an account for this schedule or set the agent's preferred account");
+    require(store::load_record(db, Table::accounts, account) != nullptr, "Choose an existing account");
 }
 
 void check_schedule(store::Connection& db, const Json& schedule) {

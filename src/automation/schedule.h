@@ -23,6 +23,8 @@ void delete_schedule(store::Connection& db, const std::string& id);
 
 // The account that its runs use: its own, else its agent's.
 std::string account_of(const Json& schedule, const Json& agent);
+// Fails with what the person has to choose where there is none.
+void check_account(store::Connection& db, const std::string& account);
 
 // Whether the text is one of the ready-made tasks that the page offers, in whatever language.
 bool is_ready_made(std::string_view prompt);

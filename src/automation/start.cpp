@@ -252,10 +252,10 @@ std::optional<Start> note_start(Connection& db, const accounts::AllRuns& runs, c
                     .agent = store::load_record(db, Table::agents, base::text(schedule, "agentId")),
                     .is_retry = was_interrupted(schedule, moment, tasks)};
         if (!start.agent) throw Failure{no_agent};
+        const std::string account = account_of(schedule, *start.agent);
+        check_account(db, account);
         store::Savepoint savepoint{db, "note_start"};
-        mark(start.schedule, moment,
-             report_chat(db, runs, schedule, *start.agent, account_of(schedule, *start.agent)),
-             start.is_retry);
+        mark(start.schedule, moment, report_chat(db, runs, schedule, *start.agent, account), start.is_retry);
         store::save_record(db, Table::settings, start.schedule);
         savepoint.release();
         return start;

@@ -174,6 +174,10 @@ TEST_F(Schedules, CountAStartThatFails) {
     save_schedule(*test.lock(), paused, true);
     EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array());
     EXPECT_EQ(refusal_of(Json::object()), "Choose an existing agent");
+    add_agent("ada");
+    change_agent({{"accountId", ""}});
+    EXPECT_EQ(failure_of([&] { runner.start_now("schedule:1"); }),
+              "Choose an account for this schedule or set the agent's preferred account");
 }
 
 TEST_F(Schedules, SwitchThemselvesOffAtTheirEnd) {
