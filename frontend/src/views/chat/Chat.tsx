@@ -203,9 +203,9 @@ export function Chat({ id }: { id: string }) {
     await retry(header!, task, choice, chat.branch);
     chat.showNewest();
   }, []);
-  const rewrite = useCallback(async ({ text, files, after }: Rewritten) => {
+  const rewrite = useCallback(async ({ after, ...message }: Rewritten) => {
     const { chat, header, choice } = latest.current;
-    const task = await send(header!, { text, files, choice, agentId: header!.agentId, branch: after });
+    const task = await send(header!, { ...message, choice, agentId: header!.agentId, branch: after });
     if (task.conversationId !== header!.id) return go("chat", task.conversationId);
     chat.showNewest();
   }, []);

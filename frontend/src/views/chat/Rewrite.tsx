@@ -13,6 +13,8 @@ export interface Rewritten {
   files: string[];
   /** The message that it follows; empty at the beginning. */
   after: string;
+  /** The run that has the files already. */
+  again?: string;
 }
 
 interface Props {
@@ -31,7 +33,8 @@ export function Rewrite({ entry, onSend, onClose }: Props) {
     setProblem(undefined);
     try {
       const after = (entry.message as Node | undefined)?.parentId ?? "";
-      await onSend({ text, files: entry.files.map(({ path }) => path), after });
+      const again = (entry.message?.metadata as { taskId?: string } | null)?.taskId;
+      await onSend({ text, files: entry.files.map(({ path }) => path), after, again });
       onClose();
     } catch (failure) {
       setProblem(failure);
