@@ -198,28 +198,34 @@ export function Chat({ id }: { id: string }) {
   const latest = useRef({ chat, header, choice });
   latest.current = { chat, header, choice };
 
-  const again = useCallback(async (task: Task) => {
-    const { chat, header, choice } = latest.current;
-    await retry(header!, task, choice, chat.branch);
-    chat.showNewest();
-  }, []);
-  const rewrite = useCallback(async ({ after, ...message }: Rewritten) => {
-    const { chat, header, choice } = latest.current;
-    const task = await send(header!, { ...message, choice, agentId: header!.agentId, branch: after });
+  /** Shows what was sent: at the end of this chat, or in the new one that goes on with an imported chat. */
+  const follow = useCallback(async (sent: ReturnType<typeof send>) => {
+    const task = await sent;
+    const { chat, header } = latest.current;
+    if (task.steered) await chat.reload();
     if (task.conversationId !== header!.id) return go("chat", task.conversationId);
     chat.showNewest();
+    list.current?.showEnd();
   }, []);
-  const goOn = useCallback(async (task: Task) => {
+  const again = useCallback((task: Task) => {
     const { chat, header, choice } = latest.current;
-    await send(header!, {
+    return follow(retry(header!, task, choice, chat.branch));
+  }, []);
+  const rewrite = useCallback(({ after, ...message }: Rewritten) => {
+    const { header, choice } = latest.current;
+    return follow(send(header!, { ...message, choice, agentId: header!.agentId, branch: after }));
+  }, []);
+  const goOn = useCallback((task: Task) => {
+    const { chat, header, choice } = latest.current;
+    const message = {
       text: t("Continue where you left off.", "Pokračuj tam, kde jsi přestal."),
       choice,
       agentId: task.agentId,
       branch: chat.branch,
       // What has its answer stands in the chat.
       ...(task.status !== "completed" && { continueFrom: task.id }),
-    });
-    chat.showNewest();
+    };
+    return follow(send(header!, message));
   }, []);
 
   if (chat.problem !== undefined)
@@ -249,14 +255,8 @@ export function Chat({ id }: { id: string }) {
   const running = tasks.findLast(({ status }) => status === "running");
   const waiting = running ?? tasks.findLast((task) => !isOver(task) && task.status !== "waiting-approval");
 
-  const sendMessage = async (text: string, files: string[]) => {
-    const task = await send(header, { text, files, choice, agentId: header.agentId, branch: chat.branch });
-    if (task.steered) await chat.reload();
-    // A message in an imported chat opens a chat of its own.
-    if (task.conversationId !== id) return go("chat", task.conversationId);
-    chat.showNewest();
-    list.current?.showEnd();
-  };
+  const sendMessage = (text: string, files: string[]) =>
+    follow(send(header, { text, files, choice, agentId: header.agentId, branch: chat.branch }));
 
   const shown = !browserIsOpen || !agent ? "side" : takesTurns ? (reading ? "side" : "main") : undefined;
   const talk = (
