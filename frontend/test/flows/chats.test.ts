@@ -56,6 +56,18 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
   expect(faults).toEqual([]);
 });
 
+test("a chat that was deleted a moment before the window closes is gone", async () => {
+  const records = sample(3);
+  await open(records);
+  await page.evaluate(() => (location.hash = "#/chat/chat-1"));
+  await page.locator("main header").getByRole("button", { name: /^More/ }).press("Enter");
+  await page.getByRole("menuitem", { name: "Delete" }).press("Enter");
+  await page.getByRole("status").getByText("Chat deleted").waitFor();
+  expect(records.conversations!.map(({ id }) => id)).toContain("chat-1");
+  await page.evaluate(() => window.dispatchEvent(new Event("beforeunload")));
+  await expect.poll(() => records.conversations!.map(({ id }) => id), { timeout: patience }).not.toContain("chat-1");
+});
+
 test("a chat that was deleted is not shown from memory", async () => {
   const records = sample(3);
   await open(records);

@@ -36,28 +36,29 @@ export async function archive({ id, organization }: Pick<Conversation, "id" | "o
 /** Chats that are about to be deleted. They go for good only when the way back has closed. */
 export const leaving = createStore<readonly string[]>([]);
 
-const wayBack = 9500;
+const stay = (id: string) => leaving.set((all) => all.filter((one) => one !== id));
+
+async function carryOut(id: string) {
+  try {
+    await workspaceCall("deleteConversation", { id });
+    await Promise.all([reloadChats(), refreshWorkspace()]);
+  } catch (problem) {
+    report(problem);
+  }
+  stay(id);
+}
 
 export function deleteChat(id: string) {
   const busy = Object.values(workspace.get().tasks).some((task) => task.conversationId === id && !isOver(task));
   if (busy) return report(new Refusal("Stop or decide this chat's running work before deleting it"));
-  const stay = () => leaving.set((all) => all.filter((one) => one !== id));
   leaving.set((all) => [...all, id]);
   if (currentPlace().rest[0] === id) go("chat");
-  const timer = setTimeout(async () => {
-    try {
-      await workspaceCall("deleteConversation", { id });
-      await Promise.all([reloadChats(), refreshWorkspace()]);
-    } catch (problem) {
-      report(problem);
-    }
-    stay();
-  }, wayBack);
   notify(t("Chat deleted", "Chat smazán"), {
     label: t("Undo", "Vrátit zpět"),
-    run: () => {
-      clearTimeout(timer);
-      stay();
-    },
+    run: () => stay(id),
+    otherwise: () => carryOut(id),
   });
 }
+
+// Closing the window is the end of every notice.
+window.addEventListener("beforeunload", () => leaving.get().forEach((id) => void carryOut(id)));
