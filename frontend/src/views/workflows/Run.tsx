@@ -44,6 +44,9 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
   const output = run.outputs.find((one) => one.step === index);
   const isNow = index === run.step && isAtWork(run);
   const stopped = index === run.step && run.error;
+  // A step that is under way or was cut off has a chat as well.
+  const given = index === run.step ? run.taskIds?.at(-1) : undefined;
+  const chat = output?.taskId ?? (run.outputs.some(({ taskId }) => taskId === given) ? undefined : given);
   const last = run.outputs.findLast(({ kind }) => kind === "agent")?.step === index;
   const name = step.kind === "approve" ? t("Your approval", "Vaše schválení") : (agent?.name ?? t("Agent", "Agent"));
   return (
@@ -67,14 +70,12 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
         {isNow && task && <Now task={task} name={name} />}
         {stopped && <Problem problem={run.error} />}
       </div>
-      {output?.taskId && (
+      {chat && (
         <IconButton
           size="small"
           icon={MessageCircle}
           label={t("Open the chat", "Otevřít chat")}
-          onPress={async () =>
-            go("chat", (await workspaceCall("task", { id: output.taskId!, trimmed: true })).conversationId)
-          }
+          onPress={async () => go("chat", (await workspaceCall("task", { id: chat, trimmed: true })).conversationId)}
         />
       )}
     </li>

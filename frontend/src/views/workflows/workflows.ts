@@ -33,6 +33,8 @@ export interface WorkflowRun {
   step: number;
   outputs: { step: number; kind: "agent" | "approve"; taskId?: string; note?: string; at: number }[];
   activeTaskId?: string | null;
+  /** All that its agents were given so far, in that order. */
+  taskIds?: string[];
   createdAt: number;
   finishedAt?: number;
   error?: string;
