@@ -226,7 +226,10 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
         if (base::array(run.task(), store::task::tried_accounts).empty()) run.task().erase("handoff");
         outcome = take_one(run, take_turn);
     }
-    if (outcome.turn) run.task().erase("handoff");
+    if (outcome.turn) {
+        run.task().erase("handoff");
+        save_if_possible(run);  // what follows, such as a test of the changes, may take minutes
+    }
     return outcome;
 }
 

@@ -155,6 +155,22 @@ TEST_F(WorkingAgent, LeavesNothingBehindWhenTavrelIsKilledAndWorksAgain) {
     EXPECT_EQ(again["changes"].size(), 4u);
 }
 
+TEST_F(WorkingAgent, KeepsItsAnswerWhenTavrelIsKilledWhileItIsTested) {
+    claude_does(works_on("Digging") + "write new.txt tulips\n" + says("Planted"));
+    const std::string chat = chat_about_garden("full", {{"testCommand", "sleep 1000"}});
+    const Json task = write(chat, "ada", "Plant tulips");
+    progress(
+        task,
+        [](const Json& payload) {
+            const Json& steps = base::array(payload, "activity");
+            return !steps.empty() && base::text(steps[0], "text").starts_with("Checking: ");
+        },
+        "the test");
+    tavrel->kill();
+    open_tavrel();
+    EXPECT_EQ(ask("task", {{"id", task["id"]}})["partialOutput"], "Planted");
+}
+
 // The run changed nothing. Half of its copy would look as if the agent had deleted the rest.
 TEST_F(WorkingAgent, DeletesNothingWhenTavrelIsKilledWhileItRemovesACopy) {
     for (int i = 0; i < 1000; ++i)
