@@ -19,6 +19,10 @@ namespace {
 namespace fs = std::filesystem;
 using restore_points::Changes;
 
+// Of their names. A record that is too large could never be saved.
+constexpr std::size_t most_listed = 4 << 20;
+constexpr std::size_t size_beside_path = 30;
+
 constexpr const char* copy_is_doubtful = "copyIsDoubtful";
 
 bool has_restore_point(const Json& task) {
@@ -32,8 +36,12 @@ Json describe(const Changes& changes, const Json& task) {
     if (base::member(task, store::task::work_copy).is_string()) told["pendingMerge"] = !changes.files.empty();
     if (changes.files.empty()) return told;
     Json& files = told["changes"] = Json::array();
-    for (const restore_points::Change& change : changes.files)
+    std::size_t bytes = 0;
+    for (const restore_points::Change& change : changes.files) {
+        if ((bytes += change.path.size() + size_beside_path) > most_listed) break;
         files.push_back({{"status", change.status}, {"path", base::valid_utf8(change.path)}});
+    }
+    if (files.size() < changes.files.size()) told["changeCount"] = changes.files.size();
     told["diff"] = base::valid_utf8(changes.diff);
     return told;
 }

@@ -54,6 +54,22 @@ TEST_F(WorkingAgent, ChangesFilesThatThePersonSeesAndTakesBack) {
     EXPECT_EQ(content_of(garden), after);
 }
 
+TEST_F(WorkingAgent, MayChangeMoreFilesThanARecordCanName) {
+    constexpr int files = 1300;
+    std::string folder;
+    for (int depth = 0; depth < 13; ++depth)
+        folder += std::string(250, 'x') + '/';
+    std::filesystem::create_directories(garden / folder);
+    std::string steps;
+    for (int i = 0; i < files; ++i)
+        steps += "write " + folder + std::to_string(i) + " seeds\n";
+    claude_does(steps + says("Planted"));
+    const Json task = end_of(write(chat_about_garden("work"), "ada", "Plant everything"));
+    ASSERT_EQ(task["status"], "completed") << task["error"];
+    EXPECT_LT(task["changes"].size(), files);
+    EXPECT_EQ(task["changeCount"], files);
+}
+
 TEST_F(WorkingAgent, WorksInACopyUntilThePersonAppliesIt) {
     claude_does(gardening + says("Planted"));
     const Json task = end_of(write(chat_about_garden("work", {{"isolated", true}}), "ada", "Plant tulips"));

@@ -97,7 +97,9 @@ TEST_F(ShortSnapshots, CutWhatIsLongInARun) {
                         {"diff", "+"},
                         {"activity", {{{"kind", "say"}}, {{"kind", "read"}}, {{"kind", "web"}}}}});
     save(Table::tasks, {{"id", "short"}, {"status", "completed"}, {"output", "Yes"}, {"projectId", nullptr}});
+    save(Table::tasks, {{"id", "huge"}, {"changes", {changes[0]}}, {"changeCount", 90'000}});
     const Json runs = ask()["tasks"]["records"];
+    EXPECT_EQ(runs[2]["changeCount"], 90'000);
     EXPECT_EQ(runs[0]["output"], std::string(400, 'x') + "…");
     EXPECT_EQ(runs[0]["changes"].size(), 200);
     EXPECT_EQ(runs[0]["changeCount"], 250);

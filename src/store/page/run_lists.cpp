@@ -89,10 +89,11 @@ bool add_said(Json& run, const char* member, Json said) {
     return is_cut;
 }
 
-bool add_changes(Json& run, Json changes) {
+// `count`: there when the record lists the first ones only.
+bool add_changes(Json& run, Json changes, const Json& count) {
     constexpr std::size_t shown = 200;
     if (!changes.is_array() || changes.empty()) return false;
-    run["changeCount"] = changes.size();
+    run["changeCount"] = count.is_number() ? count : Json(changes.size());
     const bool is_long = changes.size() > shown;
     if (is_long) changes.erase(changes.begin() + shown, changes.end());
     run["changes"] = std::move(changes);
@@ -126,7 +127,7 @@ Json write_run(const StoredRun& stored) {
         is_cut |= cut_text(value);
         run[std::string{name}] = std::move(value);
     }
-    is_cut |= add_changes(run, record.value("changes"));
+    is_cut |= add_changes(run, record.value("changes"), record.value("changeCount"));
     is_cut |= add_steps(run, record.value("activity"));
     is_cut |= add_attempts(run, record.value("attempts"));
     for (const char* const member : {"askedAgents", "savedNotes"})
