@@ -233,12 +233,17 @@ void SignIns::run(Session& session) {
 }
 
 // What was known is of a sign-in that has ended, and perhaps of somebody else.
-void SignIns::forget_last_one(const std::string& account) {
+void SignIns::forget_last_one(const std::string& id) {
     try {
-        store::delete_record(*profile_.workspace.lock(), store::Table::settings,
-                             accounts::observation_id({{"id", account}}));
+        const auto db = profile_.workspace.lock();
+        store::delete_record(*db, store::Table::settings, accounts::observation_id({{"id", id}}));
+        const store::Record stored = store::load_record(*db, store::Table::accounts, id);
+        if (!stored || base::member(*stored, "duplicateOf").is_null()) return;
+        Json account = *stored;
+        account["duplicateOf"] = nullptr;
+        store::save_record(*db, store::Table::accounts, account);
     } catch (const Failure&) {
-        // The next refresh replaces it.
+        // The next refresh finds out.
     }
 }
 

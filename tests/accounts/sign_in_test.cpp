@@ -112,6 +112,29 @@ TEST_F(SignIn, EndsWhatWasKnownOfTheLastOne) {
     EXPECT_EQ(known["identityEmail"], "eva@example.org");
 }
 
+TEST_F(SignIn, OfSomebodyElseMakesASecondAccountOfTheService) {
+    Json second = app.call("check_account", {{"id", "codex"}});
+    second.update({{"id", "second"}, {"alias", "B"}});
+    app.call("workspace_call", {{"action", "save"}, {"payload", {{"kind", "accounts"}, {"value", second}}}});
+    const std::string answers =
+        base::read_file(platform::own_program().parent_path() / "standins/codex/app-server.jsonl", 1 << 20);
+    const auto sign_in_as = [&](const char* person) {
+        base::write_file(programs.path / "answers", base::replace_all(answers, "ann@", person));
+        codex.play("[app-server]\nplay answers\nread all\n");
+        act("start", "second");
+        wait_for("done", "second");
+        return app.call("check_account", {{"id", "second"}})["status"];
+    };
+    const auto refresh = [&](const char* id) {
+        return app.call("refresh_account_metadata", {{"id", id}})["connectionStatus"];
+    };
+    EXPECT_EQ(sign_in_as("eva@"), "connected");
+    EXPECT_EQ(refresh("codex"), "connected");
+    EXPECT_EQ(refresh("second"), "not-configured");
+    EXPECT_EQ(sign_in_as("ivo@"), "connected");
+    EXPECT_EQ(refresh("second"), "connected");
+}
+
 TEST_F(SignIn, CanBeTakenBack) {
     claude.play("spawn\nread all\n");
     act("start");
