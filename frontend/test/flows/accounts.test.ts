@@ -118,3 +118,28 @@ walk("the models of all accounts stand in one list, and the button names the cho
   await page.getByText("Here is the large one").waitFor();
   await page.getByRole("button", { name: /^Model AI on this computer · large/ }).waitFor();
 });
+
+walk("an answer that the end of a sign-in cut off leads to the accounts, where it is renewed", async () => {
+  const status = (told: object) => ["[auth status]", `print ${JSON.stringify(told)}`];
+  const failure = { type: "result", is_error: true, result: "Failed to authenticate: OAuth session expired" };
+  play("read", `print ${JSON.stringify(failure)}`);
+  await open("chat/new");
+  await page.getByRole("textbox", { name: "Write what you need" }).fill("And who are you?");
+  await page.keyboard.press("Enter");
+  await press("Go to accounts");
+  const expired = page.getByText("sign-in expired", { exact: true });
+  await expired.waitFor();
+
+  play(
+    "[auth login]",
+    "print Visit: https://claude.ai/oauth/authorize?code=true",
+    "read",
+    ...status({ loggedIn: false }),
+  );
+  await press("Connect");
+  await page.getByRole("textbox", { name: "Code from the page" }).fill("abcdefghij0123456789#state");
+  play(...status({ loggedIn: true, email: "ivo@example.org" }));
+  await press("Continue");
+  await page.getByText(/ivo@example.org/).waitFor();
+  await expired.waitFor({ state: "detached" });
+});
