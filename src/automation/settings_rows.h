@@ -28,13 +28,14 @@ inline void shorten_workflow_run(Json& run) {
     }
 }
 
-// Of the copies of watched pages only what is said of those that could not be read.
-inline void leave_out_page_texts(Json& copies) {
-    copies.erase("toldBefore");
-    if (!base::member(copies, "pages").is_object()) return;
-    for (auto& [address, text] : copies["pages"].items())
-        if (!text.is_string() || !text.get_ref<const std::string&>().starts_with("[PAGE NOT AVAILABLE"))
-            text = nullptr;
+// Of the copies of watched pages, which are long, only what stands there in place of a page.
+inline store::Record unreadable_pages(const store::Record& copies) {
+    Json pages = Json::object();
+    for (const auto& [address, text] : base::member(*copies, "pages").items())
+        if (text.is_string() && text.get_ref<const std::string&>().starts_with("[PAGE NOT AVAILABLE"))
+            pages[address] = text;
+    return std::make_shared<const Json>(
+        Json{{"id", base::member(*copies, "id")}, {"kind", "watch-pages"}, {"pages", std::move(pages)}});
 }
 
 inline void cut_off_workflow(Json& run) {
@@ -70,7 +71,7 @@ inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "watch-pages:",
      .kind = "watch-pages",
      .refusal = "Watched pages are kept by the app",
-     .kept = store::rewritten<leave_out_page_texts>},
+     .kept = unreadable_pages},
     {.id = "workflow:", .kind = "workflow", .refusal = "Use the Workflows screen", .restored = count_starts},
     {.id = "workflow-run:",
      .kind = "workflow-run",

@@ -91,7 +91,7 @@ function Status({ id }: { id: string }) {
       {value.busy ? (
         <Working small label={t("The summary is being written…", "Souhrn se právě píše…")} />
       ) : (
-        <Button size="small" disabled={value.messages === 0} onPress={summarise}>
+        <Button size="small" disabled={!value.enabled || value.messages <= value.summarizedThrough} onPress={summarise}>
           {t("Summarise now", "Shrnout teď")}
         </Button>
       )}

@@ -32,7 +32,7 @@ function Watch({ schedule }: { schedule: Schedule }) {
     [lastTaskId],
   );
   const copies = useWorkspace(({ settings }) => settings.find((row) => row.id === `watch-pages:${id}`)) as
-    { pages?: Record<string, string | null> } | undefined;
+    { pages: Record<string, string> } | undefined;
   useMinute();
   const changes = readChanges((task as { pageChanges?: string } | null | undefined)?.pageChanges ?? "");
   const looked = lastRunAt ? t("Checked {0}", "Zkontrolováno {0}", formatAgo(lastRunAt)) : undefined;
@@ -53,7 +53,7 @@ function Watch({ schedule }: { schedule: Schedule }) {
       <ul role="list" className={css.pages}>
         {(watchUrls ?? []).map((url) => {
           const change = changes.find((one) => one.address === url);
-          const isGone = Boolean(copies?.pages?.[url]);
+          const isGone = Boolean(copies?.pages[url]);
           const note = isGone ? unreadable() : change && noteOf(change);
           return (
             <li key={url}>
