@@ -80,7 +80,8 @@ void do_what_the_answer_asks(Finished& run) {
 }
 
 void tell_the_person(Finished& run) {
-    if (!run.is_followed) announce_end(run.profile, run.task);
+    if (run.is_followed) return;
+    run.next.empty() ? announce_end(run.profile, run.task) : announce_question(run.profile, run.task);
 }
 
 void set_after_run_steps(std::span<const AfterRunStep> all) {

@@ -134,6 +134,17 @@ void announce_end(store::Profile& profile, const Json& task) {
     notify(profile, title, body, place_of(task));
 }
 
+void announce_question(store::Profile& profile, const Json& task) {
+    if (!store::purpose_of(task).is_announced) return;
+    std::string title;
+    {
+        const auto db = profile.workspace.lock();
+        const std::string agent = name_in(*db, Table::agents, base::text(task, "agentId"), "Tavrel");
+        title = base::localize_text(store::interface_language(*db), "waits-your-approval", {agent});
+    }
+    notify(profile, title, short_title(original_request(task)), place_of(task));
+}
+
 std::string failure_text(std::string_view language, std::string_view kind) {
     return base::localize_text(language, fmt::format("fail-{}", kind));
 }

@@ -135,6 +135,11 @@ TEST_F(CarriedOut, AnAnswerReachesItsConversationAndWhatFollowsFromIt) {
     EXPECT_EQ((*store::load_organization(*db, conversation))["title"], "Plan a trip");
 }
 
+TEST_F(CarriedOut, WhoeverHasToAllowTheNextPartIsTold) {
+    run({{"id", "t"}}, {answer("Half of it.\n[[tavrel:continue]]")}, "completed");
+    EXPECT_THAT(test.desktop.notifications(), ElementsAre("Ada is waiting for your approval: Plan a trip"));
+}
+
 TEST_F(CarriedOut, AChatIsCalledAfterItsFirstMessageAlsoWhenThatFailed) {
     store::append_message(*test.lock(), conversation, "user", "Book a train", {});
     run({{"id", "t"}, {"prompt", "Book a train"}}, {failure("The service timed out")}, "failed");
