@@ -174,7 +174,9 @@ bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
     const std::string said = run.answer();
     start_over(run);
     run.add_activity({entry});
+    run.task()[store::task::last_answer] = said;  // where the next start finds it, should the app be killed
     save_if_possible(run);
+    run.task().erase(store::task::last_answer);
 
     if (base::wait(seconds * second, run.stop())) return true;
     if (!said.empty()) run.add_answer(said);  // nothing else comes in its place

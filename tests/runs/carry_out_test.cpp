@@ -215,13 +215,8 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
 TEST_F(CarriedOut, WhoeverStopsAWaitKeepsWhatHadCome) {
     means.second = std::chrono::hours{1};
     auto stop = std::async(std::launch::async, [&] {
-        const auto waits = [&] {
-            return std::ranges::any_of(test.events(), [](const Json& event) {
-                const Json& activity = base::array(event, "activity");
-                return !activity.empty() && base::is_text(activity[0], "kind", "wait");
-            });
-        };
-        wait_until(waits, "the wait for the service");
+        // That is where the next start would find it.
+        wait_until([&] { return base::is_text(load(Table::tasks, "t"), "finalOutput", "Half"); }, "the wait");
         cancel(test.profile, queue, "t", "user");
     });
     const Json task = run({{"id", "t"}}, {failure("The service is overloaded", "Half")}, "cancelled");
