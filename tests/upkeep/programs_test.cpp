@@ -90,6 +90,11 @@ TEST_F(Metadata, OfCodexComesFromTheServerOfItsEditors) {
                R"(print {"id":2,"result":{"account":null}})"
                "\nread all");
     EXPECT_EQ(reason("codex"), "The selected Codex profile is not authenticated");
+    // With a service of the person's own there is nobody to sign in.
+    codex.play(R"(print {"id":1,"result":{}})"
+               "\nread\nread\nread\n"
+               R"(print {"id":2,"result":{"account":null,"requiresOpenaiAuth":false}})");
+    EXPECT_EQ(observe("codex")["identityEmail"], nullptr);
     codex.play(R"(print {"id":1,"result":{}})"
                "\n"
                R"(print {"id":2,"error":{"message":"Your refresh token has expired. Please sign in again."}})"

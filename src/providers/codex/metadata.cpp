@@ -205,7 +205,8 @@ Json observe_codex(const std::filesystem::path& profile_folder, const Json& acco
     base::or_say("CLI metadata handshake failed", [&] { server.send({{"method", "initialized"}}); });
     const Json told = server.call(2, "account/read", {{"refreshToken", false}});
     const Json& person = base::member(told, "account");
-    if (person.is_null()) throw Failure{not_signed_in};
+    // Some people use it with a service of their own, for which nobody signs in.
+    if (person.is_null() && base::flag(told, "requiresOpenaiAuth", true)) throw Failure{not_signed_in};
 
     const Json models = read_models(server);
     const auto limits =
