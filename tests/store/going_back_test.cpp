@@ -140,8 +140,10 @@ TEST_F(GoingBack, AgainAndAgainKeepsTodaysWork) {
     save("today");
     for (const std::string& name : names) {
         test.open_again();
-        save_record(*test.lock(), Table::attachments,
-                    {{"id", "promotion-media-runtime-host"}});  // as each start does
+        // What each start writes, and pages that are only looked at.
+        save_record(*test.lock(), Table::attachments, {{"id", "promotion-media-runtime-host"}});
+        for (const char* const row : {"local-time", "files-folders"})
+            save_record(*test.lock(), Table::settings, {{"id", row}});
         restore(*test.workspace, name);
     }
     save("written in friday's copy");

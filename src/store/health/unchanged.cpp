@@ -17,9 +17,9 @@ constexpr const char* own_payloads[] = {
     "messages",
     "organization",
     "attachments WHERE id<>'promotion-media-runtime-host'",
-    "settings WHERE id NOT "
-    "IN('restored-copy','local-preferences','startup-times','runs-trimmed','ui-language','local-time') "
-    "AND id NOT LIKE 'account-%'"};
+    "settings WHERE id NOT IN("
+    "'restored-copy','local-preferences','startup-times','runs-trimmed','ui-language','local-time',"
+    "'files-folders') AND id NOT LIKE 'account-%'"};
 
 // Every sealing begins with fresh random bytes, so their sum changes with each record that was written.
 std::string contents_of(store::Connection& db) {
