@@ -17,6 +17,8 @@ export function useDraft(place: string): [text: string, write: WriteText] {
 }
 
 const unsaved = new Map<string, object>();
+/** The addresses of the forms to which the window leads back before it closes. */
+const changedAt = new Map<string, string>();
 const nothing = {};
 
 /** Puts changes into a form before it opens. */
@@ -24,11 +26,15 @@ export const keepUnsaved = (place: string, changes: object) => void unsaved.set(
 
 export const hasUnsaved = (place: string) => Object.keys(unsaved.get(place) ?? nothing).length > 0;
 
+/** Where something waits to be saved that the person has changed. */
+export const placeOfUnsaved = () => [...changedAt.values()].at(-1);
+
 /**
  * A record in a form. What was changed and not saved is still there when the person comes back from another page. Only
- * the changes are kept: what an agent or another page saves meanwhile stays.
+ * the changes are kept: what an agent or another page saves meanwhile stays. `asks`: the window does not close on them
+ * without a question, so the form has to forget them whenever it is left for good.
  */
-export function useUnsaved<Value extends object>(place: string, record: Value) {
+export function useUnsaved<Value extends object>(place: string, record: Value, asks = false) {
   const [, draw] = useReducer((count: number) => count + 1, 0);
   const changes = (unsaved.get(place) ?? nothing) as Partial<Value>;
   return {
@@ -36,6 +42,7 @@ export function useUnsaved<Value extends object>(place: string, record: Value) {
     changes,
     change: (more: Partial<Value>) => {
       unsaved.set(place, { ...unsaved.get(place), ...more });
+      if (asks) changedAt.set(place, location.hash);
       draw();
     },
     /** It was saved, or the person has given it up. What they wrote while `saved` was on its way stays. */
@@ -44,6 +51,7 @@ export function useUnsaved<Value extends object>(place: string, record: Value) {
         ([name, value]) => saved && value !== saved[name as keyof Value],
       );
       unsaved.set(place, Object.fromEntries(rest));
+      if (rest.length === 0) changedAt.delete(place);
       draw();
     },
   };

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { isFilling } from "../bridge/boards";
 import { closeWindow } from "../bridge/call";
+import { placeOfUnsaved } from "../bridge/drafts";
 import { isWritingDown } from "../bridge/recordings";
 import { isShown } from "../bridge/runs";
 import { workspace } from "../bridge/workspace";
@@ -13,6 +14,8 @@ interface Reason {
   title: () => string;
   lead: () => string;
   close?: () => string;
+  /** Where the person who stays can do something about it. */
+  place?: () => string | undefined;
 }
 
 const reasons: Reason[] = [
@@ -28,6 +31,16 @@ const reasons: Reason[] = [
         "Když teď Tavrel zavřete, agenti hned přestanou. Co už udělali, zůstane.",
       ),
     close: () => t("Stop them and close", "Zastavit je a zavřít"),
+  },
+  {
+    holds: () => placeOfUnsaved() !== undefined,
+    place: placeOfUnsaved,
+    title: () => t("Changes aren't saved yet", "Změny ještě nejsou uložené"),
+    lead: () =>
+      t(
+        "If you close Tavrel now, what you changed is lost.",
+        "Když teď Tavrel zavřete, přijdete o to, co jste změnili.",
+      ),
   },
   {
     holds: isWritingDown,
@@ -66,16 +79,26 @@ export function Leaving() {
     return () => window.removeEventListener("tavrel-closing", ask);
   }, []);
   if (!reason) return null;
-  const stay = () => setReason(undefined);
+  const stay = () => {
+    setReason(undefined);
+    const place = reason.place?.();
+    if (place !== undefined) location.hash = place;
+  };
+  const close = () => {
+    const next = reasons.slice(reasons.indexOf(reason) + 1).find(({ holds }) => holds());
+    if (next) setReason(next);
+    else closeWindow();
+  };
   return (
     <Dialog
+      key={reason.title()}
       above
       title={reason.title()}
       lead={reason.lead()}
       onClose={stay}
       footer={
         <>
-          <Button tone="danger" onPress={closeWindow}>
+          <Button tone="danger" onPress={close}>
             {reason.close?.() ?? t("Close anyway", "Přesto zavřít")}
           </Button>
           <Button tone="main" onPress={stay}>

@@ -31,7 +31,7 @@ interface Options<Value> {
 /** A named record on a page of its own that is saved as a whole. */
 export function useRecordForm<Value extends { id: string; name: string }>(options: Options<Value>) {
   const { kind, record, isNew, create, created, hasPage, tidy = (draft) => draft } = options;
-  const { draft, change, forget } = useUnsaved(`${kind}/${isNew ? "new" : record.id}`, record);
+  const { draft, change, forget } = useUnsaved(`${kind}/${isNew ? "new" : record.id}`, record, true);
   const [problem, setProblem] = useState<unknown>();
   const name = draft.name.trim();
 

@@ -59,6 +59,25 @@ test("the window asks before it stops an agent at work, and closes without a wor
   expect(faults).toEqual([]);
 });
 
+test("the window asks before what was written into a form is lost, and leads back to it", async () => {
+  await open(sample(3));
+  const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
+  await page.evaluate(() => (location.hash = "#/agents/new"));
+  const name = page.getByRole("textbox", { name: "Name" });
+  await name.waitFor();
+  expect(await mayClose()).toBe(true);
+  await name.fill("Nora");
+  await page.evaluate(() => (location.hash = "#/plan"));
+  await page.getByRole("heading", { name: "Tasks" }).waitFor();
+  expect(await mayClose()).toBe(false);
+  await page.getByRole("dialog").getByRole("button", { name: "Stay" }).press("Enter");
+  expect(await name.inputValue()).toBe("Nora");
+  await page.getByRole("button", { name: "Cancel" }).first().press("Enter");
+  await name.waitFor({ state: "detached" });
+  expect(await mayClose()).toBe(true);
+  expect(faults).toEqual([]);
+});
+
 test("a press that was meant for something else answers no question", async () => {
   const answered: string[] = [];
   const ask = (id: string) => ({ id, tool: "Bash", input: JSON.stringify({ command: `rm ${id}` }), at: 0 });

@@ -121,7 +121,7 @@ function Item({ item }: { item: JournalItem }) {
   );
 }
 
-/** The person's own words about a day. They are kept a moment after the last letter, and when the day is left. */
+/** The person's own words about a day. They are kept a moment after the last letter, and when the day or the window is left. */
 function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: () => void }) {
   const [note, write] = useState(stored);
   const latest = useRef({ note: stored, saved: stored });
@@ -139,7 +139,13 @@ function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: 
     const timer = setTimeout(save, 800);
     return () => clearTimeout(timer);
   }, [note]);
-  useEffect(() => save, []);
+  useEffect(() => {
+    window.addEventListener("beforeunload", save);
+    return () => {
+      window.removeEventListener("beforeunload", save);
+      save();
+    };
+  }, []);
   return (
     <TextArea
       label={t("Your note", "Vaše poznámka")}

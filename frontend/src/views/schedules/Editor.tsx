@@ -237,7 +237,7 @@ const tidy = (schedule: Schedule): Schedule => ({
 /** One schedule on a page that reads like a sentence and is saved as a whole. */
 export function Editor({ schedule, place }: { schedule: Schedule; place: string }) {
   const isNew = place !== schedule.id;
-  const { draft: chosen, change, forget } = useUnsaved(place, schedule);
+  const { draft: chosen, change, forget } = useUnsaved(place, schedule, true);
   const advanced = useAdvanced();
   const [problem, setProblem] = useState<unknown>();
   const { accounts, agents } = useWorkspace(({ accounts, agents }) => ({ accounts, agents }));

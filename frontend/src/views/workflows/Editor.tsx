@@ -132,7 +132,7 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
 /** The whole workflow on one page that is saved as a whole. */
 export function Editor({ workflow, place }: { workflow: Workflow; place: string }) {
   const isNew = place !== workflow.id;
-  const { draft, change, forget } = useUnsaved(place, workflow);
+  const { draft, change, forget } = useUnsaved(place, workflow, true);
   const [problem, setProblem] = useState<unknown>();
   const agents = useWorkspace(({ agents }) => agents);
   const { steps, schedule } = draft;
