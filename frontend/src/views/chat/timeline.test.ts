@@ -67,6 +67,12 @@ test.each<[string, Message[], Task[], string[]]>([
     ["you: hello", "answer: 1", "you: 2", "answer: 2"],
   ],
   [
+    "also when the clock was set back meanwhile",
+    [message("hello", "user", { taskId: "1" }, 3600), message("hi", "assistant", { taskId: "1" }, 3600)],
+    [task("1", "completed", { row: 1, createdAt: 3600 }), task("2", "waiting-approval", { row: 2 })],
+    ["you: hello", "answer: 1", "you: 2", "answer: 2"],
+  ],
+  [
     "and stands before what was asked later in its second",
     [asked, message("later", "user", { taskId: "3" })],
     [task("1", "completed", { row: 1 }), task("2", "waiting-approval", { row: 2 }), task("3", "running", { row: 3 })],

@@ -113,11 +113,10 @@ export function buildTimeline(messages: readonly Said[], all: readonly Task[]): 
   const answered = new Set<string>();
   const askedAt = new Map<string, number>();
   const lastOf = new Map<string, number>();
-  // Of the same second, what was asked first comes first.
+  // What was asked first comes first. Times are whole seconds, and the clock may have been set back.
   const isEarlier = (message: Said, task: Task) => {
-    const difference = secondsOf(message.timestamp) - task.createdAt;
-    const asked = tasks.get(factsOf(message).taskId ?? "")?.row ?? 0;
-    return difference < 0 || (difference === 0 && asked <= (task.row ?? Infinity));
+    const asked = tasks.get(factsOf(message).taskId ?? "")?.row;
+    return asked === undefined ? secondsOf(message.timestamp) <= task.createdAt : asked <= (task.row ?? Infinity);
   };
   spoken.forEach((message, place) => {
     const { taskId, followUpOf, teamRunId, tavrelNote } = factsOf(message);
