@@ -24,8 +24,9 @@ AgentProgram claude_program() {
             .heartbeat = "keep_alive",
             .steps_rule =
                 " For a request of several steps keep a short step list with your built-in TodoWrite "
-                "tool and tick the steps off as you go; the chat shows it as a checklist. It is not the "
-                "shared Tasks (update_todo) or the user's Plans.",
+                "tool, or with the show_steps tool where you have none, and tick the steps off as you go; "
+                "the chat shows it as a checklist. It is not the shared Tasks (update_todo) or the user's "
+                "Plans.",
             .setup_note = claude_setup_note,
             .choose_plugins = choose_claude_plugins};
 }
