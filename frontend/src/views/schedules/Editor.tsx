@@ -23,10 +23,10 @@ import {
   type Schedule,
   hoursInWords,
   intervalInWords,
-  nextStart,
   readyMade,
   saveSchedule,
   startNow,
+  startsAtOnce,
   withAccount,
 } from "./schedules";
 
@@ -224,6 +224,16 @@ function End({ schedule, change }: PieceProps) {
   );
 }
 
+export const AtOnce = ({ plan }: { plan: Parameters<typeof startsAtOnce>[0] }) =>
+  startsAtOnce(plan) && (
+    <li>
+      {t(
+        "Today's time has already passed, so it starts as soon as you save it.",
+        "Dnešní čas už uplynul, takže se spustí hned po uložení.",
+      )}
+    </li>
+  );
+
 const linesOf = (text: string) => text.split("\n");
 const tidy = (schedule: Schedule): Schedule => ({
   ...schedule,
@@ -274,7 +284,6 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
       </Button>
     </>
   );
-  const startsAtOnce = (nextStart(draft)?.getTime() ?? Infinity) - Date.now() < 60_000;
 
   return (
     <Page title={isNew ? t("New schedule", "Nový rozvrh") : schedule.name} actions={actions}>
@@ -329,14 +338,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
         )}
       </div>
       <ul className={css.notes}>
-        {startsAtOnce && draft.enabled && (
-          <li>
-            {t(
-              "Today's time has already passed, so it starts as soon as you save it.",
-              "Dnešní čas už uplynul, takže se spustí hned po uložení.",
-            )}
-          </li>
-        )}
+        <AtOnce plan={draft} />
         <li>{t("It only runs while Tavrel is open.", "Spouští se, jen když je Tavrel otevřený.")}</li>
       </ul>
 

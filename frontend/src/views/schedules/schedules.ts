@@ -69,7 +69,10 @@ export const isSchedule = (row: Setting): row is Setting & Schedule => row.id.st
 export const everyDay = [1, 2, 3, 4, 5, 6, 7];
 export const workdays = [1, 2, 3, 4, 5];
 
-export const timesOf = ({ time, moreTimes }: Schedule) => [...new Set([time, ...(moreTimes ?? [])])].sort();
+/** What a start hangs on; workflows have it as well. */
+type Plan = Pick<Schedule, "time" | "days" | "enabled"> & Partial<Schedule>;
+
+export const timesOf = ({ time, moreTimes }: Plan) => [...new Set([time, ...(moreTimes ?? [])])].sort();
 
 const sameDays = (days: number[], others: number[]) =>
   days.length === others.length && others.every((day) => days.includes(day));
@@ -106,7 +109,7 @@ const at = (day: Date, time: string) => {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes);
 };
 
-function nextWatch(schedule: Schedule, day: Date, now: Date): Date | undefined {
+function nextWatch(schedule: Plan, day: Date, now: Date): Date | undefined {
   const start = at(day, schedule.time);
   const last = (schedule.lastRunAt ?? 0) * 1000;
   const again = last > now.getTime() ? 0 : last + (schedule.everyMinutes ?? 60) * 60_000;
@@ -114,7 +117,7 @@ function nextWatch(schedule: Schedule, day: Date, now: Date): Date | undefined {
   return next < at(day, schedule.until ?? "") ? next : undefined;
 }
 
-function nextTime(schedule: Schedule, day: Date, now: Date): Date | undefined {
+function nextTime(schedule: Plan, day: Date, now: Date): Date | undefined {
   const times = timesOf(schedule);
   const date = dateOf(day);
   if (times.length === 1 && schedule.lastDate === date) return undefined;
@@ -126,7 +129,7 @@ function nextTime(schedule: Schedule, day: Date, now: Date): Date | undefined {
 }
 
 /** When it starts next; nothing while it is switched off. `now` says that it does so at once. */
-export function nextStart(schedule: Schedule, now = new Date()): Date | undefined {
+export function nextStart(schedule: Plan, now = new Date()): Date | undefined {
   if (!schedule.enabled) return undefined;
   for (let ahead = 0; ahead <= 7; ahead++) {
     const day = new Date(now.getFullYear(), now.getMonth(), now.getDate() + ahead);
@@ -136,6 +139,8 @@ export function nextStart(schedule: Schedule, now = new Date()): Date | undefine
   }
   return undefined;
 }
+
+export const startsAtOnce = (schedule: Plan) => (nextStart(schedule)?.getTime() ?? Infinity) - Date.now() < 60_000;
 
 const openStates = ["queued", "running", "waiting-approval"];
 export const isOpen = (task: Task | undefined) => task !== undefined && openStates.includes(task.status);

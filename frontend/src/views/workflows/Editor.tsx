@@ -13,6 +13,7 @@ import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
 import { Hire } from "../gallery/Hire";
 import { Days } from "../schedules/Days";
+import { AtOnce } from "../schedules/Editor";
 import { Rights } from "../schedules/Rights";
 import scheduleCss from "../schedules/schedules.module.css";
 import { type Step, type Workflow, act } from "./workflows";
@@ -243,6 +244,9 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
           )}
           {schedule.enabled && taking.map((agent) => <Rights key={agent.id} agent={agent} startsAlone />)}
         </Card>
+        <ul className={scheduleCss.notes}>
+          <AtOnce plan={{ ...schedule, lastDate: workflow.lastDate, lastSlot: workflow.lastSlot }} />
+        </ul>
       </Section>
       <footer className={scheduleCss.foot}>{actions}</footer>
     </Page>

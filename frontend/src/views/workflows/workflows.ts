@@ -21,6 +21,9 @@ export interface Workflow {
   schedule: { enabled: boolean; time: string; days: number[] };
   /** What the person is asked at each start. */
   input: { label: string } | null;
+  /** The day of the last start that it made by itself. */
+  lastDate?: string | null;
+  lastSlot?: string | null;
 }
 
 export interface WorkflowRun {
