@@ -223,6 +223,11 @@ TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
     change_agent({{"permission", "full"}});
     EXPECT_EQ(start_at("2026-03-16"), 1);
     EXPECT_EQ(active_task(workflow)["status"], "waiting-approval");
+    end_step(workflow, "failed");
+    remove(Table::agents, "cyd");
+    EXPECT_EQ(failure_of([&] { start_at("2026-03-23"); }), "Step 4: choose an agent");
+    EXPECT_EQ(start_at("2026-03-23"), 0) << "a start that fails counts as well";
+    add_agent("cyd");
     start(save());
     EXPECT_EQ(report_chats(*test.workspace).size(), 2) << "what the person starts is theirs";
 }
