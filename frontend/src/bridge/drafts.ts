@@ -24,6 +24,12 @@ const nothing = {};
 /** Puts changes into a form before it opens. */
 export const keepUnsaved = (place: string, changes: object) => void unsaved.set(place, changes);
 
+/** What it belongs to is gone. */
+export function dropUnsaved(place: string) {
+  unsaved.delete(place);
+  changedAt.delete(place);
+}
+
 export const hasUnsaved = (place: string) => Object.keys(unsaved.get(place) ?? nothing).length > 0;
 
 /** Where something waits to be saved that the person has changed. */

@@ -1,4 +1,5 @@
 import { call } from "./call";
+import { dropUnsaved } from "./drafts";
 import { listen } from "./events";
 import type {
   Account,
@@ -185,6 +186,7 @@ export async function saveRecord(kind: SavedKind, value: object): Promise<void> 
 
 export async function removeRecord(kind: "accounts" | "agents" | "projects", id: string): Promise<void> {
   await workspaceCall("deleteEntity", { kind, id });
+  dropUnsaved(`${kind}/${id}`);
   await refreshWorkspace();
 }
 

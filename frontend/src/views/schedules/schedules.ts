@@ -1,5 +1,5 @@
 import { call } from "../../bridge/call";
-import { keepUnsaved } from "../../bridge/drafts";
+import { dropUnsaved, keepUnsaved } from "../../bridge/drafts";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Setting, Task } from "../../bridge/records";
 import { refreshWorkspace } from "../../bridge/workspace";
@@ -154,6 +154,7 @@ export async function saveSchedule(value: Schedule): Promise<Schedule> {
 
 export async function deleteSchedule(id: string) {
   await call("schedule_action", { action: "delete", payload: { id } });
+  dropUnsaved(id);
   await refreshWorkspace();
 }
 

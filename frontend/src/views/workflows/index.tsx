@@ -1,6 +1,6 @@
 import { Download, FileUp, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
-import { keepUnsaved } from "../../bridge/drafts";
+import { dropUnsaved, keepUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/pages";
@@ -132,7 +132,10 @@ function List() {
         <Remove
           name={leaving.name}
           lead={t("What its agents wrote is kept in their chats.", "Co jeho agenti napsali, zůstane v jejich chatech.")}
-          onRemove={() => act("delete", { id: leaving.id })}
+          onRemove={async () => {
+            await act("delete", { id: leaving.id });
+            dropUnsaved(leaving.id);
+          }}
           onClose={() => leave(undefined)}
         />
       )}
