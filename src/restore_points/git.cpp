@@ -190,6 +190,8 @@ platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, s
     ::clock_gettime(CLOCK_REALTIME_COARSE, &start);
     auto outcome = platform::run_program(program, input, limits);
     make_no_younger(index, start);
+    // On a full disk half a pack would keep everybody from saving anything.
+    if (outcome.status != 0 || outcome.ending != platform::Outcome::ended) remove_leftovers(place_);
     if (outcome.ending == platform::Outcome::stopped) throw Failure{stopped};
     return outcome;
 }

@@ -29,6 +29,7 @@ constexpr int most_looks = 8;
 constexpr int most_attempts = 3;
 
 constexpr std::size_t most_loose_files = 50;
+constexpr std::uint64_t most_loose_bytes = 32 << 20;
 
 Paths split_paths(std::string_view output) {
     Paths paths;
@@ -43,6 +44,13 @@ std::string join_paths(const Paths& paths) {
     for (const auto& path : paths)
         text.append(path).push_back('\0');
     return text;
+}
+
+// In git's words.
+bool is_disk_full(std::string_view errors) {
+    return std::ranges::any_of(
+        std::array{"Out of diskspace", "No space left on device", "Disk quota exceeded"},
+        [&](const char* words) { return errors.find(words) != std::string_view::npos; });
 }
 
 // What differs between the files and the index.
@@ -79,12 +87,14 @@ class Staging {
         for (int attempt = 1; !paths.empty(); ++attempt) {
             Arguments arguments{"update-index", "--add", "--remove", "--replace", "-z", "--stdin"};
             // Many files go into one pack at once: faster than a file for each, and nothing to pack later.
-            if (attempt == 1 && paths.size() > most_loose_files) {
+            // Where the disk is too small for them, half a pack is gone at once.
+            if (attempt == 1 && is_much(paths)) {
                 arguments.insert(arguments.begin(),
                                  {"-c", "core.bigFileThreshold=1", "-c", "core.fsync=none"});
             }
             const auto outcome = store_.try_git(tree_, arguments, join_paths(paths));
             if (outcome.ending == platform::Outcome::ended && outcome.status == 0) return;
+            if (is_disk_full(outcome.errors)) fail_with(outcome);
             // Either a file broke while it was read, or git has a trouble of its own, such as a full disk.
             const auto before = paths.size();
             drop_unreadable(paths, [this](const auto& path) { return can_read(path); });
@@ -257,6 +267,17 @@ class Staging {
         for (const auto& path : unreadable)
             leave_out(path, "unreadable");
         forget(unreadable);
+    }
+
+    bool is_much(const Paths& paths) const {
+        if (paths.size() > most_loose_files) return true;
+        std::uint64_t bytes = 0;
+        for (const auto& path : paths) {
+            struct stat status {};
+            if (::lstat((tree_.files / path).c_str(), &status) == 0)
+                bytes += static_cast<std::uint64_t>(status.st_size);
+        }
+        return bytes > most_loose_bytes;
     }
 
     // Pipes, sockets and the like have no content, and git fails at one that took a file's place.

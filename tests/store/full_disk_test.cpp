@@ -2,7 +2,9 @@
 
 #include "../small_disk.h"
 #include "../wait_until.h"
+#include "base/ids.h"
 #include "failure_of.h"
+#include "restore_points/restore_points.h"
 #include "store/disk_room.h"
 #include "store/health/recovery.h"
 #include "store/imports/imports.h"
@@ -41,6 +43,18 @@ class FullDisk : public testing::Test {
     const SmallDisk disk;
     std::unique_ptr<TestWorkspace> test;
 };
+
+TEST_F(FullDisk, HasItsRoomAgainAfterARestorePointThatDidNotFit) {
+    const TestFolder project;
+    for (int i = 0; i < 60; ++i)
+        base::write_file(project.path / std::to_string(i), base::random_bytes(450'000));
+    const std::uintmax_t before = disk.free();
+    EXPECT_THAT(failure_of([&] {
+                    restore_points::create_restore_point(test->folder.path, project.path, "Before a run");
+                }),
+                testing::HasSubstr("Out of diskspace"));
+    EXPECT_GT(disk.free() + megabyte, before);
+}
 
 TEST_F(FullDisk, StopsAnImportWhileItCanStillBeTakenBack) {
     int count = 0;
