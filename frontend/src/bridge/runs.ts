@@ -70,8 +70,11 @@ async function show(task: Task): Promise<void> {
 export const decideRun = async (id: string, approve: boolean) => show(await call("decide_run", { id, approve }));
 
 export async function stopRun(id: string) {
-  await call("cancel_run", { id });
+  const problem = await call("cancel_run", { id }).catch((reason: unknown) => reason);
   await refreshWorkspace();
+  const task = workspace.get().tasks[id];
+  // Who is a moment too late finds the run ended all the same.
+  if (problem && !(task && isOver(task))) throw problem;
 }
 
 /** Takes the changes of a run that worked in a copy over into the folder, or drops them. */
