@@ -321,6 +321,7 @@ class AgentStream {
         if (run_.is_stopped() && !is_waiting_for_background()) throw Failure{"Run cancelled"};
         const bool is_good = answered_at_ && code.value_or(0) == 0 && settled_ > 0;
         if (!is_good) throw Failure{describe_failure(code)};
+        if (run_.is_stopped()) keep_unanswered();
         run_.cut_answer(settled_);
         if (agent_.session.is_kept)
             run_.task()["cliSession"] = describe_session(agent_.session, context_tokens_);

@@ -259,6 +259,7 @@ print {"type":"result","result":"It is up"}
 read
 print {"type":"assistant","message":{"content":[{"type":"text","text":"Now it is red"}]}}
 print {"type":"result","result":"Now it is red"}
+print {"type":"assistant","message":{"content":[{"type":"text","text":"And soon"}]}}
 sleep 1000)");
     auto turn = std::async(std::launch::async, [&] { return take_turn().answer; });
     const auto has_come = [&](const char* text) {
@@ -269,9 +270,10 @@ sleep 1000)");
     };
     wait_until(has_come("It is up"), "the first answer");
     EXPECT_TRUE(providers::steer("task-2", "Make it red"));
-    wait_until(has_come("Now it is red"), "the second answer");
+    wait_until([&] { return base::write_json(test.events()).find("And soon") != std::string::npos; },
+               "what it says next");
     test.active.stop("run:task-2", "user");  // ends what is left, not what was said
-    EXPECT_EQ(turn.get(), "It is up\n\nNow it is red");
+    EXPECT_EQ(turn.get(), "It is up\n\nNow it is red\n\nAnd soon");
 }
 
 TEST_F(AgentRuns, EndWhatNeverEndsBehindTheirAnswer) {
