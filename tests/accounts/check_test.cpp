@@ -65,8 +65,10 @@ struct AccountCheck : testing::Test {
 }  // namespace
 
 TEST_F(AccountCheck, ConnectsWithASavedKeyAndTellsItNowhere) {
+    save_record(*test.lock(), Table::settings, {{"id", "account-observation:one"}, {"balance", "7.20 USD"}});
     save_api_key(*test.workspace, "one", std::string{"  "} + secret + "\n");
     EXPECT_EQ(stored()["status"], "not-configured");
+    EXPECT_FALSE(load_record(*test.lock(), Table::settings, "account-observation:one"));
     service.on("/v1/models",
                Json::parse(R"({"data": [{"id": "text-embed-3"}, {"id": "large"}, {"id": "small"}]})"));
 
