@@ -1,6 +1,7 @@
 #include "restore_points/staging.h"
 
 #include <algorithm>
+#include <array>
 #include <fcntl.h>
 #include <future>
 #include <sys/stat.h>
