@@ -37,6 +37,14 @@ void note_failure(Json& account, const char* sentence) {
     account["capabilities"] = Json::array();
 }
 
+// A run may have found that the sign-in had ended. Of programs that report, only a refresh knows better.
+void forget_expiry(store::Connection& db, const Json& account) {
+    if (method_of(account).reports) return;
+    const store::Record known = load_record(db, Table::settings, observation_id(account));
+    if (known && base::is_text(*known, "authStatus", "expired"))
+        delete_record(db, Table::settings, observation_id(account));
+}
+
 void note_answer(store::Connection& db, Json& account, const Json& answer) {
     save_observed_identity_email(account, base::member(answer, "identityEmail"));
     for (const char* name : {"status", "capabilities", "diagnostics"})
@@ -46,6 +54,7 @@ void note_answer(store::Connection& db, Json& account, const Json& answer) {
             if (const Json& told = base::member(answer, name); !told.is_null()) account[name] = told;
     if (!base::is_text(account, "status", "connected")) return;
 
+    forget_expiry(db, account);
     Json group = base::member(answer, "identityGroup");
     if (!group.is_string()) group = base::member(read_account_observation(db, account), "identityGroup");
     refresh_account_identity(db, account, group);

@@ -72,8 +72,11 @@ TEST_F(AccountCheck, ConnectsWithASavedKeyAndTellsItNowhere) {
     service.on("/v1/models",
                Json::parse(R"({"data": [{"id": "text-embed-3"}, {"id": "large"}, {"id": "small"}]})"));
 
+    save_record(*test.lock(), Table::settings,
+                {{"id", "account-observation:one"}, {"authStatus", "expired"}});  // by a run
     const Json account = check();
     EXPECT_EQ(account["status"], "connected");
+    EXPECT_FALSE(load_record(*test.lock(), Table::settings, "account-observation:one"));
     EXPECT_EQ(account["models"], Json::parse(R"(["large", "small", "text-embed-3"])"));
     EXPECT_EQ(account["capabilities"], Json::array({"chat"}));
     EXPECT_TRUE(account["lastSuccess"].is_number());
