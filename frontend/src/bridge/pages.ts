@@ -1,4 +1,5 @@
-import { type Store, createStore } from "./store";
+import { useEffect } from "react";
+import { type Store, createStore, useStore } from "./store";
 
 /** A long list as the back end answers it: a hundred entries from an offset on. */
 export interface Page<Item> {
@@ -102,6 +103,24 @@ export function createPagedList<Item, Filter extends object>(
       return reload();
     },
   };
+}
+
+/** Until a search looks again that has not seen everything yet. */
+const pause = 1000;
+
+/** Shows what turns up while older entries are being read for the search. True as long as they are. */
+export function useGrowing<Item, Filter extends { query?: string }>({
+  listing,
+  reload,
+}: Pick<PagedList<Item, Filter>, "listing" | "reload">): boolean {
+  const state = useStore(listing);
+  const isGrowing = state.indexing && Boolean(state.filter.query);
+  useEffect(() => {
+    if (!isGrowing) return;
+    const timer = setTimeout(() => void reload(), pause);
+    return () => clearTimeout(timer);
+  }, [isGrowing, state]);
+  return isGrowing;
 }
 
 /** Places that show before anything is known. */

@@ -71,7 +71,7 @@ Json runs_of_conversation(Services& services, const Json& payload) {
 Json ended_runs(Services& services, const Json& payload) {
     const store::EndedSearch search = store::read_ended_search(payload);
     const store::EndedRuns found = store::find_ended_runs(*services.workspace->lock(), search);
-    return {{"total", found.total}, {"items", store::write_runs(found.page)}};
+    return {{"total", found.total}, {"items", store::write_runs(found.page)}, {"indexing", found.indexing}};
 }
 
 Json task_events(Connection& db, const Json& payload) {

@@ -244,6 +244,7 @@ EndedRuns find_ended_runs(Connection& db, const EndedSearch& search) {
         static_cast<int>(Table::tasks), search.agent, search.project, search.has_changes,
         base::write_json(search.statuses));
     EndedRuns found;
+    found.indexing = with_words && index_state(db) == IndexState::building;
     Teams teams{db};
     while (rows.next()) {
         const std::int64_t row = rows.integer(0);

@@ -40,6 +40,7 @@ EndedSearch read_ended_search(const Json& filters);
 struct EndedRuns {
     std::size_t total = 0;
     std::vector<StoredRun> page;  // up to 100, the last ended first
+    bool indexing = false;        // older runs are still being read for the search
 };
 EndedRuns find_ended_runs(Connection& db, const EndedSearch& search);
 

@@ -1,7 +1,7 @@
 import { Ellipsis, Pin, Plus } from "lucide-react";
 import { memo, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
-import { identifyEntry, listItems } from "../../bridge/pages";
+import { identifyEntry, listItems, useGrowing } from "../../bridge/pages";
 import { type Conversation, type Task, nameOf, secondsOf } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
@@ -28,9 +28,6 @@ import { chatMenu } from "./menu";
 import { scheduleIn, titleOf } from "./names";
 import { isNew, latestAnswers, useLooks } from "./news";
 import { leaving } from "./organize";
-
-/** Until a search looks again that has not seen all chats yet. */
-const pause = 1000;
 
 interface Going {
   /** The run that a chat's state depends on: one that waits for the person, else one that works. */
@@ -136,14 +133,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
     return () => clearTimeout(timer);
   }, [query, filter]);
 
-  // More turns up while older chats are being read.
-  const isGrowing = state.indexing && Boolean(filter.query);
-  useEffect(() => {
-    if (!isGrowing) return;
-    const timer = setTimeout(() => void reloadChats(), pause);
-    return () => clearTimeout(timer);
-  }, [isGrowing, state]);
-
+  const isGrowing = useGrowing({ listing, reload: reloadChats });
   const filtered = Object.values(filter).some(Boolean);
   return (
     <ListPane

@@ -1,6 +1,6 @@
 import { Inbox } from "lucide-react";
 import { memo, useEffect, useMemo, useState } from "react";
-import { type Page, createPagedList, identifyEntry, listItems } from "../../bridge/pages";
+import { type Page, createPagedList, identifyEntry, listItems, useGrowing } from "../../bridge/pages";
 import type { Task } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
@@ -126,6 +126,7 @@ const RunRow = memo(function RunRow({ task: listed, chosen }: { task: Task; chos
 /** Everything that agents have finished, and the way back to what goes on now. */
 export function Finished({ chosen }: { chosen: string | undefined }) {
   const { filter, items, problem } = useFinished();
+  const isGrowing = useGrowing(finished);
   const [query, setQuery] = useState(filter.query);
   const waiting = useWaitingWork();
   const filtered = Object.values(filter).some(Boolean);
@@ -166,9 +167,11 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
           all={t("Show all", "Zobrazit vše")}
           onAll={filtered ? () => (setQuery(""), finished.choose(everything)) : undefined}
         >
-          {filtered
-            ? t("No matching finished work.", "Žádná hotová práce neodpovídá.")
-            : t("Finished work will appear here.", "Tady bude hotová práce.")}
+          {isGrowing
+            ? t("Searching…", "Hledá se…")
+            : filtered
+              ? t("No matching finished work.", "Žádná hotová práce neodpovídá.")
+              : t("Finished work will appear here.", "Tady bude hotová práce.")}
         </Nothing>
       ) : (
         <VirtualList
