@@ -198,14 +198,17 @@ export function Chat({ id }: { id: string }) {
   const latest = useRef({ chat, header, choice });
   latest.current = { chat, header, choice };
 
+  const showEnd = useCallback(() => {
+    latest.current.chat.showNewest();
+    list.current?.showEnd();
+  }, []);
   /** Shows what was sent: at the end of this chat, or in the new one that goes on with an imported chat. */
   const follow = useCallback(async (sent: ReturnType<typeof send>) => {
     const task = await sent;
     const { chat, header } = latest.current;
     if (task.steered) await chat.reload();
     if (task.conversationId !== header!.id) return go("chat", task.conversationId);
-    chat.showNewest();
-    list.current?.showEnd();
+    showEnd();
   }, []);
   const again = useCallback((task: Task) => {
     const { chat, header, choice } = latest.current;
@@ -355,7 +358,7 @@ export function Chat({ id }: { id: string }) {
           onStop={waiting && (() => stopRun(waiting.id))}
           team={
             agent && header.type !== "imported"
-              ? { lead: agent, projectId: organization.projectId, chat: id, open: async () => id }
+              ? { lead: agent, projectId: organization.projectId, chat: id, open: async () => id, onStart: showEnd }
               : undefined
           }
         />
