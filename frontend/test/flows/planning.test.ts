@@ -51,8 +51,11 @@ test("the plans of an agent stand above its chat, with what they said before", a
 });
 
 test("what the person writes or reads of a plan stays while its agent writes, too", async () => {
-  const plan = { id: "agent-plan:ada:1", agentId: "ada", updatedAt: 1, updatedBy: "agent", versions: [] as object[] };
-  const launch = { ...plan, title: "Launch", text: "On a Saturday" };
+  const plan = (id: string, title: string, text: string) => {
+    const versions: object[] = [];
+    return { id: `agent-plan:ada:${id}`, agentId: "ada", title, text, updatedAt: 1, updatedBy: "agent", versions };
+  };
+  const launch = plan("1", "Launch", "On a Saturday");
   const plans = [launch];
   const agentWrites = async (write: () => unknown) => {
     write();
@@ -60,11 +63,12 @@ test("what the person writes or reads of a plan stays while its agent writes, to
     await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
   };
   await open({ ...sample(10), plans });
-  await page.evaluate(() => (location.hash = "#/plan/plans/ada"));
+  await page.evaluate(() => (location.hash = "#/plan/plans"));
   const text = page.getByRole("textbox", { name: "Text" });
   await page.getByRole("button", { name: "Edit" }).press("Enter");
   await text.fill("On a Sunday");
-  await agentWrites(() => plans.unshift({ ...plan, id: "agent-plan:ada:2", title: "Offer", text: "Tins" }));
+  const bens = { ...plan("3", "Prices", "Higher"), agentId: "ben" };
+  await agentWrites(() => plans.unshift(bens, plan("2", "Offer", "Tins")));
   await page.getByRole("button", { name: /^Offer/ }).waitFor();
   expect(await text.inputValue()).toBe("On a Sunday");
   await page.evaluate(() => (location.hash = "#/plan/tasks"));
@@ -83,12 +87,32 @@ test("what the person writes or reads of a plan stays while its agent writes, to
   });
   await now.getByText("On a Monday").waitFor();
   await page.getByRole("button", { name: "Restore this text" }).press("Enter");
+  await now.waitFor({ state: "detached" });
   await page.getByRole("article").getByText("On a Saturday").waitFor();
 
   await page.getByRole("button", { name: "Remove" }).press("Enter");
   await page.getByRole("button", { name: "Restore it" }).press("Enter");
   await page.getByRole("button", { name: "Earlier texts" }).press("Enter");
   await now.getByText("On a Saturday").waitFor();
+  expect(faults).toEqual([]);
+});
+
+test("the plans of a removed agent can still be read", async () => {
+  const plan = {
+    id: "agent-plan:eve:1",
+    agentId: "eve",
+    title: "Launch",
+    text: "On a Sunday",
+    updatedAt: 1,
+    versions: [],
+  };
+  await open({ ...sample(10), plans: [plan] });
+  await page.evaluate(() => (location.hash = "#/plan/plans"));
+  await page.getByRole("button", { name: /^A removed agent/ }).press("Enter");
+  await page.getByText("On a Sunday").waitFor();
+  await page.getByRole("button", { name: "Remove", exact: true }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
+  await page.getByRole("button", { name: /^A removed agent/ }).waitFor({ state: "detached" });
   expect(faults).toEqual([]);
 });
 

@@ -11,8 +11,8 @@ import { PlanForm, PlanText } from "./PlanText";
 import { type Plan, listPlans, placeOf, usePlans } from "./plans";
 import css from "./plans.module.css";
 
-/** The plans of one agent, and the one that is read. */
-export function AgentPlans({ agent }: { agent: Agent }) {
+/** The plans of one agent, and the one that is read. Those of an agent that is gone are kept as they are. */
+export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boolean }) {
   const plans = usePlans(() => listPlans(agent.id), [agent.id]);
   const [chosen, setChosen] = useState<string>();
   const newPlan = { agentId: agent.id, title: "", text: "" };
@@ -58,12 +58,13 @@ export function AgentPlans({ agent }: { agent: Agent }) {
             onPress={() => setChosen(one.id)}
           />
         ))}
-        {write}
+        {!gone && write}
       </nav>
       <PlanText
         key={plan.id}
         plan={plan}
         name={agent.name}
+        gone={gone}
         onChange={show}
         onRemoved={() => plans.reload().then(() => setChosen(undefined))}
       />

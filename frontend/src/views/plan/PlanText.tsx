@@ -7,6 +7,7 @@ import { TextArea, TextField } from "../../parts/Field";
 import { Markdown } from "../../parts/Markdown";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
+import { Remove } from "../../parts/Remove";
 import { notify, report } from "../../parts/Toast";
 import { formatAgo, formatMoment, t, useMinute } from "../../texts";
 import css from "./plans.module.css";
@@ -16,9 +17,11 @@ interface Props {
   plan: Plan;
   /** The agent's name. */
   name: string;
+  /** The agent was removed. */
+  gone: boolean;
   /** Until it has ended, the plan is shown as it was. */
   onChange: (plan: Plan) => Promise<void>;
-  onRemoved: () => void;
+  onRemoved: () => Promise<void>;
 }
 
 export const writerOf = (by: string, name: string) => (by === "user" ? t("you", "vy") : name);
@@ -38,8 +41,14 @@ function Lines({ title, lines }: { title: string; lines: ComparedLine[] }) {
   );
 }
 
+interface VersionsProps {
+  plan: Plan;
+  name: string;
+  onRestore?: (version: Version) => unknown;
+}
+
 /** An earlier text beside the one that holds now. */
-function Versions({ plan, name, onRestore }: { plan: Plan; name: string; onRestore: (version: Version) => unknown }) {
+function Versions({ plan, name, onRestore }: VersionsProps) {
   const [version, choose] = useState(plan.versions[0]!);
   // What the agent writes meanwhile moves them on.
   const place = plan.versions.findIndex(({ at, text }) => at === version.at && text === version.text);
@@ -54,9 +63,11 @@ function Versions({ plan, name, onRestore }: { plan: Plan; name: string; onResto
           options={plan.versions.map((one, index) => ({ value: String(index), label: titleOf(one) }))}
           onChange={(index) => choose(plan.versions[Number(index)]!)}
         />
-        <Button size="small" icon={History} onPress={() => onRestore(version)}>
-          {t("Restore this text", "Vrátit tento text")}
-        </Button>
+        {onRestore && (
+          <Button size="small" icon={History} onPress={() => onRestore(version)}>
+            {t("Restore this text", "Vrátit tento text")}
+          </Button>
+        )}
       </div>
       <div className={css.beside}>
         <Lines title={titleOf(version)} lines={before} />
@@ -114,8 +125,9 @@ export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
 }
 
 /** One plan: to read, to change, and what it said before. */
-export function PlanText({ plan, name, onChange, onRemoved }: Props) {
+export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
   const [shown, setShown] = useState<"text" | "form" | "versions">(hasUnsaved(placeOf(plan)) ? "form" : "text");
+  const [removing, setRemoving] = useState(false);
   useMinute();
   const restore = async ({ text }: Version) => {
     await onChange(await savePlan({ ...plan, text }));
@@ -123,7 +135,7 @@ export function PlanText({ plan, name, onChange, onRemoved }: Props) {
   };
   const remove = async () => {
     await deletePlan(plan);
-    onRemoved();
+    await onRemoved();
     notify(t("“{0}” was deleted", "„{0}“ je smazaný", plan.title), {
       label: t("Restore it", "Vrátit"),
       run: () => bringBack(plan).then(onChange).catch(report),
@@ -153,11 +165,19 @@ export function PlanText({ plan, name, onChange, onRemoved }: Props) {
             onPress={() => setShown(shown === "versions" ? "text" : "versions")}
           />
         )}
-        <IconButton icon={Pencil} label={t("Edit", "Upravit")} onPress={() => setShown("form")} />
-        <IconButton icon={Trash2} label={t("Remove", "Odebrat")} onPress={remove} />
+        {!gone && <IconButton icon={Pencil} label={t("Edit", "Upravit")} onPress={() => setShown("form")} />}
+        <IconButton icon={Trash2} label={t("Remove", "Odebrat")} onPress={gone ? () => setRemoving(true) : remove} />
       </header>
+      {removing && (
+        <Remove
+          name={plan.title}
+          lead={t("Its earlier texts go with it.", "Zmizí i jeho dřívější texty.")}
+          onRemove={() => deletePlan(plan).then(onRemoved)}
+          onClose={() => setRemoving(false)}
+        />
+      )}
       {shown === "versions" ? (
-        <Versions plan={plan} name={name} onRestore={restore} />
+        <Versions plan={plan} name={name} onRestore={gone ? undefined : restore} />
       ) : (
         <Markdown text={plan.text || t("Nothing here yet.", "Zatím tu nic není.")} />
       )}

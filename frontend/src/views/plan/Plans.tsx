@@ -1,4 +1,6 @@
+import { useEffect, useState } from "react";
 import { call } from "../../bridge/call";
+import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import type { ViewProps } from "../../frame/pages";
 import { go } from "../../frame/place";
@@ -21,10 +23,18 @@ export default function Plans({ rest: [id] }: ViewProps) {
   const countOf = (agent: string) => plans.value?.filter(({ agentId }) => agentId === agent).length ?? 0;
   // Who wrote last comes first.
   const order = plans.value?.map(({ agentId }) => agentId) ?? [];
+  const gone = [...new Set(order)]
+    .filter((writer) => !agents.some((agent) => agent.id === writer))
+    .map((id) => ({ id, name: t("A removed agent", "Odebraný agent") }) as Agent);
   const place = (agent: string) => (order.includes(agent) ? order.indexOf(agent) : Infinity);
-  const shown = [...agents].sort((left, right) => place(left.id) - place(right.id) || 0);
-  const agent = agents.find((one) => one.id === id) ?? (id ? undefined : shown[0]);
-  if (agents.length === 0)
+  const shown = [...agents, ...gone].sort((left, right) => place(left.id) - place(right.id) || 0);
+  const [first, setFirst] = useState<string>();
+  const agent = shown.find((one) => one.id === (id ?? first)) ?? (id ? undefined : shown[0]);
+  // Whose plans are read stays in view when another agent writes one.
+  const found = plans.value && agent?.id;
+  useEffect(() => setFirst((before) => before ?? found), [found]);
+  const isGone = gone.some((one) => one === agent);
+  if (shown.length === 0)
     return (
       <Empty
         title={t("Your agents keep the plans", "Plány vedou vaši agenti")}
@@ -75,12 +85,14 @@ export default function Plans({ rest: [id] }: ViewProps) {
             title={agent.name}
             detail={agent.role}
           >
-            <Button size="small" onPress={() => go("chat", "new", agent.id)}>
-              {t("New chat", "Nový chat")}
-            </Button>
+            {!isGone && (
+              <Button size="small" onPress={() => go("chat", "new", agent.id)}>
+                {t("New chat", "Nový chat")}
+              </Button>
+            )}
           </PaneHead>
           <div>
-            <AgentPlans key={agent.id} agent={agent} />
+            <AgentPlans key={agent.id} agent={agent} gone={isGone} />
           </div>
         </section>
       )}

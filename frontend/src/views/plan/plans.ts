@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { call } from "../../bridge/call";
 import { listen } from "../../bridge/events";
+import { createStore, useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 
 /** A text that an agent keeps for the person. */
@@ -25,19 +26,27 @@ export interface Version {
 const act = (action: string, payload: object) => call("plan_action", { action, payload });
 
 export const listPlans = async (agentId: string) => (await act("list", { agentId })) as Plan[];
+
+/** How often the person has changed a plan. */
+const changes = createStore(0);
+const change = async (action: string, payload: object) => {
+  const answer = await act(action, payload);
+  changes.set((count) => count + 1);
+  return answer;
+};
 export const savePlan = async (plan: Pick<Plan, "agentId" | "title" | "text"> & { id?: string }) =>
-  (await act("save", plan)) as Plan;
-export const deletePlan = ({ agentId, id }: Plan) => act("delete", { agentId, id });
+  (await change("save", plan)) as Plan;
+export const deletePlan = ({ agentId, id }: Plan) => change("delete", { agentId, id });
 
 /** With the texts that it had before. */
 export async function bringBack({ agentId, title, text, versions }: Plan): Promise<Plan> {
-  for (const earlier of versions.toReversed()) await savePlan({ agentId, title, text: earlier.text });
+  for (const earlier of versions.toReversed()) await act("save", { agentId, title, text: earlier.text });
   return savePlan({ agentId, title, text });
 }
 
-/** What is asked about plans, and asked again whenever an agent may have written one. */
+/** What is asked about plans, and asked again whenever one may have changed. */
 export function usePlans<Value>(ask: () => Promise<Value>, on: readonly unknown[]) {
-  const plans = useAnswer(ask, on);
+  const plans = useAnswer(ask, [...on, useStore(changes)]);
   const { reload } = plans;
   useEffect(() => listen("quarn:task-progress", ({ status }) => status && void reload()), [reload]);
   return plans;

@@ -48,10 +48,10 @@ function CardQuestion({ proposal }: { proposal: CardProposal }) {
   const decide = async (action: "accept" | "dismiss") => {
     try {
       await call("project_card_action", { action, payload: { id: proposal.id } });
-      await refreshWorkspace();
     } catch (failure) {
       setProblem(failure);
     }
+    await refreshWorkspace(); // what was decided elsewhere goes, too
   };
   return (
     <Asking

@@ -32,10 +32,10 @@ function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
       const payload = { id: proposal.id, ...(action === "confirm" && { confirmed: true, autoApprove: alone }) };
       const schedule = await call("schedule_proposal_action", { action, payload });
       if (action === "edit") editProposed(schedule as Schedule);
-      await refreshWorkspace();
     } catch (failure) {
       setProblem(failure);
     }
+    await refreshWorkspace(); // what was decided elsewhere goes, too
   };
   return (
     <Asking
