@@ -155,6 +155,13 @@ std::set<std::string> delete_teams(Connection& db, std::string_view conversation
     return deleted;
 }
 
+// The first message to an imported chat is answered in a new one, which stays with all that was done there.
+bool belongs_to_another(Connection& db, std::string_view task, std::string_view conversation) {
+    const Record run = load_if_readable(db, Table::tasks, task);
+    const std::string_view own = run ? base::text(*run, "conversationId") : std::string_view{};
+    return own != conversation && conversation_exists(db, own);
+}
+
 // A team goes on with the project, agents and accounts that the person has confirmed for it; most of them
 // have no task just now.
 bool is_held_by_team(Connection& db, Table table, std::string_view id) {
@@ -227,7 +234,7 @@ std::vector<std::string> delete_conversation(Connection& db, std::string_view id
     std::set<std::string> tasks = delete_teams(db, id);
     for (Choice of_it : {Choice{.conversation = id}, Choice{.context = id}}) {
         for (std::string& task : find_ids(db, Table::tasks, of_it))
-            tasks.insert(std::move(task));
+            if (!belongs_to_another(db, task, id)) tasks.insert(std::move(task));
         of_it.statuses = open_task_states;
         if (!find_ids(db, Table::tasks, of_it).empty()) throw Failure{is_held_by_work};
     }

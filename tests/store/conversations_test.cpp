@@ -341,6 +341,15 @@ TEST_F(Conversations, GoWithTheirMessagesAndTasksOnceNothingRuns) {
     EXPECT_EQ(failure_of([&] { delete_conversation(db, id); }), "Conversation not found");
 }
 
+TEST_F(Conversations, LeaveTheRunsOfTheChatThatGoesOnWithThem) {
+    const std::string imported = chat(), next = chat();
+    save_record(db, Table::tasks,
+                {{"id", "first"}, {"contextConversationId", imported}, {"conversationId", next}});
+    EXPECT_THAT(delete_conversation(db, imported), IsEmpty());
+    EXPECT_TRUE(load_record(db, Table::tasks, "first"));
+    EXPECT_THAT(delete_conversation(db, next), ElementsAre("first"));
+}
+
 TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {
     const std::string sound = chat();
     const std::string damaged = chat();
