@@ -40,6 +40,14 @@ TEST(Messages, AreReadAsTheirSendersMeantThem) {
          "--b\nContent-Type: text/plain; charset=windows-1250\n\np\xF8\xEDloha\n--b--\n",
          "2026-12-01T10:00:00Z |  | Files | old.eml; příloha.txt; Účet.pdf | příloha"},
         {"From: undisclosed-recipients:;\nTo: x@example.org\nDate: soon\n\nText", " |  | (none) |  | Text"},
+        // Another encoding than the one that is named, or none.
+        {"From: Nov\xE1k <a@b.cz>\nSubject: \x8Elu\x9D\n"
+         "Content-Type: text/plain; charset=utf-8\n\n\x8Elu\x9Dou\xE8k\xFD",
+         " | Novák <a@b.cz> | Žluť |  | Žluťoučký"},
+        {"Subject: a\nContent-Type: text/plain; charset=us-ascii\n\nŽluť\xFF", " |  | a |  | Žluť\uFFFD"},
+        {"Subject: a\nContent-Type: multipart/alternative; boundary=b\n\n"
+         "--b\nContent-Type: text/plain\n\n \n--b\nContent-Type: text/html\n\n<p>Offer</p>\n--b--\n",
+         " |  | a |  | <p>Offer</p>"},
     };
     for (const auto& [source, expected] : cases) {
         for (const bool has_returns : {false, true}) {

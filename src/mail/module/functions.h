@@ -23,6 +23,9 @@ using Held = std::unique_ptr<Object, GiveBack>;
 
 void begin();  // before anything else is asked of the library
 
+// What texts and headers are in that are no UTF-8 and don't name their encoding.
+inline constexpr const char* other_charset = "windows-1250";
+
 // The one mailbox that the text names; null when it names none, several or a group.
 Held<InternetAddress> read_mailbox(const std::string& text);
 

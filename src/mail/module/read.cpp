@@ -146,12 +146,38 @@ bool is_text(GMimeObject* part, const char* kind) {
            g_mime_content_type_is_type(g_mime_object_get_content_type(part), "text", kind);
 }
 
-GMimeObject* find_body(const Parts& parts, bool& is_html) {
+std::string bytes_of(GMimeTextPart* part) {
+    GMimeDataWrapper* const content = g_mime_part_get_content(GMIME_PART(part));
+    if (!content) return {};
+    const Held<GMimeStream> stream{g_mime_stream_mem_new()};
+    g_mime_data_wrapper_write_to_stream(content, stream.get());
+    const GByteArray* const bytes = g_mime_stream_mem_get_byte_array(GMIME_STREAM_MEM(stream.get()));
+    return {reinterpret_cast<const char*>(bytes->data), bytes->len};
+}
+
+// Many programs name no encoding or one that they don't use, and the library leaves out whatever doesn't fit.
+std::string text_of(GMimeTextPart* part) {
+    const std::string charset = base::ascii_lower(text_or_empty(g_mime_text_part_get_charset(part)));
+    if (charset.empty() || charset == "us-ascii" || charset == "utf-8" || charset == "utf8") {
+        std::string text = base::valid_utf8(bytes_of(part));
+        const std::string sound = base::replace_all(text, "\uFFFD", "");
+        const bool has_letters = std::ranges::any_of(sound, [](char c) { return (c & 0x80) != 0; });
+        if (has_letters || sound.size() == text.size()) return text;
+        g_mime_text_part_set_charset(part, other_charset);
+    }
+    const Held<char> text{g_mime_text_part_get_text(part)};
+    return base::valid_utf8(text_or_empty(text.get()));
+}
+
+// The first part that says something: some programs put an empty text before the page that they mean.
+GMimeObject* read_body(const Parts& parts, Message& message) {
     for (const char* const kind : {"plain", "html"}) {
-        is_html = std::string_view{kind} == "html";
-        const auto found =
-            std::ranges::find_if(parts.all, [&](GMimeObject* part) { return is_text(part, kind); });
-        if (found != parts.all.end()) return *found;
+        for (GMimeObject* const part : parts.all) {
+            if (!is_text(part, kind)) continue;
+            message.text = base::replace_all(text_of(GMIME_TEXT_PART(part)), "\r\n", "\n");
+            message.is_html = std::string_view{kind} == "html";
+            if (!base::trim(message.text).empty()) return part;
+        }
     }
     return nullptr;
 }
@@ -176,14 +202,10 @@ std::optional<Message> read(std::string_view source) {
     if (fields.contains("subject")) read.subject = subject_text(fields["subject"]);
     Parts parts;
     g_mime_message_foreach(message.get(), collect, &parts);
-    GMimeObject* const body = find_body(parts, read.is_html);
+    const GMimeObject* const body = read_body(parts, read);
     for (GMimeObject* const part : parts.all) {
         const std::string name = part == body ? "" : shown(name_of(part));
         if (!name.empty() && read.attachments.size() < most_names) read.attachments.push_back(name);
-    }
-    if (body) {
-        const Held<char> text{g_mime_text_part_get_text(GMIME_TEXT_PART(body))};
-        read.text = base::replace_all(base::valid_utf8(text_or_empty(text.get())), "\r\n", "\n");
     }
     return read;
 }

@@ -10,7 +10,11 @@ namespace mail {
 
 void begin() {
     static std::once_flag once;
-    std::call_once(once, g_mime_init);
+    std::call_once(once, [] {
+        static const char* charsets[] = {"utf-8", other_charset, nullptr};
+        g_mime_init();
+        g_mime_parser_options_set_fallback_charsets(g_mime_parser_options_get_default(), charsets);
+    });
 }
 
 Held<InternetAddress> read_mailbox(const std::string& text) {
