@@ -22,7 +22,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_line = 2 << 20;
+constexpr std::size_t longest_line = 64 << 20;  // a PDF that Claude Code reads comes along whole, twice
 constexpr std::size_t longest_answer = 2 << 20;
 constexpr std::size_t most_errors = 64 << 10;
 constexpr std::chrono::milliseconds between_looks{100};

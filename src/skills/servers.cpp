@@ -59,11 +59,12 @@ void serve_references(const std::filesystem::path& workspace) {
         return Json(*text);
     };
     tools::serve(tools::reviewed_skill_server,
-                 {{tools::describe("read_reference",
-                                   "Read a reviewed native skill resource by its exact listed path. No "
-                                   "filesystem access or execution.",
-                                   {{"path", {{"type", "string"}}}}, {"path"}),
-                   read}});
+                 {{.descriptor = tools::describe("read_reference",
+                                                 "Read a reviewed native skill resource by its exact listed "
+                                                 "path. No filesystem access or execution.",
+                                                 {{"path", {{"type", "string"}}}}, {"path"}),
+                   .run = read,
+                   .is_long = true}});
 }
 
 bool has_library(const providers::AgentRun& agent) {

@@ -219,7 +219,8 @@ void serve_approvals(const std::filesystem::path& profile, std::string_view run_
         const std::string answer = base::write_json(ask_for_approval(folder, arguments, has_hung_up));
         return Json{{"content", {{{"type", "text"}, {"text", answer}}}}};
     };
-    serve(approval_server, {{descriptor, approve}});
+    // The answer brings back what was asked for, such as a whole file.
+    serve(approval_server, {{.descriptor = descriptor, .run = approve, .is_long = true}});
 }
 
 }  // namespace tools

@@ -109,6 +109,13 @@ TEST_F(AgentRuns, ReachTheirAnswer) {
     EXPECT_THAT(last_call()["arguments"], Not(Contains("--include-partial-messages")));
 }
 
+TEST_F(AgentRuns, LookAtLargeDocuments) {
+    const Json document{{"type", "document"}, {"source", {{"data", std::string(4 << 20, 'x')}}}};
+    play("read\nprint " + Json{{"type", "user"}, {"message", {{"content", {document}}}}}.dump() +
+         "\nplay FILES/answer.jsonl");
+    EXPECT_EQ(take_turn().answer, hello);
+}
+
 TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
     const auto line = [](const char* type, const Json& part) {
         const Json event{{"type", type}, {"message", {{"content", Json::array({part})}}}};

@@ -93,6 +93,7 @@ TEST(ToolServer, AllowsForLongAnswers) {
         {{"--files-mcp", "/tmp"}, "read_attachment"},
         {{"--projects-mcp", "/tmp", "a", "-"}, "read_file"},
         {{"--work-folder-mcp", "/tmp"}, "read_file"},
+        {{"--approval-mcp", "/tmp", "run"}, "approve"},
     };
     for (const auto& [arguments, name] : cases) {
         const Json reply = Json::parse(start(arguments, request("1", "tools/list")).output);

@@ -46,14 +46,22 @@ export function saveServers(settings: Setting[], servers: ToolServer[]) {
 
 export const test = (server: ToolServer) => call("mcp_test", { server });
 
-/** A command as people write it; quotes hold words together. */
+/** A command as people write it; quotes of either kind hold words together. */
 export function readCommand(text: string): { command: string; args: string[] } {
-  const words = [...text.matchAll(/(?:"[^"]*"|\S)+/g)].map(([word]) => word.replace(/"([^"]*)"/g, "$1"));
+  const words = [...text.matchAll(/(?:"[^"]*"|'[^']*'|\S)+/g)].map(([word]) =>
+    word.replace(/"([^"]*)"|'([^']*)'/g, (_, double?: string, single?: string) => double ?? single ?? ""),
+  );
   return { command: words[0] ?? "", args: words.slice(1) };
 }
 
+/** No server can be started with words that hold a single quote. */
+function quoted(word: string) {
+  if (word.includes('"')) return `'${word}'`;
+  return /\s/.test(word) || !word ? `"${word}"` : word;
+}
+
 export const writeCommand = ({ command, args = [] }: Pick<ToolServer, "command" | "args">) =>
-  command && [command, ...args].map((word) => (/\s/.test(word) || !word ? `"${word}"` : word)).join(" ");
+  command && [command, ...args].map(quoted).join(" ");
 
 /** One variable a line: NAME=value. */
 export const readVariables = (text: string) =>
