@@ -17,7 +17,8 @@ export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boole
   const [chosen, setChosen] = useState<string>();
   const newPlan = { agentId: agent.id, title: "", text: "" };
   const [writing, setWriting] = useState(hasUnsaved(placeOf(newPlan)));
-  const plan = plans.value?.find(({ id }) => id === chosen) ?? plans.value?.[0];
+  const all = plans.value ?? [];
+  const plan = all.find(({ id }) => id === chosen) ?? all.find((one) => hasUnsaved(placeOf(one))) ?? all[0];
   // It stays in view when the agent writes another one, which then comes first.
   useEffect(() => setChosen((before) => before ?? plan?.id), [chosen, plan?.id]);
   if (plans.problem !== undefined && !plans.value) return <Problem problem={plans.problem} onRetry={plans.reload} />;
@@ -49,7 +50,7 @@ export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boole
   return (
     <div className={css.plans}>
       <nav aria-label={t("Plans", "Plány")}>
-        {plans.value.map((one) => (
+        {all.map((one) => (
           <Row
             key={one.id}
             title={one.title}

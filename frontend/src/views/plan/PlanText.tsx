@@ -85,7 +85,7 @@ interface FormProps {
 
 /** A plan as it is written. */
 export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
-  const { draft, changes, change, forget } = useUnsaved(placeOf(plan), plan);
+  const { draft, changes, change, forget } = useUnsaved(placeOf(plan), plan, true);
   const [problem, setProblem] = useState<unknown>();
   const save = async () => {
     try {
