@@ -96,18 +96,20 @@ class Lines {
 
     bool next(std::string& whole) {
         if (at_ == lines_.size()) return false;
-        whole = base::trim_end(lines_[at_++]);
+        whole = lines_[at_++];
         for (; at_ < lines_.size(); ++at_) {
             const std::string_view line = lines_[at_];
-            if (whole.ends_with('=') && is_quoted(whole)) {
-                whole.pop_back();
-                whole += base::trim_end(line);
+            const std::string_view written = base::trim_end(whole);
+            if (written.ends_with('=') && is_quoted(whole)) {
+                whole.resize(written.size() - 1);
+                whole += line;
             } else if (line.starts_with(' ') || line.starts_with('\t')) {
-                whole += line.substr(1);
+                whole += line.substr(1);  // a space before the fold belongs to the text
             } else {
                 break;
             }
         }
+        whole.resize(base::trim_end(whole).size());
         return true;
     }
 

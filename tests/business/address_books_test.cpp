@@ -81,7 +81,8 @@ PHOTO;ENCODING=BASE64;JPEG:YSBwaWN0dXJl=
 END:VCARD
 )",
          "Žofie Nováková / Květiny; Žofie /  / zofie@example.org / 601000004"},
-        {"Apple", R"(BEGIN:VCARD
+        {"Apple",
+         R"(BEGIN:VCARD
 VERSION:3.0
 N:Malá;Anna;Marie;MUDr.;
 FN:MUDr. Anna Marie Malá
@@ -90,11 +91,13 @@ item1.EMAIL;type=INTERNET;type=pref:anna@ordinace.example
 item1.X-ABLabel:_$!<Work>!$_
 TEL;type=CELL;type=pref:+420 601 000 005
 NOTE:Volat jen\ndopo
- ledne
+ ledne, ne )"
+         R"(
+ v pátek
 END:VCARD
 )",
          "MUDr. Anna Marie Malá / Ordinace, s.r.o. /  / anna@ordinace.example / +420 601 000 005 /  /  / "
-         "Volat jen\ndopoledne"},
+         "Volat jen\ndopoledne, ne v pátek"},
         {"version 4", R"(BEGIN:VCARD
 VERSION:4.0
 N:Girard;Luc;;;
