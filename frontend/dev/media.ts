@@ -98,6 +98,9 @@ const actions: Record<string, (payload: any, workspace: Workspace) => unknown> =
     return records.media.slice(-1);
   },
   remove: ({ id }, { records }) => {
+    const { name } = records.media!.find((one) => one.id === id)!;
+    if (records.posts?.some(({ media }) => media.some((file: string) => file.endsWith(`/${name}`))))
+      throw new Error("This copy is used by a post or active task; keep it until those references are removed");
     records.media = records.media!.filter((one) => one.id !== id);
     return true;
   },

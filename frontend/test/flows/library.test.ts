@@ -39,6 +39,18 @@ test("two clips and a photo become one video, which is still there after a look 
   expect(faults).toEqual([]);
 });
 
+test("what is in a post stays when others are removed with it", async () => {
+  await open(sample(10));
+  await library();
+  for (const name of ["rye.jpg", "rolls.jpg"]) await page.getByRole("checkbox", { name: `Select ${name}` }).press(" ");
+  await page.getByRole("button", { name: "Remove" }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
+  await page.getByText(/^rye\.jpg: .*post/).waitFor();
+  await page.getByRole("button", { name: "Photo, rolls.jpg" }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Photo, rye.jpg" }).waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("the first files make a place for themselves, and one that can't be taken keeps out no other", async () => {
   const records: Record<string, any[]> = {
     ...connected(),

@@ -1,5 +1,8 @@
 import { Remove } from "../../parts/Remove";
+import { report } from "../../parts/Toast";
 import { counted, t } from "../../texts";
+import { explain } from "../../texts/problems";
+import { type Failure, reasons } from "./adding";
 import { type Copy, type Library, removeCopy } from "./media";
 
 interface Props {
@@ -11,11 +14,11 @@ interface Props {
 /** The question before photos and videos leave the library; what can't go stays, and says why. */
 export function RemoveCopies({ copies, library, onClose }: Props) {
   const remove = async () => {
-    try {
-      for (const { id } of copies) await removeCopy(id);
-    } finally {
-      await library.reload();
-    }
+    const failures: Failure[] = [];
+    for (const { id, name } of copies)
+      await removeCopy(id).catch((problem) => failures.push({ name, words: explain(problem) }));
+    await library.reload();
+    reasons(failures).forEach(report);
   };
   return (
     <Remove

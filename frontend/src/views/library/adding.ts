@@ -21,10 +21,15 @@ export interface Given {
   add: (project: string) => Promise<unknown>;
 }
 
+export interface Failure {
+  name: string;
+  words: string;
+}
+
 const mostNames = 3;
 
-/** Each reason once, with the names of the files that are left out for it. */
-const inWords = (failures: { name: string; words: string }[]): string[] =>
+/** Each reason once, with the names of the files that it holds for. */
+export const reasons = (failures: Failure[]): string[] =>
   [...new Set(failures.map(({ words }) => words))].map((words) => {
     const names = failures.filter((failure) => failure.words === words).map(({ name }) => name);
     const more = names.length - mostNames;
@@ -33,23 +38,29 @@ const inWords = (failures: { name: string; words: string }[]): string[] =>
   });
 
 /** Files come in by a dialog, by dropping them anywhere, or from the clipboard; a bad one keeps out no other. */
-export function useAdding(project: string, onAdded: (project: string) => void) {
+export function useAdding(project: string, chooseProject: (id: string) => void, reload: () => Promise<void>) {
   const [adding, setAdding] = useState<{ done: number; all: number }>();
   const [leftOut, setLeftOut] = useState<string[]>([]);
   const queue = useRef(Promise.resolve());
+  const isOpen = useRef(false);
 
   const addAll = (files: Given[]) => {
+    // Once only: while files come in, the person may look at another project.
+    if (project) chooseProject(project);
     const work = async () => {
-      const failures: { name: string; words: string }[] = [];
+      const failures: Failure[] = [];
       setLeftOut([]);
       const home = await projectFor(project);
+      if (!project) chooseProject(home);
       for (const [done, { name, add }] of files.entries()) {
         setAdding({ done, all: files.length });
         await add(home).catch((problem) => failures.push({ name, words: explain(problem) }));
-        if (done % 10 === 0) onAdded(home);
+        if (done % 10 === 0) void reload();
       }
-      onAdded(home);
-      setLeftOut(inWords(failures));
+      void reload();
+      // Whoever looks at another page by now hears of it there.
+      if (isOpen.current) setLeftOut(reasons(failures));
+      else reasons(failures).forEach(report);
       await refreshWorkspace(); // from now on the page stays in the dock
     };
     queue.current = queue.current
@@ -81,10 +92,12 @@ export function useAdding(project: string, onAdded: (project: string) => void) {
     const drop = (event: DragEvent) => receive(event, event.dataTransfer);
     const paste = (event: ClipboardEvent) => receive(event, event.clipboardData);
     const allow = (event: DragEvent) => event.dataTransfer?.types.includes("Files") && event.preventDefault();
+    isOpen.current = true;
     document.addEventListener("dragover", allow);
     document.addEventListener("drop", drop);
     document.addEventListener("paste", paste);
     return () => {
+      isOpen.current = false;
       document.removeEventListener("dragover", allow);
       document.removeEventListener("drop", drop);
       document.removeEventListener("paste", paste);

@@ -11,10 +11,7 @@ import css from "./library.module.css";
 export default function Library({ rest: [what = "", ...ids] }: ViewProps) {
   const [project, chooseProject] = useProject();
   const library = useLibrary(project);
-  const { adding, leftOut, over, choose, addAll } = useAdding(project, (home) => {
-    chooseProject(home);
-    void library.reload();
-  });
+  const { adding, leftOut, over, choose, addAll } = useAdding(project, chooseProject, library.reload);
   if (what === "connect") return <ConnectFolder service={ids[0]} id={ids[1]} />;
   const pieces = ids.flatMap((id) => library.copies?.find((copy) => copy.id === id) ?? []);
   const isEditing = kinds.includes(what) && ids.length > 0;
