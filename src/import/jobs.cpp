@@ -284,6 +284,7 @@ void Jobs::read_logs(Running& job, const std::string& provider, const std::vecto
                 session = read_session_log(log, provider, job.is_cancelled);
             } catch (const Failure& failure) {
                 if (job.is_cancelled) throw;
+                if (failure.kind == nothing_said) continue;  // many were ended before the first word
                 unreadable.push_back("Skipped session " + log.filename().string() + ": " + failure.what());
                 continue;
             }
@@ -291,8 +292,8 @@ void Jobs::read_logs(Running& job, const std::string& provider, const std::vecto
         }
     });
     record["skipped"] = record["skipped"].get<std::uint64_t>() + unreadable.size();
-    for (std::string& line : unreadable)
-        record["warnings"].push_back(std::move(line));
+    auto& warnings = record["warnings"].get_ref<Json::array_t&>();
+    warnings.insert(warnings.begin(), unreadable.begin(), unreadable.end());  // the page shows the first ones
 }
 
 Json Jobs::adopt(const LocalWork& work, const std::string& name) {

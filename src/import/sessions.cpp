@@ -95,7 +95,8 @@ class Session {
     Json finish() {
         if (messages_.empty())
             throw Failure{
-                "No compatible user/assistant text in selected session; check the CLI source provider"};
+                "No compatible user/assistant text in selected session; check the CLI source provider",
+                nothing_said};
         const auto title = store::title_from_messages(messages_);
         Json conversation{
             {"title", title.value_or("Imported " + std::string{provider_} + " session")},

@@ -106,16 +106,23 @@ void Staging::handle(const Numbered& item) {
     try {
         conversation = read_chat_record(origin_.provider, origin_.account, std::move(record));
     } catch (const Failure& failure) {
-        warn(item.number, {name + " skipped: " + failure.what()});
+        warn({Warning::loss, item.number}, {name + " skipped: " + failure.what()});
         return count(false, 0);
     }
     if (origin_.provider == own_exports && conversation.provider != origin_.account_provider)
         throw Failure{"Choose an account matching the provider recorded in this Tavrel export"};
-    constexpr std::size_t most_of_one = 3;
-    std::vector<std::string> lines;
-    for (std::size_t i = 0; i < std::min(conversation.warnings.size(), most_of_one); ++i)
-        lines.push_back(name + ": " + conversation.warnings[i]);
-    warn(item.number, std::move(lines));
+    constexpr std::size_t most_notes = 3;
+    std::vector<std::string> losses;
+    std::vector<std::string> notes;
+    for (const std::string& warning : conversation.warnings) {
+        if (warning.starts_with("Skipped session ")) {
+            losses.push_back(name + ": " + warning);
+        } else if (notes.size() < most_notes) {
+            notes.push_back(name + ": " + warning);
+        }
+    }
+    warn({Warning::loss, item.number}, std::move(losses));
+    warn({Warning::note, item.number}, std::move(notes));
     const std::size_t messages = conversation.messages.size();
     stage(item.number, std::move(conversation));
     count(true, messages);
@@ -130,10 +137,10 @@ void Staging::stage(std::uint64_t number, store::ImportedConversation conversati
     stage_conversation(workspace_, job_, std::move(conversation));
 }
 
-void Staging::warn(std::uint64_t number, std::vector<std::string> lines) {
+void Staging::warn(Warning warning, std::vector<std::string> lines) {
     if (lines.empty()) return;
     const std::lock_guard held{mutex_};
-    warnings_[number] = std::move(lines);
+    warnings_[warning] = std::move(lines);
     if (warnings_.size() > most_warned_records) warnings_.erase(std::prev(warnings_.end()));
 }
 
@@ -158,7 +165,7 @@ Progress Staging::progress() {
 std::vector<std::string> Staging::warnings() {
     const std::lock_guard held{mutex_};
     std::vector<std::string> all;
-    for (const auto& [number, lines] : warnings_) {
+    for (const auto& [warning, lines] : warnings_) {
         if (all.size() >= most_warned_records) break;
         all.insert(all.end(), lines.begin(), lines.end());
     }

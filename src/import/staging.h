@@ -53,7 +53,7 @@ class Staging {
     void finish();                  // until all is laid aside
 
     Progress progress();
-    std::vector<std::string> warnings();  // in the order of the records, about a hundred
+    std::vector<std::string> warnings();  // about a hundred; what could not be read comes first
 
   private:
     struct Numbered {
@@ -63,7 +63,13 @@ class Staging {
     void work();
     void handle(const Numbered& item);
     void stage(std::uint64_t number, store::ImportedConversation conversation);
-    void warn(std::uint64_t number, std::vector<std::string> lines);
+    // Nearly every record of some exports has a note, and none of them may crowd out a loss.
+    struct Warning {
+        enum Kind { loss, note } kind;
+        std::uint64_t record;
+        auto operator<=>(const Warning&) const = default;
+    };
+    void warn(Warning warning, std::vector<std::string> lines);
     void count(bool is_read, std::size_t messages);
     void check() const;
 
@@ -82,7 +88,7 @@ class Staging {
     bool is_over_ = false;
     std::exception_ptr failure_;
     Progress progress_;
-    std::map<std::uint64_t, std::vector<std::string>> warnings_;
+    std::map<Warning, std::vector<std::string>> warnings_;
 
     // Of each id the number of the record that was laid aside; the locks keep two of the same id apart.
     struct Known {

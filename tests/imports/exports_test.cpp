@@ -209,6 +209,16 @@ TEST_F(Exports, ThatCannotBeReadSayWhyAndLeaveNothing) {
               "The source account belongs to a different provider");
 }
 
+// Claude says of each chat that it has files, so that there is a note about every one.
+TEST_F(Exports, NameWhatCouldNotBeReadBeforeAnythingElse) {
+    std::string text = "[";
+    for (int i = 0; i < 150; ++i)
+        text += fmt::format(R"({{"uuid":"{}","chat_messages":[{{"text":"said","files":[]}}]}},)", i);
+    const Json job = ann.look_through(ann.file("notes.json", text + "{}]"), "anthropic");
+    EXPECT_EQ(job["warnings"][0], "Record 151 skipped: Record has no conversation identifier");
+    EXPECT_EQ(job["warnings"].size(), 100);
+}
+
 TEST_F(Exports, AreTakenOneAtATimeAndLetGo) {
     const Json job = ann.look_through(files / "claude-2025.zip", "anthropic");
     EXPECT_EQ(job["count"], 2);

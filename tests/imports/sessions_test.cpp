@@ -64,6 +64,7 @@ struct LocalWork : Test {
         std::ofstream{claude / "one.jsonl"}
             << R"({"type":"user","uuid":"1","cwd":"/home/ann/shop/","message":{"role":"user","content":"Prices?"}})";
         std::ofstream{claude / "cut.jsonl"} << R"({"cwd":"/home/ann/shop"})" << '\n' << "{\"type\":";
+        std::ofstream{claude / "silent.jsonl"} << R"({"cwd":"/home/ann/shop"})";
     }
     ~LocalWork() override { ::unsetenv("QUARN_LOCAL_WORK_HOME"); }
 
@@ -79,7 +80,7 @@ TEST_F(LocalWork, BecomesAProjectWithItsSessions) {
                               {"name", "shop"},
                               {"exists", false},
                               {"codex", 2},
-                              {"claude", 2},
+                              {"claude", 3},
                               {"project", nullptr}}));
 
     const Json taken = ann.jobs.adopt(imports::local_work_in("/home/ann/shop"), "Flowers");

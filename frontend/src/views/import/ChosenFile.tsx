@@ -10,7 +10,7 @@ import { Progress } from "../../parts/Progress";
 import { projectOption } from "../../parts/options";
 import { formatBytes, t } from "../../texts";
 import css from "./import.module.css";
-import { type Item, type Source, bringIn, change, goOn, isSessions, leaveOut } from "./importing";
+import { type Item, type Looked, type Source, bringIn, change, goOn, isSessions, leaveOut } from "./importing";
 import { addedText, chatsText, filesText, messagesText, partsText, reportText, sources, storedText } from "./words";
 
 function SourceChoice({ item }: { item: Item }) {
@@ -92,11 +92,29 @@ function Choosing({ item }: { item: Item }) {
 /** The lines of the record that tell of something that did not come along. */
 const isLoss = (warning: string) => /^Record \d+ skipped: |Skipped session /.test(warning);
 
+export function Losses({ of }: { of?: Looked }) {
+  const [open, setOpen] = useState(false);
+  const losses = (of?.warnings ?? []).filter(isLoss);
+  if (losses.length === 0) return null;
+  return (
+    <div>
+      <Button size="small" tone="quiet" aria-expanded={open} onPress={() => setOpen(!open)}>
+        {t("Some of it couldn't be read", "Něco z toho nešlo přečíst")}
+      </Button>
+      {open && (
+        <ul className={css.titles}>
+          {losses.map((line) => (
+            <li key={line}>{line}</li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
 function Ready({ item, last }: { item: Item; last: boolean }) {
   const { path, chatFiles } = item.facts;
   const projects = useWorkspace(({ projects }) => projects);
-  const [open, setOpen] = useState(false);
-  const losses = (item.looked?.warnings ?? []).filter(isLoss);
   return (
     <div className={css.more}>
       {item.titles.length > 0 && (
@@ -107,20 +125,7 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
           {(item.looked?.count ?? 0) > 5 && <li>…</li>}
         </ul>
       )}
-      {losses.length > 0 && (
-        <div>
-          <Button size="small" tone="quiet" aria-expanded={open} onPress={() => setOpen(!open)}>
-            {t("Some of it couldn't be read", "Něco z toho nešlo přečíst")}
-          </Button>
-          {open && (
-            <ul className={css.titles}>
-              {losses.map((line) => (
-                <li key={line}>{line}</li>
-              ))}
-            </ul>
-          )}
-        </div>
-      )}
+      <Losses of={item.looked} />
       {item.parts && (
         <Toggle
           label={t("Projects and memories", "Projekty a vzpomínky")}
@@ -216,8 +221,8 @@ export function ChosenFile({ item, last }: { item: Item; last: boolean }) {
       </Entry>
       {works && <Progress label={facts.filename} />}
       {stage === "choosing" && <Choosing item={item} />}
+      {(stage === "failed" || item.problem !== undefined) && <Refused item={item} />}
       {stage === "ready" && <Ready item={item} last={last} />}
-      {stage === "failed" && <Refused item={item} />}
     </div>
   );
 }

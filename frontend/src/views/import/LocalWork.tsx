@@ -49,7 +49,8 @@ export function LocalWork() {
   const take = async ({ folder, name }: Work) => {
     const taken = await call("adopt_local_work", { folder, name });
     await Promise.all([refreshWorkspace(), work.reload()]);
-    notify(reportText({ ...taken, updatedMessages: 0 }), {
+    const losses = taken.skipped > 0 && t("Some of it couldn't be read", "Něco z toho nešlo přečíst");
+    notify([reportText({ ...taken, updatedMessages: 0 }), losses].filter(Boolean).join(" · "), {
       label: t("Go to project", "K projektu"),
       run: () => go("projects", taken.projectId),
     });

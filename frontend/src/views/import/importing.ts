@@ -220,11 +220,19 @@ async function lookThrough(item: Item) {
   change(path, { stage: "ready" });
 }
 
+/** Without room on the disk, for example, an import doesn't begin, and waits until there is some. */
+async function canStillBegin({ job }: Item) {
+  await refreshWorkspace();
+  return workspace.get().imports.some(({ id, status }) => id === job && status === "ready");
+}
+
 async function attempt(item: Item, work: (item: Item) => Promise<void>) {
+  const { path } = item.facts;
   try {
     await work(item);
   } catch (problem) {
-    if (find(item.facts.path)) change(item.facts.path, { stage: "failed", problem });
+    const now = find(path);
+    if (now) change(path, { stage: (await canStillBegin(now)) ? "ready" : "failed", problem });
   }
 }
 
@@ -246,7 +254,7 @@ export async function goOn(): Promise<void> {
 export async function bringIn(item: Item, andTheRest = all): Promise<void> {
   all = andTheRest;
   await attempt(item, async ({ facts: { path }, job, project, withFiles, withParts, parts }) => {
-    change(path, { stage: "bringing" });
+    change(path, { stage: "bringing", problem: undefined });
     const report = job ? await call("finish_import", { id: job, projectId: project || null }) : undefined;
     change(path, { report });
     const added = withParts && parts ? await workspaceCall("importExportParts", { path }) : undefined;

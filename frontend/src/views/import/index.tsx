@@ -7,7 +7,7 @@ import { Button } from "../../parts/Button";
 import { Card, Entry, Page, Section } from "../../parts/Page";
 import { formatAgo, t, useMinute } from "../../texts";
 import { ChatGptProjects } from "./ChatGptProjects";
-import { ChosenFile } from "./ChosenFile";
+import { ChosenFile, Losses } from "./ChosenFile";
 import { LocalWork } from "./LocalWork";
 import css from "./import.module.css";
 import { type Looked, addFiles, goOn, importing, isOpen } from "./importing";
@@ -89,15 +89,30 @@ const shown = 8;
 function Earlier() {
   const imports = useWorkspace(({ imports }) => imports) as Looked[];
   useMinute();
-  const done = imports.filter(({ status, report }) => status === "completed" && report).slice(-shown);
+  const isTold = ({ status, report }: Looked, at: number) =>
+    (status === "completed" && report) || (status === "interrupted" && at === imports.length - 1);
+  const done = imports.filter(isTold).slice(-shown);
   if (done.length === 0) return null;
   return (
     <Section title={t("Imported so far", "Dosud importováno")}>
       <Card>
         {done.toReversed().map((job) => (
-          <Entry key={job.id} title={job.filename ?? ""} detail={reportText(job.report!)}>
-            <small>{formatAgo(job.createdAt ?? 0)}</small>
-          </Entry>
+          <div key={job.id} className={css.file}>
+            <Entry
+              title={job.filename ?? ""}
+              detail={
+                job.report
+                  ? reportText(job.report)
+                  : t(
+                      "Interrupted before anything was imported. Import it again.",
+                      "Přerušeno dřív, než se něco importovalo. Importujte to znovu.",
+                    )
+              }
+            >
+              <small>{formatAgo(job.createdAt ?? 0)}</small>
+            </Entry>
+            <Losses of={job} />
+          </div>
         ))}
       </Card>
     </Section>

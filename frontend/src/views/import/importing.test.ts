@@ -1,0 +1,36 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { addFiles, bringIn, importing } from "./importing";
+
+const call = vi.hoisted(() => vi.fn());
+vi.mock("../../bridge/call", async (original) => ({ ...(await original<object>()), call }));
+
+test("an import that had no room on the disk waits for another try", async () => {
+  let hasRoom = false;
+  const answers: Record<string, () => unknown> = {
+    inspect_import_files: () => [
+      { path: "a.zip", filename: "a.zip", supported: true, conversationData: true, source: "openai", categories: [] },
+    ],
+    finish_import: () => {
+      if (!hasRoom) throw new Error("Cannot write safety copy");
+      return { newConversations: 1, newMessages: 2, updatedMessages: 0 };
+    },
+    begin_import: () => "job",
+    workspace_call: () => ({
+      samples: [],
+      lists: { imports: { records: [{ id: "job", status: "ready" }], whole: true } },
+    }),
+  };
+  call.mockImplementation(async (command: string) => answers[command]?.());
+  const item = () => importing.get()[0]!;
+
+  await addFiles(["a.zip"]);
+  const looked = { event: "quarn:import-progress", payload: { id: "job", status: "ready" } };
+  window.dispatchEvent(new CustomEvent("tavrel-event", { detail: looked }));
+  await vi.waitFor(() => expect(item().stage).toBe("ready"));
+  await bringIn(item());
+  expect(item()).toMatchObject({ stage: "ready", problem: { message: "Cannot write safety copy" } });
+  hasRoom = true;
+  await bringIn(item());
+  expect(item()).toMatchObject({ stage: "done", problem: undefined });
+});
