@@ -24,10 +24,12 @@ const nothing = {};
 /** Puts changes into a form before it opens. */
 export const keepUnsaved = (place: string, changes: object) => void unsaved.set(place, changes);
 
-/** What it belongs to is gone. */
+/** What it belongs to is gone, and all that stood below it. */
 export function dropUnsaved(place: string) {
-  unsaved.delete(place);
-  changedAt.delete(place);
+  for (const one of [...unsaved.keys()].filter((one) => `${one}/`.startsWith(`${place}/`))) {
+    unsaved.delete(one);
+    changedAt.delete(one);
+  }
 }
 
 export const hasUnsaved = (place: string) => Object.keys(unsaved.get(place) ?? nothing).length > 0;
@@ -47,8 +49,12 @@ export function useUnsaved<Value extends object>(place: string, record: Value, a
     draft: { ...record, ...changes } as Value,
     changes,
     change: (more: Partial<Value>) => {
-      unsaved.set(place, { ...unsaved.get(place), ...more });
-      if (asks) changedAt.set(place, location.hash);
+      const all = Object.entries({ ...unsaved.get(place), ...more }) as [keyof Value, unknown][];
+      unsaved.set(place, Object.fromEntries(all));
+      // What was written and taken back is no change, nor is an empty field that was missing.
+      if (asks && all.some(([name, value]) => (value || undefined) !== (record[name] || undefined)))
+        changedAt.set(place, location.hash);
+      else changedAt.delete(place);
       draw();
     },
     /** It was saved, or the person has given it up. What they wrote while `saved` was on its way stays. */

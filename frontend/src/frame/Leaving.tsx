@@ -6,7 +6,7 @@ import { isWritingDown } from "../bridge/recordings";
 import { isShown } from "../bridge/runs";
 import { workspace } from "../bridge/workspace";
 import { Button } from "../parts/Button";
-import { Dialog } from "../parts/Dialog";
+import { Dialog, hasWrittenText } from "../parts/Dialog";
 import { t } from "../texts";
 
 interface Reason {
@@ -33,8 +33,8 @@ const reasons: Reason[] = [
     close: () => t("Stop them and close", "Zastavit je a zavřít"),
   },
   {
-    holds: () => placeOfUnsaved() !== undefined,
-    place: placeOfUnsaved,
+    holds: () => hasWrittenText() || placeOfUnsaved() !== undefined,
+    place: () => (hasWrittenText() ? undefined : placeOfUnsaved()),
     title: () => t("Changes aren't saved yet", "Změny ještě nejsou uložené"),
     lead: () =>
       t(

@@ -51,6 +51,9 @@ export function showModal(dialog: HTMLDialogElement): () => void {
   };
 }
 
+/** Whether a dialog holds a text that the person has written into it. */
+export const hasWrittenText = () => document.querySelector("dialog [data-written]") !== null;
+
 /** Where the keyboard begins: what is marked, else the first field, the main button or the first one. */
 const firstStops = [
   "[data-first]",
@@ -80,6 +83,10 @@ export function Dialog({ title, lead, wide, above, footer, onClose, onSubmit, ch
       data-wide={wide || undefined}
       data-above={above || undefined}
       aria-labelledby={id}
+      onInput={({ target }) => {
+        if (target instanceof Element && target.matches("textarea, [type=text]"))
+          target.toggleAttribute("data-written", true);
+      }}
       onCancel={(event) => {
         // A picker of files inside, left without a choice, tells of it too.
         if (event.target !== event.currentTarget) return;

@@ -73,15 +73,38 @@ function Item(toast: Toast) {
   );
 }
 
+/** Whether nothing that the person may want to press lies where the notices would stand, so far from the left edge. */
+function isFree(list: HTMLElement, left: number) {
+  const { width, top, bottom } = list.getBoundingClientRect();
+  const isControl = (element: Element) => element.closest("a, button, input, textarea") && !list.contains(element);
+  for (let y = top; y < bottom; y += 12)
+    for (let x = left; x < left + width; x += 24) if (document.elementsFromPoint(x, y).some(isControl)) return false;
+  return true;
+}
+
+/** At the left of the page's foot, or at its right where only that covers no control. */
+function place(list: HTMLElement) {
+  const page = document.querySelector("main")?.getBoundingClientRect() ?? document.body.getBoundingClientRect();
+  const margin = 12;
+  const start = page.left + margin;
+  const now = Number.parseFloat(list.style.left);
+  const spots = [now, start, page.right - margin - list.offsetWidth].filter((left) => left >= start);
+  list.style.left = `${spots.find((left) => isFree(list, left)) ?? start}px`;
+}
+
 export function Toasts() {
   const all = useStore(toasts);
   const list = useRef<HTMLUListElement>(null);
   useLayoutEffect(() => {
+    const notices = list.current!;
     // Shown anew each time, because a dialog that opened since would otherwise cover it.
-    list.current?.hidePopover();
-    if (all.length === 0) return;
-    list.current!.style.translate = `${document.querySelector("main")?.getBoundingClientRect().left ?? 0}px`;
-    list.current!.showPopover();
+    notices.hidePopover();
+    if (all.length === 0) return void (notices.style.left = "");
+    notices.showPopover();
+    place(notices);
+    // Often the page changes just after it has said something. What is reached for stays where it is.
+    const timer = setInterval(() => notices.matches(":hover, :focus-within") || place(notices), 300);
+    return () => clearInterval(timer);
   }, [all]);
   return (
     <ul ref={list} popover="manual" role="status" aria-live="polite" className={css.toasts}>

@@ -78,6 +78,46 @@ test("the window asks before what was written into a form is lost, and leads bac
   expect(faults).toEqual([]);
 });
 
+test("the window asks for a contact, a card and a dialog, until what was written there is saved or taken back", async () => {
+  await open(sample(3));
+  const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
+  const stay = async () => {
+    expect(await mayClose()).toBe(false);
+    await page
+      .getByRole("dialog", { name: "Changes aren't saved yet" })
+      .getByRole("button", { name: "Stay" })
+      .press("Enter");
+  };
+  const field = (name: string) => page.getByRole("textbox", { name, exact: true });
+  await page.evaluate(() => (location.hash = "#/contacts/new"));
+  await field("Full name").fill("Nora");
+  await stay();
+  await field("Full name").fill("");
+  expect(await mayClose()).toBe(true);
+
+  await page.evaluate(() => (location.hash = "#/projects/boards/vision-board%3Agarden"));
+  const goal = page.getByRole("list", { name: "Cards" }).getByRole("button", { name: /^Open the garden/ });
+  await goal.press("Enter");
+  await field("Next step").fill("Call the mayor");
+  await page.keyboard.press("Escape");
+  await field("Next step").waitFor({ state: "detached" });
+  await stay();
+  expect(await field("Next step").inputValue()).toBe("Call the mayor");
+  await page.getByRole("button", { name: "Save", exact: true }).press("Enter");
+  await field("Next step").waitFor({ state: "detached" });
+  expect(await mayClose()).toBe(true);
+
+  await page.getByRole("button", { name: "More", exact: true }).press("Enter");
+  await page.getByRole("menuitem", { name: "Name and style" }).press("Enter");
+  await field("Name").fill("Orchard");
+  await stay();
+  expect(await field("Name").inputValue()).toBe("Orchard");
+  await page.keyboard.press("Escape");
+  await field("Name").waitFor({ state: "detached" });
+  expect(await mayClose()).toBe(true);
+  expect(faults).toEqual([]);
+});
+
 test("a press that was meant for something else answers no question", async () => {
   const answered: string[] = [];
   const ask = (id: string) => ({ id, tool: "Bash", input: JSON.stringify({ command: `rm ${id}` }), at: 0 });

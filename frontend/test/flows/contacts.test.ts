@@ -73,3 +73,24 @@ test("what was written about the business is there after a look at another page,
   });
   expect(faults).toEqual([]);
 });
+
+test("a notice that stays makes way for the button below it", async () => {
+  const refuse = () => {
+    throw new Error("The file is too large (at most 5 MB)");
+  };
+  await open(sample(3), { contacts_action: refuse });
+  await contacts();
+  await page.getByRole("button", { name: "Import and save" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Save all as a table" }).press("Enter");
+  const notice = page.getByRole("status").getByText("save the contacts without them");
+  await notice.waitFor();
+  await page.evaluate(() => {
+    location.hash = "#/reception";
+    const button = document.querySelector("main")!.appendChild(document.createElement("button"));
+    button.textContent = "At the foot";
+    button.style.cssText = "position: fixed; left: 90px; bottom: 40px";
+  });
+  await page.getByRole("button", { name: "At the foot" }).click();
+  expect(await notice.isVisible()).toBe(true);
+  expect(faults).toEqual([]);
+});

@@ -15,10 +15,19 @@ import { openBoard } from "./places";
 import { removeCard } from "./removing";
 import css from "./boards.module.css";
 
-function MoveTo({ board, card, isSmall }: { board: Board; card: string; isSmall: boolean }) {
+interface MoveProps {
+  board: Board;
+  card: string;
+  isSmall: boolean;
+  /** Saves what was changed, which goes along. */
+  save: () => Promise<void>;
+}
+
+function MoveTo({ board, card, isSmall, save }: MoveProps) {
   const others = useBoards().value?.filter(({ id }) => id !== board.id) ?? [];
   if (others.length === 0) return null;
   const move = async (to: string) => {
+    await save();
     await act("moveCard", { boardId: board.id, to, id: card });
     openBoard(board.id);
   };
@@ -47,7 +56,7 @@ interface Props {
 export function CardDialog({ board, cards, id }: Props) {
   const at = cards.findIndex((card) => card.id === id);
   const card = cards[at];
-  const { draft, changes, change, forget } = useUnsaved(`board-card/${id}`, card ?? ({} as Card));
+  const { draft, changes, change, forget } = useUnsaved(`boards/${board.id}/${id}`, card ?? ({} as Card), true);
   const { busy, problem, attempt } = useAttempt();
   /** The keyboard goes on at the card that was looked at last. */
   const close = (at = id) => {
@@ -66,12 +75,10 @@ export function CardDialog({ board, cards, id }: Props) {
   }, [card]);
   if (!card) return null;
 
-  const save = () =>
-    attempt(async () => {
-      await act("saveCard", { boardId: board.id, card: { id, ...changes } });
-      forget(changes);
-      close();
-    });
+  const save = async () => {
+    await act("saveCard", { boardId: board.id, card: { id, ...changes } });
+    forget(changes);
+  };
   const go = (step: number) => openBoard(board.id, cards[(at + step + cards.length) % cards.length]!.id);
   const steer = (event: KeyboardEvent) => {
     const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
@@ -85,7 +92,7 @@ export function CardDialog({ board, cards, id }: Props) {
         wide={Boolean(card.image)}
         title={kindNames[card.kind]()}
         onClose={() => close()}
-        onSubmit={save}
+        onSubmit={() => attempt(() => save().then(() => close()))}
         footer={
           <>
             <span className={css.steps}>
@@ -95,7 +102,7 @@ export function CardDialog({ board, cards, id }: Props) {
             <Button tone="quiet" icon={Trash2} onPress={remove}>
               {t("Remove", "Odebrat")}
             </Button>
-            <MoveTo board={board} card={id} isSmall={!card.image} />
+            <MoveTo board={board} card={id} isSmall={!card.image} save={save} />
             <Button tone="main" type="submit" busy={busy}>
               {t("Save", "Uložit")}
             </Button>
@@ -132,7 +139,7 @@ export function CardDialog({ board, cards, id }: Props) {
 /** Something that the person writes: it stands on the board once it is saved. */
 export function NewCard({ board, kind, onClose }: { board: Board; kind: Kind; onClose: () => void }) {
   const first: Card = { id: "", kind, ...(kind === "colors" && { colors: board.palette }) };
-  const { draft, change, forget } = useUnsaved(`new-board-card/${board.id}/${kind}`, first);
+  const { draft, change, forget } = useUnsaved(`boards/${board.id}/new/${kind}`, first);
   const { busy, problem, attempt } = useAttempt();
   const add = () =>
     attempt(async () => {

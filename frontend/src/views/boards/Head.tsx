@@ -1,6 +1,7 @@
 import { Ellipsis, LayoutDashboard, Palette, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { type Board, act } from "../../bridge/boards";
+import { dropUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
 import { IconButton } from "../../parts/Button";
 import { Menu } from "../../parts/Menu";
@@ -31,6 +32,7 @@ export function Head({ board, count, isEmpty }: Props) {
   const close = () => setDialog(undefined);
   const remove = async () => {
     await act("deleteBoard", { id: board.id, confirmed: true });
+    dropUnsaved(`boards/${board.id}`);
     if (board.daily) await offerCard();
     openAll();
   };

@@ -55,7 +55,7 @@ function Agents({ chosen, onChange }: AgentsProps) {
 /** What a board is called and should feel like, and who knows it. */
 export function StyleDialog({ board, onClose }: { board: Board; onClose: () => void }) {
   const { id, daily = false } = board;
-  const { draft, changes, change, forget } = useUnsaved(`board-style/${id}`, board);
+  const { draft, changes, change, forget } = useUnsaved(`boards/${id}/style`, board);
   const projects = useWorkspace(({ projects }) => projects);
   const { busy, problem, attempt } = useAttempt();
   const save = () =>

@@ -1,4 +1,5 @@
 import { act } from "../../bridge/boards";
+import { dropUnsaved } from "../../bridge/drafts";
 import { createStore } from "../../bridge/store";
 import { notify, report } from "../../parts/Toast";
 import { t } from "../../texts";
@@ -18,6 +19,7 @@ async function carryOut({ board, card }: Removed) {
   removed.set((all) => all.map((one) => (one.card === card ? { ...one, isDone: true } : one)));
   try {
     await act("deleteCard", { boardId: board, id: card });
+    dropUnsaved(`boards/${board}/${card}`);
   } catch (problem) {
     putBack(card);
     report(problem);

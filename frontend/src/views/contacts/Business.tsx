@@ -16,7 +16,7 @@ const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 /** What agents know of the person's business, and how it writes. */
 export default function Business() {
   const stored = useWorkspace(({ settings }) => storedProfile(settings)) as Profile | undefined;
-  const { draft, changes, change, forget } = useUnsaved<Profile>("contacts/business", stored ?? {});
+  const { draft, changes, change, forget } = useUnsaved<Profile>("contacts/business", stored ?? {}, true);
   const [problem, setProblem] = useState<unknown>();
   const [added, setAdded] = useState<string>();
   const isChanged = Object.entries(changes).some(([id, text]) => text !== textOf(stored?.[id]));

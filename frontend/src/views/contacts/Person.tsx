@@ -26,7 +26,7 @@ function useMessageTo(contact: Contact) {
 /** One contact, always open for writing. */
 export function Person({ contact, isNew }: { contact: Contact; isNew: boolean }) {
   const stored = { ...contact, tags: contact.tags.join(", ") };
-  const { draft, changes, change, forget } = useUnsaved(`contacts/${isNew ? "new" : contact.id}`, stored);
+  const { draft, changes, change, forget } = useUnsaved(`contacts/${isNew ? "new" : contact.id}`, stored, true);
   const [problem, setProblem] = useState<unknown>();
   const writeTo = useMessageTo(contact);
   const isSomebody = [draft.name, draft.company, draft.email, draft.phone].some((text) => text.trim());

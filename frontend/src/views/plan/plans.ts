@@ -53,7 +53,7 @@ export function usePlans<Value>(ask: () => Promise<Value>, on: readonly unknown[
 }
 
 /** Where a form keeps what was not saved yet. */
-export const placeOf = ({ agentId, id = "new" }: { agentId: string; id?: string }) => `plans/${agentId}/${id}`;
+export const placeOf = ({ agentId, id = "new" }: { agentId: string; id?: string }) => `agents/${agentId}/plans/${id}`;
 
 export type ComparedLine = { text: string; changed: boolean };
 
