@@ -30,7 +30,8 @@ std::vector<std::string> pictures_of(const AgentRun& agent) {
     if (!agent.purpose.has_tools) return paths;
     for (const Json& attachment : base::array(agent.task(), "attachments")) {
         const auto path = base::optional_text(attachment, "path");
-        if (path && !base::is_text(attachment, "kind", "file")) paths.push_back(*path);
+        const std::string_view kind = base::text(attachment, "kind");
+        if (path && kind != "file" && kind != "folder") paths.push_back(*path);
     }
     return paths;
 }

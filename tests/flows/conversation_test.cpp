@@ -80,11 +80,14 @@ TEST_F(Conversation, AfterGoingBackTheAgentRemembersNothingLater) {
 TEST_F(Conversation, AnAgentGetsTheFilesOfAMessageAndReadsThemAgainLater) {
     const std::string chat = chat_with("ada");
     const std::string list = "2 tulips\n2 tulips\n  1 rose";  // repeated lines count
+    const auto attach = [&](const char* name) {
+        Json request = message(chat, "ada", "Buy this");
+        request["attachments"] = {home.path / name};
+        return end_of(tavrel->call("create_run", request));
+    };
     const auto send = [&](const char* file, const std::string& content) {
         base::write_file(home.path / file, content);
-        Json request = message(chat, "ada", "Buy this");
-        request["attachments"] = {home.path / file};
-        return end_of(tavrel->call("create_run", request));
+        return attach(file);
     };
     claude_does("keep session\n" + says("Bought"));
     EXPECT_EQ(send("list.txt", list)["output"], "Bought");
@@ -97,6 +100,12 @@ TEST_F(Conversation, AnAgentGetsTheFilesOfAMessageAndReadsThemAgainLater) {
     end_of(write(chat, "ada", "How many?"));
     EXPECT_EQ(noted("answer").back(), list);
     EXPECT_THAT(last_request(), Not(HasSubstr("tulips")));
+
+    std::filesystem::create_directory(home.path / "orders");
+    base::write_file(home.path / "orders/monday.txt", "3 lilies");
+    claude_does(says("Bought"));
+    EXPECT_EQ(attach("orders")["output"], "Bought");
+    EXPECT_THAT(last_request(), HasSubstr("3 lilies"));
 }
 
 TEST_F(Conversation, SixAgentsWorkAtOnceAndTheNextFollows) {

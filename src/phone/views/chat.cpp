@@ -37,7 +37,7 @@ Json shown_message(const Json& message) {
     Json docs = Json::array();
     Json images = Json::array();
     for (const Json& file : base::array(base::member(message, "metadata"), "attachments")) {
-        if (base::is_text(file, "kind", "file"))
+        if (const std::string_view kind = base::text(file, "kind"); kind == "file" || kind == "folder")
             docs.push_back(base::member(file, "name"));
         else if (base::member(file, "path").is_string())
             images.push_back(image_link(base::text(file, "path")));
