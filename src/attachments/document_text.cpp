@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "net/charsets.h"
 
 namespace attachments {
 
@@ -32,7 +33,10 @@ std::string read_document(const std::string& extension, const std::string& bytes
     };
     if (extension == "pdf") return pdf_to_text(bytes, std::min(wanted + 1, most_characters));
     if (extension == "docx") return read_word(bytes);
-    if (extension == "html" || extension == "htm") return html_to_text(decoded());
+    if (extension == "html" || extension == "htm") {
+        const bool may_name_another = encoding == Encoding::any && !base::is_utf8(bytes);
+        return html_to_text(may_name_another ? net::decode_page(bytes, {}) : decoded());
+    }
     for (const std::string_view plain : {"txt", "md", "markdown", "csv", "json"})
         if (extension == plain) return decoded();
     throw Failure{"Supported documents: PDF, Word (.docx), text, Markdown, CSV, JSON and HTML"};

@@ -97,6 +97,9 @@ TEST_F(Documents, AreReadAsTheyWereWritten) {
         {"page.html",
          "<p>R\xF9\x9E"
          "e</p>"s},
+        {"saved.html",
+         "<meta charset='iso-8859-2'><p>R\xF9\xBE"
+         "e</p>"s},
         {"note.txt",
          "\xFF\xFER\0\x6F\x01~\x01"
          "e\0"s},
