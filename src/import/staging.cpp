@@ -116,7 +116,7 @@ void Staging::handle(const Numbered& item) {
     std::vector<std::string> notes;
     for (const std::string& warning : conversation.warnings) {
         if (warning.starts_with("Skipped session ")) {
-            losses.push_back(name + ": " + warning);
+            losses.push_back(warning);
         } else if (notes.size() < most_notes) {
             notes.push_back(name + ": " + warning);
         }

@@ -9,6 +9,7 @@ import { Entry, Problem } from "../../parts/Page";
 import { Progress } from "../../parts/Progress";
 import { projectOption } from "../../parts/options";
 import { formatBytes, t } from "../../texts";
+import { explain } from "../../texts/problems";
 import css from "./import.module.css";
 import { type Item, type Looked, type Source, bringIn, change, goOn, isSessions, leaveOut } from "./importing";
 import { addedText, chatsText, filesText, messagesText, partsText, reportText, sources, storedText } from "./words";
@@ -90,7 +91,7 @@ function Choosing({ item }: { item: Item }) {
 }
 
 /** The lines of the record that tell of something that did not come along. */
-const isLoss = (warning: string) => /^Record \d+ skipped: |Skipped session /.test(warning);
+const isLoss = (warning: string) => /^(Record \d+ skipped: |Skipped session )/.test(warning);
 
 export function Losses({ of }: { of?: Looked }) {
   const [open, setOpen] = useState(false);
@@ -104,7 +105,7 @@ export function Losses({ of }: { of?: Looked }) {
       {open && (
         <ul className={css.titles}>
           {losses.map((line) => (
-            <li key={line}>{line}</li>
+            <li key={line}>{explain(line)}</li>
           ))}
         </ul>
       )}

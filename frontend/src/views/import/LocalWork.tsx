@@ -7,7 +7,7 @@ import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Card, Entry, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
-import { notify } from "../../parts/Toast";
+import { notify, report } from "../../parts/Toast";
 import { counted, formatAgo, t, useMinute } from "../../texts";
 import { allOf } from "../projects/Some";
 import { reportText } from "./words";
@@ -49,11 +49,11 @@ export function LocalWork() {
   const take = async ({ folder, name }: Work) => {
     const taken = await call("adopt_local_work", { folder, name });
     await Promise.all([refreshWorkspace(), work.reload()]);
-    const losses = taken.skipped > 0 && t("Some of it couldn't be read", "Něco z toho nešlo přečíst");
-    notify([reportText({ ...taken, updatedMessages: 0 }), losses].filter(Boolean).join(" · "), {
+    notify(reportText({ ...taken, updatedMessages: 0 }), {
       label: t("Go to project", "K projektu"),
       run: () => go("projects", taken.projectId),
     });
+    if (taken.skipped > 0) report(t("Some of it couldn't be read", "Něco z toho nešlo přečíst"));
   };
   const found = work.value ?? [];
   return (
