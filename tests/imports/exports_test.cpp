@@ -2,6 +2,7 @@
 #include "import/export_parts.h"
 #include "imports/someone.h"
 #include "small_disk.h"
+#include "store/deletion.h"
 #include "store/disk_room.h"
 #include "store/failure_of.h"
 #include "store/imports/steps.h"
@@ -85,6 +86,14 @@ TEST_F(Exports, ThatAreLaterAddWhatIsNew) {
     EXPECT_EQ(ann.import(ann.file("b.json", chat((first + "," + second).c_str())), "anthropic"),
               report(0, 1));
     EXPECT_THAT(said(ann.chats().at("Trip")), ElementsAre("user: Where to?", "assistant: To the sea"));
+}
+
+TEST_F(Exports, AreKnownAgainWhenTheirAccountIsGone) {
+    save_record(*ann.lock(), store::Table::accounts, {{"id", "first"}, {"provider", "anthropic"}});
+    ann.import(files / "claude-2025.zip", "anthropic");
+    std::ignore = store::delete_with_references(*ann.lock(), "accounts", "first");
+    save_record(*ann.lock(), store::Table::accounts, {{"id", "second"}, {"provider", "anthropic"}});
+    EXPECT_EQ(ann.import(files / "claude-2025.zip", "anthropic"), report(0, 0));
 }
 
 TEST(LargeExports, NameTheDiskThatTheyDoNotFitOn) {
