@@ -150,15 +150,25 @@ std::vector<Json> documents_of(const Json& project) {
     return documents;
 }
 
-// True for a new project.
+std::string digest_of_texts(const Json& project) {
+    Json texts = Json::array();
+    for (const char* const text : {"name", "description", "instructions"})
+        texts.push_back(base::member(project, text));
+    return base::sha256_hex(base::write_json(texts));
+}
+
+// True for a new project. One that the person has written anew since it came keeps their words.
 bool save_project(Connection& db, const Json& project) {
     const std::string id = project_id(trimmed(project, "uuid"));
     const Record known = load_record(db, Table::projects, id);
     Json record = known ? *known : Json{{"id", id}, {"folder", ""}, {"icon", ""}, {"url", ""}};
+    const std::string_view as_it_came = base::text(base::member(record, "source"), "texts");
+    if (!as_it_came.empty() && as_it_came != digest_of_texts(record)) return false;
     record["name"] = shortened(project, "name", 120);
     record["description"] = shortened(project, "description", 2000);
     record["instructions"] = shortened(project, "prompt_template", 20'000);
-    record["source"] = {{"provider", provider}, {"uuid", trimmed(project, "uuid")}};
+    record["source"] = {
+        {"provider", provider}, {"uuid", trimmed(project, "uuid")}, {"texts", digest_of_texts(record)}};
     if (!known || *known != record) save_record(db, Table::projects, record);
     return !known;
 }

@@ -64,6 +64,22 @@ TEST_F(Exports, OfClaudeBringMemoriesToTheirProjectsAlsoWhenTheyComeFirst) {
     EXPECT_TRUE(load_record(*db, store::Table::projects, (*note)["projectId"].get<std::string>()));
 }
 
+TEST_F(Exports, LeaveWhatThePersonHasWrittenForAProjectSince) {
+    const auto instructions_after = [&](const char* exported) {
+        imports::import_export_parts(
+            *ann.workspace,
+            ann.file("projects.json",
+                     fmt::format(R"([{{"uuid":"a","name":"Shop","prompt_template":"{}"}}])", exported)));
+        return (*load_record(*ann.lock(), store::Table::projects, "claude-a"))["instructions"];
+    };
+    EXPECT_EQ(instructions_after("Be brief."), "Be brief.");
+    EXPECT_EQ(instructions_after("Be kind."), "Be kind.");
+    Json project = *load_record(*ann.lock(), store::Table::projects, "claude-a");
+    project["instructions"] = "Write in Czech.";
+    save_record(*ann.lock(), store::Table::projects, project);
+    EXPECT_EQ(instructions_after("Be quick."), "Write in Czech.");
+}
+
 TEST_F(Exports, OfGeminiKeepPromptsOfTheSameMomentApart) {
     EXPECT_EQ(ann.import(files / "gemini-takeout.zip", "gemini"), report(3, 8));
     auto chats = ann.chats();
