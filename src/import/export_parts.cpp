@@ -180,9 +180,12 @@ void save_document(Connection& db, Json document, const std::string& project) {
     knowledge::save_document(db, std::move(document), project);
 }
 
+// One that the person has corrected stays so, too.
 void save_note(Connection& db, const std::string& id, const std::string& text, const std::string& project) {
-    const Record known = load_record(db, Table::memory, id);
-    if (known && base::is_text(*known, "text", text)) return;
+    if (const Record known = load_record(db, Table::memory, id)) {
+        const std::string_view own = base::text(*known, "text");
+        if (own == text || own != base::text(*known, "importedText", own)) return;
+    }
     save_record(db, Table::memory,
                 {{"id", id},
                  {"text", text},
@@ -191,6 +194,7 @@ void save_note(Connection& db, const std::string& id, const std::string& text, c
                  {"generated", false},
                  {"sources", Json::array()},
                  {"importedFrom", provider},
+                 {"importedText", text},
                  {"createdAt", base::now_seconds()}});
 }
 

@@ -64,20 +64,30 @@ TEST_F(Exports, OfClaudeBringMemoriesToTheirProjectsAlsoWhenTheyComeFirst) {
     EXPECT_TRUE(load_record(*db, store::Table::projects, (*note)["projectId"].get<std::string>()));
 }
 
-TEST_F(Exports, LeaveWhatThePersonHasWrittenForAProjectSince) {
-    const auto instructions_after = [&](const char* exported) {
+TEST_F(Exports, LeaveWhatThePersonHasWrittenSince) {
+    const auto import = [&](const char* said) {
         imports::import_export_parts(
             *ann.workspace,
             ann.file("projects.json",
-                     fmt::format(R"([{{"uuid":"a","name":"Shop","prompt_template":"{}"}}])", exported)));
-        return (*load_record(*ann.lock(), store::Table::projects, "claude-a"))["instructions"];
+                     fmt::format(R"([{{"uuid":"a","name":"Shop","prompt_template":"{}"}}])", said)));
+        imports::import_export_parts(
+            *ann.workspace,
+            ann.file("memories.json", fmt::format(R"({{"conversations_memory":"{}"}})", said)));
     };
-    EXPECT_EQ(instructions_after("Be brief."), "Be brief.");
-    EXPECT_EQ(instructions_after("Be kind."), "Be kind.");
-    Json project = *load_record(*ann.lock(), store::Table::projects, "claude-a");
-    project["instructions"] = "Write in Czech.";
-    save_record(*ann.lock(), store::Table::projects, project);
-    EXPECT_EQ(instructions_after("Be quick."), "Write in Czech.");
+    const std::tuple<store::Table, const char*, const char*> places[] = {
+        {store::Table::projects, "claude-a", "instructions"},
+        {store::Table::memory, "claude-memory-global-0", "text"}};
+    import("Be brief.");
+    import("Be kind.");
+    for (const auto& [table, id, text] : places) {
+        Json record = *load_record(*ann.lock(), table, id);
+        EXPECT_EQ(record[text], "Be kind.");
+        record[text] = "Write in Czech.";
+        save_record(*ann.lock(), table, record);
+    }
+    import("Be quick.");
+    for (const auto& [table, id, text] : places)
+        EXPECT_EQ((*load_record(*ann.lock(), table, id))[text], "Write in Czech.");
 }
 
 TEST_F(Exports, OfGeminiKeepPromptsOfTheSameMomentApart) {
