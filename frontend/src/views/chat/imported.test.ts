@@ -41,6 +41,9 @@ test.each<[string, string, Node[], string[]]>([
       message("3", "tool", "1"),
       message("4", "assistant", "", {}),
       message("5", "user", "hidden", { metadata: { is_visually_hidden_from_conversation: true } }),
+      message("6", "user", "exported", {
+        source_metadata: { metadata: { is_visually_hidden_from_conversation: true } },
+      }),
     ],
     ["assistant: **Letter**\n\nDear Petr", "folded: print(1)", "folded: 1"],
   ],

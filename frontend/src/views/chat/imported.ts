@@ -90,7 +90,9 @@ const readGemini = (message: Node): Said =>
 
 function read(message: Node, provider: string | null): Said | undefined {
   if (message.unreadable) return message;
-  const facts = message.metadata ?? {};
+  // In an export of Tavrel's own they stand where the export has put them.
+  const { source_metadata, ...own } = (message.metadata ?? {}) as { source_metadata?: object | null };
+  const facts = source_metadata ?? own;
   if (provider === "openai") return readChatGpt(message, facts);
   if (provider === "anthropic") return readClaude(message, facts);
   if (provider === "codex" || provider === "claude-code") return readSession(message);
