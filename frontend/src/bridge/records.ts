@@ -66,6 +66,8 @@ export interface Project {
   icon?: string;
   folder?: string;
   instructions?: string;
+  /** Where it was imported from; `gizmo` is its id in ChatGPT. */
+  source?: { gizmo?: string };
 }
 
 export interface Memory {

@@ -27,17 +27,21 @@ declare module "../../bridge/workspace" {
   }
 }
 
+async function file(id: string, name: string) {
+  const { projectId } = await workspaceCall("fileChatgptProject", { id, name });
+  await refreshWorkspace();
+  notify(t("The chats are now in their project", "Chaty jsou ve svém projektu"), {
+    label: t("Go to project", "K projektu"),
+    run: () => go("projects", projectId),
+  });
+}
+
 function NameProject({ project, onClose }: { project: Found; onClose: (filed: boolean) => void }) {
   const [name, setName] = useState("");
   const [problem, setProblem] = useState<unknown>();
-  const file = async () => {
+  const create = async () => {
     try {
-      const { projectId } = await workspaceCall("fileChatgptProject", { id: project.id, name });
-      await refreshWorkspace();
-      notify(t("The chats are now in their project", "Chaty jsou ve svém projektu"), {
-        label: t("Go to project", "K projektu"),
-        run: () => go("projects", projectId),
-      });
+      await file(project.id, name);
       onClose(true);
     } catch (failure) {
       setProblem(failure);
@@ -48,7 +52,7 @@ function NameProject({ project, onClose }: { project: Found; onClose: (filed: bo
       title={t("What is this project called?", "Jak se tento projekt jmenuje?")}
       lead={project.titles.filter(Boolean).join(" · ")}
       onClose={() => onClose(false)}
-      onSubmit={file}
+      onSubmit={create}
       footer={
         <>
           <Button onPress={() => onClose(false)}>{t("Cancel", "Zrušit")}</Button>
@@ -68,6 +72,7 @@ function NameProject({ project, onClose }: { project: Found; onClose: (filed: bo
 export function ChatGptProjects() {
   const done = useWorkspace(({ imports }) => imports.filter(({ status }) => status === "completed").length);
   const projects = useAnswer(() => workspaceCall("chatgptProjects", {}), [done]);
+  const named = useWorkspace(({ projects }) => projects);
   const [chosen, setChosen] = useState<Found>();
   if (projects.problem === undefined && !projects.value?.length) return null;
   const close = (filed: boolean) => {
@@ -84,16 +89,25 @@ export function ChatGptProjects() {
     >
       {projects.problem !== undefined && <Problem problem={projects.problem} onRetry={projects.reload} />}
       <Card>
-        {(projects.value ?? []).map((project) => (
-          <Entry
-            key={project.id}
-            leading={<FolderKanban aria-hidden />}
-            title={chatsText(project.count)}
-            detail={project.titles.filter(Boolean).join(" · ")}
-          >
-            <Button onPress={() => setChosen(project)}>{t("Name it", "Pojmenovat")}…</Button>
-          </Entry>
-        ))}
+        {(projects.value ?? []).map((project) => {
+          // A later export brings more chats of a project that has its name already.
+          const known = named.find(({ source }) => source?.gizmo === project.id);
+          const titles = project.titles.filter(Boolean).join(" · ");
+          return (
+            <Entry
+              key={project.id}
+              leading={<FolderKanban aria-hidden />}
+              title={known?.name ?? chatsText(project.count)}
+              detail={known ? `${chatsText(project.count)} · ${titles}` : titles}
+            >
+              {known ? (
+                <Button onPress={() => file(project.id, known.name).then(projects.reload)}>{t("Add", "Přidat")}</Button>
+              ) : (
+                <Button onPress={() => setChosen(project)}>{t("Name it", "Pojmenovat")}…</Button>
+              )}
+            </Entry>
+          );
+        })}
       </Card>
       {chosen && <NameProject project={chosen} onClose={close} />}
     </Section>
