@@ -24,8 +24,8 @@ constexpr struct Source {
 // Chats are known again only under the account that they came to, also where that is gone since.
 std::string account_of_earlier_imports(store::Connection& db, const Source& source) {
     store::Rows rows = db.query(
-        "SELECT c.account_id FROM source_records s JOIN conversations c ON c.id=s.conversation_id "
-        "WHERE c.provider IN(?1,?2) ORDER BY s.rowid DESC LIMIT 1",
+        "SELECT account_id FROM conversations c WHERE provider IN(?1,?2) AND "
+        "EXISTS(SELECT 1 FROM source_records WHERE conversation_id=c.id) ORDER BY rowid DESC LIMIT 1",
         source.provider, source.method);
     return rows.next() ? rows.text_copy(0) : "";
 }
