@@ -104,6 +104,24 @@ TEST_F(Publishing, NeverSendsAgainWhatMayBeOut) {
     EXPECT_EQ(refusal({{"id", "post-lost"}, {"text", "new"}}), "This post was already published");
 }
 
+TEST_F(Publishing, WaitsOnceForTheNetworkOfAComputerThatHasJustWokenUp) {
+    static int waits;
+    waits = 0;
+    Publisher woken{test.profile, networks, [](const std::stop_token&) { return ++waits > 0; }};
+    answer = [](const Posting& posting) -> std::string {
+        if (waits > 0 && posting.text() == "first") return "https://discord.com/1";
+        throw Failure{"Discord is unreachable", reached_nobody};
+    };
+    post("first");
+    post("second");
+    woken.send_due(60);
+    EXPECT_THAT(sent, ElementsAre("first", "first", "second"));
+    EXPECT_EQ(waits, 1);
+    EXPECT_EQ(stored("first")["status"], "sent");
+    EXPECT_EQ(stored("second")["error"], "Discord is unreachable");
+    EXPECT_FALSE(stored("second").contains("mayBeOut"));
+}
+
 TEST_F(Publishing, LeavesWhatTheAppsEndCutsOffToThePerson) {
     post("one");
     post("two");

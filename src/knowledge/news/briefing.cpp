@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "knowledge/news/fetch.h"
+#include "net/online.h"
 
 namespace news {
 
@@ -40,7 +41,7 @@ std::vector<Fetched> fetch_when_online(const std::vector<std::string>& addresses
                                        const std::stop_token& stop) {
     std::vector<Fetched> feeds = fetch_all(addresses, stop);
     const bool may_be_offline = !feeds.empty() && std::ranges::all_of(feeds, &Fetched::may_be_offline);
-    return may_be_offline && wait_for_network(stop) ? fetch_all(addresses, stop) : feeds;
+    return may_be_offline && net::wait_for_network(stop) ? fetch_all(addresses, stop) : feeds;
 }
 
 std::string note_of(const std::string& address, const Fetched& feed, const std::vector<Story>& stories,

@@ -1,10 +1,5 @@
 #include "knowledge/news/fetch.h"
 
-#include <netinet/in.h>
-#include <sys/socket.h>
-
-#include "base/background.h"
-#include "base/files.h"
 #include "base/text.h"
 #include "net/charsets.h"
 #include "net/http.h"
@@ -62,25 +57,6 @@ Answer ask(const std::string& address, std::size_t most_bytes, const char* broke
     }
 }
 
-// Whether the system knows a way to the internet. Nothing is sent.
-bool has_route() {
-    const auto reaches = [](int family, const auto& address) {
-        const base::Descriptor socket{::socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
-        return socket &&
-               ::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-    };
-    sockaddr_in ipv4{};
-    ipv4.sin_family = AF_INET;
-    ipv4.sin_port = htons(443);
-    ipv4.sin_addr.s_addr = htonl(0x08080808);
-    sockaddr_in6 ipv6{};
-    ipv6.sin6_family = AF_INET6;
-    ipv6.sin6_port = htons(443);
-    ipv6.sin6_addr.s6_addr[0] = 0x20;
-    ipv6.sin6_addr.s6_addr[1] = 0x01;
-    return reaches(AF_INET, ipv4) || reaches(AF_INET6, ipv6);
-}
-
 }  // namespace
 
 Fetched fetch_page(const std::string& address, const std::stop_token& stop) {
@@ -93,16 +69,6 @@ Fetched fetch_feed(const std::string& address, const std::stop_token& stop) {
     Answer answer = ask(address, 3 << 20, "the feed stopped loading", stop);
     if (!answer.failure.problem.empty()) return answer.failure;
     return {.text = net::decode_feed(answer.response.body, answer.response.header("content-type"))};
-}
-
-bool wait_for_network(const std::stop_token& stop) {
-    if (has_route()) return false;
-    constexpr int most_seconds = 60;
-    for (int second = 0; second < most_seconds && !has_route(); ++second) {
-        if (!base::wait(1s, stop)) return false;
-    }
-    base::wait(2s, stop);  // names are found a little later
-    return true;
 }
 
 }  // namespace news

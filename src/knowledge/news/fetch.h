@@ -15,8 +15,4 @@ struct Fetched {
 Fetched fetch_page(const std::string& address, const std::stop_token& stop);
 Fetched fetch_feed(const std::string& address, const std::stop_token& stop);
 
-// After standby the network comes some seconds later. Waits for it, but not for ever; false when there was
-// one all the time.
-bool wait_for_network(const std::stop_token& stop);
-
 }  // namespace news

@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "knowledge/news/fetch.h"
 #include "knowledge/news/page_text.h"
+#include "net/online.h"
 #include "store/records.h"
 
 namespace news {
@@ -67,7 +68,8 @@ std::vector<Fetched> fetch_pages(const std::vector<std::string>& addresses, cons
 
 std::vector<WatchedPage> load_pages(const std::vector<std::string>& addresses, const std::stop_token& stop) {
     std::vector<Fetched> fetched = fetch_pages(addresses, stop);
-    if (!fetched.empty() && std::ranges::all_of(fetched, &Fetched::may_be_offline) && wait_for_network(stop))
+    if (!fetched.empty() && std::ranges::all_of(fetched, &Fetched::may_be_offline) &&
+        net::wait_for_network(stop))
         fetched = fetch_pages(addresses, stop);
     std::vector<WatchedPage> pages;
     for (std::size_t i = 0; i < addresses.size(); ++i) {

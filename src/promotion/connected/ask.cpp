@@ -29,7 +29,7 @@ net::Response send(net::Request request, const char* unreachable, const char* ki
     try {
         return net::send(request);
     } catch (const net::HttpFailure& failure) {
-        if (!publishing::may_have_arrived(failure)) kind = "";
+        kind = publishing::kind_of(failure, kind);
         if (failure.reason == net::HttpFailure::too_large)
             throw Failure{"Service response exceeded its limit", kind};
         throw Failure{failure.has_begun ? "Service response interrupted" : unreachable, kind};

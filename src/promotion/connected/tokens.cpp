@@ -11,6 +11,7 @@
 #include "platform/file_lock.h"
 #include "promotion/connected/ask.h"
 #include "promotion/publishing/channel.h"
+#include "promotion/publishing/reply.h"
 
 namespace connected {
 
@@ -94,8 +95,8 @@ Json current_state(const Json& channel, const Json& reply) {
 Json renew(const App& app, const std::string& refresh_token, const char* network) {
     net::Request request = renewal(app, refresh_token);
     request.time = std::chrono::seconds{30};
-    const net::Response response =
-        base::or_say(fmt::format("{} is unreachable", network).c_str(), [&] { return net::send(request); });
+    const publishing::Step sign_in{network, "sign-in"};
+    const net::Response response = publishing::send(std::move(request), sign_in);
     if (!response.is_success())
         throw Failure{fmt::format("{} sign-in failed (HTTP {})", network, response.status)};
     auto reply = base::read_json(response.body);

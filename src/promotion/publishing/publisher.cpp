@@ -58,13 +58,14 @@ Json Publisher::send_due(std::optional<std::int64_t> minutes_from_utc, const std
     if (minutes_from_utc) promotion::set_minutes_from_utc(*profile_.workspace.lock(), *minutes_from_utc);
     tell_cut_off();
     Json outcomes = Json::array();
+    bool may_wait = true;  // for the network
     while (!stop.stop_requested()) {
         auto next = claim_next(*profile_.workspace.lock());
         if (!next) break;
         auto& [channel, post] = *next;
         tell_of_posts(profile_);
         try {
-            post["url"] = open_and_deliver(*channel, post, stop);
+            post["url"] = deliver_once_online(*channel, post, stop, may_wait);
             post["status"] = "sent";
             post["sentAt"] = base::now_seconds();
         } catch (const std::exception& failure) {
@@ -88,6 +89,18 @@ const Network& Publisher::network_of(const Json& channel) const {
     const auto network = std::ranges::find(networks_, base::text(channel, "platform"), &Network::platform);
     if (network == networks_.end()) throw Failure{"Unknown platform"};
     return *network;
+}
+
+// A computer that has just woken up isn't online yet: what reached nobody goes again once it is.
+std::string Publisher::deliver_once_online(const Json& channel, const Json& post, const std::stop_token& stop,
+                                           bool& may_wait) const {
+    try {
+        return open_and_deliver(channel, post, stop);
+    } catch (const Failure& failure) {
+        if (failure.kind != reached_nobody || !std::exchange(may_wait, false) || !wait_for_network_(stop))
+            throw;
+    }
+    return open_and_deliver(channel, post, stop);
 }
 
 std::string Publisher::open_and_deliver(const Json& channel, const Json& post,

@@ -19,10 +19,19 @@ std::string_view explanation(const Json& reply) {
 
 }  // namespace
 
-bool may_have_arrived(const net::HttpFailure& failure) {
-    using enum net::HttpFailure::Reason;
-    return failure.reason == timed_out || failure.reason == broken || failure.reason == stopped ||
-           failure.reason == too_large;
+const char* kind_of(const net::HttpFailure& failure, const char* uncertain) {
+    switch (failure.reason) {
+        case net::HttpFailure::timed_out:
+        case net::HttpFailure::broken:
+        case net::HttpFailure::stopped:
+        case net::HttpFailure::too_large:
+            return uncertain;
+        case net::HttpFailure::not_found:
+        case net::HttpFailure::unreachable:
+            return reached_nobody;
+        default:
+            return "";
+    }
 }
 
 net::Request request_to(std::string url, const char* method) {
@@ -44,8 +53,9 @@ net::Response send(net::Request request, const Step& step) {
     try {
         return net::send(request);
     } catch (const net::HttpFailure& failure) {
+        const char* const kind = kind_of(failure, step.publishes ? may_be_out : "");
         throw Failure{step.unreachable ? step.unreachable : fmt::format("{} is unreachable", step.network),
-                      step.publishes && may_have_arrived(failure) ? may_be_out : ""};
+                      kind};
     }
 }
 

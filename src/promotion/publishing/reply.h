@@ -12,8 +12,11 @@ namespace publishing {
 // became of it. The person looks before it is sent again.
 inline constexpr const char* may_be_out = mail::may_have_arrived;
 
-// Whether a request that got no answer may have been carried out all the same.
-bool may_have_arrived(const net::HttpFailure& failure);
+// The kind of a failure when the request has reached nobody, as before the computer is online.
+inline constexpr const char* reached_nobody = "reached-nobody";
+
+// What there is to know about a request without an answer: `uncertain` when it may have been carried out.
+const char* kind_of(const net::HttpFailure& failure, const char* uncertain);
 
 // A request as networks get it: 300 seconds for everything but the sending of its body.
 net::Request request_to(std::string url, const char* method = "GET");
