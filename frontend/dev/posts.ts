@@ -187,10 +187,14 @@ const act: typeof actions = {
       workspace,
     );
   },
-  browseFiles: ({ folder }) => ({
+  // Its folders come after a page of photos.
+  browseFiles: ({ folder, cursor }) => ({
     folder: folder ?? "root",
-    items: folder ? [] : ["Bread", "Shop", "Invoices"].map((name) => ({ id: name, name, folder: true, bytes: 0 })),
-    cursor: null,
+    items:
+      folder || !cursor
+        ? []
+        : ["Bread", "Shop", "Invoices"].map((name) => ({ id: name, name, folder: true, bytes: 0 })),
+    cursor: folder || cursor ? null : "2",
   }),
   listFiles: () => ({
     folder: "Bread",

@@ -4,6 +4,7 @@
 #include "networks/outside.h"
 #include "promotion/cloud/folders.h"
 #include "promotion/connected/accounts.h"
+#include "promotion/media_store.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -136,6 +137,19 @@ TEST_F(CloudFolders, GiveTheirFilesToTheLibrary) {
               }),
               "Cloud file changed or exceeded its size limit");
     EXPECT_THAT(left_over(), IsEmpty());
+
+    save(store::Table::attachments, {{"id", "media-all"},
+                                     {"kind", "promotion-asset"},
+                                     {"projectId", "shop"},
+                                     {"bytes", promotion::most_copied_bytes}});
+    service.on("/2/files/download", [](const net::Incoming&) {
+        ADD_FAILURE() << "there is no room for it";
+        return net::Answer{};
+    });
+    EXPECT_THAT(failure_of([&] {
+                    cloud::import_media(shop.profile, connected_to("dropbox", "/shop"), "/shop/b.jpg");
+                }),
+                HasSubstr("reached its limit"));
 }
 
 TEST_F(CloudFolders, AreChosenFromAllThatTheAccountHas) {

@@ -95,19 +95,21 @@ Json import_media(const promotion::Library& library, const Json& account, const 
     const Source source{account, connected::token_of_account(library, account)};
     const Json raw = storage.find(source, item);
     const std::string name = checked_name(storage, raw);
+    const std::uint64_t size = size_of(raw);
+    const std::string project{base::text(account, "projectId")};
+    library.with([&](store::Connection& db) { promotion::check_media_library_limit(db, project, size); });
     const fs::path downloads = library.profile() / "promotion-downloads";
     base::or_say("Cannot prepare cloud copy", [&] { base::make_private_folder(downloads); });
     const base::TemporaryFolder folder{downloads / "read-", "Cannot stage cloud media"};
     // What it is called there may be longer than a file's name can be here.
     const fs::path file = folder.path() / fs::path{"media"}.replace_extension(fs::path{name}.extension());
-    download(storage, storage.download(source, item), size_of(raw), file);
+    download(storage, storage.download(source, item), size, file);
 
     const store::Record now = library.with(
         [&](store::Connection& db) { return connected::load_account(db, base::text(account, "id")); });
     if (base::member(*now, "revision") != base::member(account, "revision"))
         throw Failure{"Cloud connection changed while downloading"};
-    return promotion::import_selected_media(library, std::string{base::text(account, "projectId")}, file, run,
-                                            {{"name", name}});
+    return promotion::import_selected_media(library, project, file, run, {{"name", name}});
 }
 
 }  // namespace cloud

@@ -1,5 +1,5 @@
 import { ArrowLeft, Folder as FolderIcon } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { ServiceAccount } from "../../bridge/channels";
 import { type CloudItem, type CloudPage, disconnectAccount, importFromFolder, listFolder } from "../../bridge/services";
 import { Button } from "../../parts/Button";
@@ -12,6 +12,17 @@ import { counted, formatBytes, t } from "../../texts";
 import { useListing } from "./cloud";
 import css from "./library.module.css";
 
+/** Where the list ends so far: whoever comes to it gets more. */
+function End({ onSeen }: { onSeen: () => void }) {
+  const end = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const watch = new IntersectionObserver(([seen]) => seen!.isIntersecting && onSeen());
+    watch.observe(end.current!);
+    return () => watch.disconnect();
+  }, []);
+  return <div ref={end} />;
+}
+
 interface BrowserProps {
   load: (folder?: string, cursor?: string) => Promise<CloudPage>;
   path: readonly CloudItem[];
@@ -22,15 +33,13 @@ interface BrowserProps {
 
 /** A folder in the cloud, from which one goes on to those in it. */
 export function Browser({ load, path, onPath, file }: BrowserProps) {
-  const { items, more, problem, isLoading } = useListing(load, path.at(-1)?.id);
+  const { items, isLoading, cursor, problem, readOn } = useListing(load, path.at(-1)?.id);
   const shown = items.filter(({ folder }) => folder || file);
-  if (isLoading) return <Working small label={t("Looking into the folder…", "Otevírá se složka…")} />;
   return (
     <div className={css.folder}>
       {path.length > 0 && (
         <Row leading={<ArrowLeft aria-hidden />} title={t("Back", "Zpět")} onPress={() => onPath(path.slice(0, -1))} />
       )}
-      {problem !== undefined && <Problem problem={problem} />}
       {shown.map((item) =>
         item.folder ? (
           <Row
@@ -43,11 +52,14 @@ export function Browser({ load, path, onPath, file }: BrowserProps) {
           file!(item)
         ),
       )}
-      {shown.length === 0 && problem === undefined && <p>{t("This folder is empty.", "Nic tu není.")}</p>}
-      {more && (
-        <Button size="small" onPress={more}>
-          {t("Show more", "Ukázat další")}
-        </Button>
+      {isLoading ? (
+        <Working small label={t("Looking into the folder…", "Otevírá se složka…")} />
+      ) : problem !== undefined ? (
+        <Problem problem={problem} onRetry={readOn} />
+      ) : cursor ? (
+        <End onSeen={readOn} />
+      ) : (
+        shown.length === 0 && <p>{t("This folder is empty.", "Nic tu není.")}</p>
       )}
     </div>
   );

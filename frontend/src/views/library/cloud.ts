@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { type ServiceAccount, useAccounts } from "../../bridge/channels";
 import type { CloudItem, CloudPage } from "../../bridge/services";
 
@@ -10,30 +10,30 @@ export const isStorage = ({ service }: Pick<ServiceAccount, "service">) => servi
 export const useFolders = (project: string): ServiceAccount[] =>
   useAccounts().filter((account) => isStorage(account) && account.rootId && account.projectId === project);
 
-interface Listing {
+interface Seen {
   items: CloudItem[];
-  /** Loads more of them, where there are more. */
-  more?: () => Promise<void>;
-  problem?: unknown;
   isLoading: boolean;
+  /** Where the next page begins. */
+  cursor?: string | null;
+  problem?: unknown;
 }
 
-/** What is in a folder, page by page. */
-export function useListing(load: (folder?: string, cursor?: string) => Promise<CloudPage>, folder?: string): Listing {
-  const [state, setState] = useState<{ items: CloudItem[]; cursor?: string | null; problem?: unknown }>();
-  useEffect(() => {
-    let gone = false;
-    setState(undefined);
-    load(folder).then(
-      (page) => gone || setState(page),
-      (problem) => gone || setState({ items: [], problem }),
+/** What is in a folder, page by page: `readOn` gets the next one, or tries the last one again. */
+export function useListing(load: (folder?: string, cursor?: string) => Promise<CloudPage>, folder?: string) {
+  const [seen, setSeen] = useState<Seen>({ items: [], isLoading: true });
+  const turn = useRef(0);
+  const read = async (items: CloudItem[], cursor?: string | null) => {
+    const asked = ++turn.current;
+    setSeen({ items, isLoading: true });
+    const next = await load(folder, cursor ?? undefined).then(
+      (page) => ({ items: [...items, ...page.items], isLoading: false, cursor: page.cursor }),
+      (problem) => ({ items, isLoading: false, cursor, problem }),
     );
-    return () => void (gone = true);
-  }, [folder]);
-  const { items = [], cursor, problem } = state ?? {};
-  const more = async () => {
-    const page = await load(folder, cursor!);
-    setState({ items: [...items, ...page.items], cursor: page.cursor });
+    if (asked === turn.current) setSeen(next);
   };
-  return { items, problem, isLoading: !state, more: cursor ? more : undefined };
+  useEffect(() => {
+    void read([]);
+    return () => void turn.current++; // another folder has been opened
+  }, [folder]);
+  return { ...seen, readOn: () => void read(seen.items, seen.cursor) };
 }
