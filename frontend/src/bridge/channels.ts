@@ -17,8 +17,8 @@ export interface Channel extends Setting {
   projectId?: string;
   /** "saved" stands for each secret. */
   credentials: Record<string, string>;
-  /** Stored to ask whose account it is; the person hasn't said yes to it. */
-  unconfirmed?: boolean;
+  /** Stored to ask whose account it is; the person hasn't said yes to it. "again": they had, to an earlier sign-in. */
+  unconfirmed?: boolean | "again";
 }
 
 /** An account of another service that the person has signed in to, through an app of their own there. */
@@ -51,12 +51,16 @@ export const isChannel = (setting: Setting): setting is Channel => setting.kind 
 
 /** All that the person has said yes to, mailboxes included. */
 export const useChannels = (): Channel[] =>
-  useWorkspace(({ settings }) => settings.filter(isChannel).filter(({ unconfirmed }) => !unconfirmed));
+  useWorkspace(({ settings }) => settings.filter(isChannel).filter(({ unconfirmed }) => unconfirmed !== true));
 
 export const useAccounts = (): ServiceAccount[] => useWorkspace(({ settings }) => settings.filter(isAccount));
 
 /** When the sign-in behind a channel ends, in seconds; 0 when it has, nothing when it renews itself. */
-export function signInOf({ credentials }: Channel, accounts: readonly ServiceAccount[]): number | undefined {
+export function signInOf(
+  { credentials, unconfirmed }: Channel,
+  accounts: readonly ServiceAccount[],
+): number | undefined {
+  if (unconfirmed) return 0;
   if (!credentials.connectionId) return undefined;
   const account = accounts.find(({ id }) => id === credentials.connectionId);
   const isCurrent = account?.status === "authorized" && account.revision === credentials.connectionRevision;

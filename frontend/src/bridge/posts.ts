@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { call } from "./call";
+import { type Channel, useChannels } from "./channels";
 import { listen } from "./events";
 import { addressOfShown } from "./shownFiles";
 import { createStore, useStore } from "./store";
@@ -95,7 +96,19 @@ export function usePosts<Part>(select: (state: State) => Part): Part {
   return useStore(state, select);
 }
 
-export const isWaiting = ({ status }: Post) => status === "draft" || status === "failed";
+/** For the person's word: also those that could not be sent, and those whose channel is gone. */
+export const isWaiting = ({ status }: Post, channel: Channel | undefined) =>
+  status === "draft" || status === "failed" || (status === "approved" && !channel);
 
-/** How many posts wait for the person's word, those that could not be sent among them. */
-export const useWaitingPosts = () => usePosts(({ posts }) => posts?.filter(isWaiting).length ?? 0);
+export function useWaitingPosts(): number {
+  const channels = useChannels();
+  return usePosts(
+    ({ posts = [] }) =>
+      posts.filter((post) =>
+        isWaiting(
+          post,
+          channels.find(({ id }) => id === post.channelId),
+        ),
+      ).length,
+  );
+}

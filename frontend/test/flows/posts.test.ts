@@ -80,6 +80,29 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   expect(faults).toEqual([]);
 });
 
+test("a post whose channel is gone asks again, and a stranger's account posts nothing", async () => {
+  const records = sample(5);
+  const own = { kind: "publish-channel", mode: "approve", enabled: true, dailyLimit: 3, projectId: "shop" };
+  const credentials = { apiKey: "app", apiSecret: "saved" };
+  records.settings = records.settings!.filter(({ id }) => id !== "publish-channel:facebook");
+  records.settings.push({ ...own, id: "publish-channel:x", platform: "x", name: "@cleo", credentials });
+  await open(records);
+  await go("posts");
+  const planned = page.getByRole("article").filter({ hasText: "The window is ready for spring." });
+  await planned.getByText("Its channel was removed.").waitFor();
+  await planned.getByRole("button", { name: "No" }).press("Enter");
+  await expect.poll(() => records.posts!.find(({ id }) => id === "post-window").status).toBe("rejected");
+
+  await go("channels/x/publish-channel:x");
+  await page.getByRole("textbox", { name: "Client ID" }).press("Enter");
+  await press("No, another account");
+  await go("channels");
+  await page.getByText("Signed out").waitFor();
+  await press("More about @cleo");
+  expect(await page.getByRole("menuitem").allTextContents()).toEqual(["Settings", "Test it", "Remove"]);
+  expect(faults).toEqual([]);
+});
+
 test("a post for Reddit is sent by hand, and an agent fills an empty place of the weekly plan", async () => {
   const records = sample(5);
   const reddit = { id: "publish-channel:reddit", platform: "reddit", name: "r/tea", credentials: { subreddit: "tea" } };

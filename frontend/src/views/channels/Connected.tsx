@@ -84,10 +84,14 @@ export function Connected({ channel, onAgain }: Props) {
           items={[
             { label: t("Settings", "Nastavení"), onChoose: () => setOpen("settings") },
             { label: t("Test it", "Vyzkoušet"), onChoose: test },
-            {
-              label: channel.enabled ? t("Pause", "Pozastavit") : t("Go on", "Pokračovat"),
-              onChoose: () => saveChannel({ ...channel, enabled: !channel.enabled }),
-            },
+            ...(isSignedOut
+              ? []
+              : [
+                  {
+                    label: channel.enabled ? t("Pause", "Pozastavit") : t("Go on", "Pokračovat"),
+                    onChoose: () => saveChannel({ ...channel, enabled: !channel.enabled }),
+                  },
+                ]),
             { label: t("Remove", "Odebrat"), danger: true, onChoose: () => setOpen("remove") },
           ]}
         >

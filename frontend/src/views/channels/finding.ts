@@ -60,7 +60,7 @@ const freeName = (name: string, platform: string, own?: string) =>
     workspace
       .get()
       .settings.filter(isChannel)
-      .filter(({ id, unconfirmed }) => id !== own && !unconfirmed)
+      .filter(({ id, unconfirmed }) => id !== own && unconfirmed !== true)
       .map((channel) => channel.name),
   );
 
@@ -103,11 +103,12 @@ async function findByKey(
 /** Removes what was stored for somebody who then went away without a yes or a no. */
 export async function clearUp(): Promise<void> {
   const channels = workspace.get().settings.filter(isChannel);
-  for (const { id } of channels.filter(({ unconfirmed }) => unconfirmed)) await removeChannel(id);
+  for (const { id } of channels.filter(({ unconfirmed }) => unconfirmed === true)) await removeChannel(id);
 }
 
+/** Somebody's accounts at one service all have the same name: their addresses tell them apart. */
 const nameOf = ({ identity = {}, name }: ServiceAccount) =>
-  identity.name || identity.displayName || identity.email || identity.mail || name;
+  identity.email || identity.mail || identity.name || identity.displayName || name;
 
 async function findAccount({ way, values, projectId, before, stop }: Search): Promise<Found[]> {
   const service = way.id;
@@ -135,11 +136,11 @@ async function findAccount({ way, values, projectId, before, stop }: Search): Pr
   const accept = async (privacy?: string) => {
     const kept = channel?.name ?? (way.platforms.length > 0 ? freeName(name, service, id) : name);
     // A folder that was chosen stays chosen only as long as its account is not saved anew.
-    const saved =
-      checked.name === kept
-        ? checked
-        : await saveAccount({ ...checked, name: kept, clientSecret: checked.hasClientSecret ? "saved" : "" });
-    return way.platforms.length > 0 ? createChannel(saved.id, privacy) : saved;
+    if (checked.name !== kept) {
+      await saveAccount({ ...checked, name: kept, clientSecret: checked.hasClientSecret ? "saved" : "" });
+      await checkAccount(id); // what is saved anew no longer knows whose it is
+    }
+    return way.platforms.length > 0 ? createChannel(id, privacy) : checked;
   };
   return [{ platform: service, name, accept, refuse: () => disconnectAccount(id) }];
 }
@@ -147,7 +148,8 @@ async function findAccount({ way, values, projectId, before, stop }: Search): Pr
 async function findChannel({ way, values, projectId, before, stop }: Search): Promise<Found[]> {
   const known = before && isChannel(before) ? before : undefined;
   const asked = {
-    ...(known ?? { ...newChannel(way.id, projectId), unconfirmed: true }),
+    ...(known ?? newChannel(way.id, projectId)),
+    unconfirmed: known ? ("again" as const) : true,
     credentials: values,
     enabled: false,
   };

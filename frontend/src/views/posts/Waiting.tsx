@@ -38,8 +38,8 @@ function ForAll({ count, onPress }: { count: number; onPress: () => Promise<void
 export function useWaiting(posts: readonly Post[]) {
   const channels = useChannels();
   const [problems, setProblems] = useState<Record<string, unknown>>({});
-  const waiting = inOrder(posts.filter(isWaiting));
   const channelOf = (post: Post) => channels.find(({ id }) => id === post.channelId);
+  const waiting = inOrder(posts.filter((post) => isWaiting(post, channelOf(post))));
   const ready = waiting.flatMap((post) => {
     const channel = channelOf(post);
     const isReady = post.status === "draft" && channel && !isSentByHand(channel) && !faultOf(post, channel);

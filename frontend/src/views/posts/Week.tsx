@@ -30,7 +30,7 @@ const clock = (at: Date) => formatTime(at.getTime() / 1000);
 
 function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channel }) {
   const [isOpen, setOpen] = useState(false);
-  const waits = isWaiting(post);
+  const waits = isWaiting(post, channel);
   const isOnItsWay = post.status === "sending";
   const obstacle = obstacleOf(channel, useAccounts());
   return (

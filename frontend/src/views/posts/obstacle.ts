@@ -4,8 +4,8 @@ import { t } from "../../texts";
 /** Why an approved post has to wait though its time has come. */
 export function obstacleOf(channel: Channel | undefined, accounts: readonly ServiceAccount[]): string | undefined {
   if (!channel) return t("Its channel was removed.", "Jeho kanál už tu není.");
-  if (!channel.enabled) return t("It has to wait: its channel is paused.", "Bude čekat: jeho kanál je pozastavený.");
   if (signInOf(channel, accounts) === 0)
     return t("It has to wait until you sign in again.", "Bude čekat, než se znovu přihlásíte.");
+  if (!channel.enabled) return t("It has to wait: its channel is paused.", "Bude čekat: jeho kanál je pozastavený.");
   return undefined;
 }
