@@ -22,17 +22,21 @@ namespace {
 constexpr std::size_t most_sources = 20;
 constexpr const char* cannot_store = "Cannot store attachments";
 
+// A link that leads nowhere is there, too: nothing can take its name.
 bool is_there(const fs::path& path) {
     std::error_code error;
-    return fs::exists(path, error);
+    return fs::exists(fs::symlink_status(path, error));
 }
 
 fs::path free_from(const fs::path& folder, const fs::path& name, int number) {
     if (number == 1 && !is_there(folder / name)) return folder / name;
     constexpr std::size_t most_name_bytes = 255;
+    constexpr std::size_t most_ending_bytes =
+        240;  // of "1. A whole sentence", too, which leaves room for the number
     const std::string stem = name.stem().empty() ? "file" : name.stem().string();
     for (number = std::max(number, 2);; ++number) {
-        const std::string end = fmt::format(" ({}){}", number, name.extension().string());
+        const std::string end =
+            fmt::format(" ({}){}", number, base::first_bytes(name.extension().native(), most_ending_bytes));
         const std::size_t left = most_name_bytes - std::min(end.size(), most_name_bytes);
         const fs::path path = folder / std::string{base::first_bytes(stem, left)}.append(end);
         if (!is_there(path)) return path;

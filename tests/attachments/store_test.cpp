@@ -66,7 +66,10 @@ TEST_F(Store, KeepsWhatHasTheSameName) {
 TEST_F(Store, NumbersTheLongestNames) {
     const std::string name = std::string(251, 'n') + ".txt";
     store({given(name), given(name)});
-    EXPECT_EQ(stored(), (Paths{std::string(247, 'n') + " (2).txt", name}));
+    const std::string sentence = "1. " + std::string(252, 's');
+    store({given(sentence), given(sentence)});
+    EXPECT_EQ(stored(),
+              (Paths{"1 (2). " + std::string(238, 's'), sentence, std::string(247, 'n') + " (2).txt", name}));
 }
 
 // Reading them would make SQLite forget its locks.

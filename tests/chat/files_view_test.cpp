@@ -73,6 +73,9 @@ TEST_F(FilesView, CopiesWhatIsAddedAndOverwritesNothing) {
     EXPECT_EQ(files("add", {{"projectId", "Plans"}, {"paths", {script}}}),
               Json({root / "Plans/Makefile (2)"}));
     EXPECT_EQ(base::read_file(root / "Plans/report (2).pdf", 9), "new");
+    fs::create_symlink("nowhere", root / "Plans/report (3).pdf");
+    EXPECT_EQ(files("add", {{"projectId", "Plans"}, {"paths", {report}}}),
+              Json({root / "Plans/report (4).pdf"}));
     EXPECT_EQ(fs::status(root / "Plans/Makefile").permissions(), fs::perms{0755});
     EXPECT_EQ(fs::last_write_time(root / "Plans/report.pdf"), fs::last_write_time(report));
     EXPECT_EQ(refusal("add", {{"projectId", ""}, {"paths", paths}}), "Project not found");
