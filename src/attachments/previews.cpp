@@ -19,6 +19,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t most_cards = 40;
+constexpr int small_side = 400;  // pixels
 constexpr std::size_t largest_drawing = 8 << 20;
 constexpr std::uintmax_t largest_to_convert = 50 << 20;
 constexpr std::size_t largest_pasted = 10 << 20;
@@ -51,7 +52,7 @@ void remove_old(const fs::path& folder) {
         struct stat status {};
         if (::lstat(entry.c_str(), &status) != 0) continue;
         std::error_code ignored;
-        if (base::now_seconds() - status.st_mtim.tv_sec > pasted_seconds) fs::remove(entry, ignored);
+        if (base::now_seconds() - status.st_mtim.tv_sec > pasted_seconds) fs::remove_all(entry, ignored);
     }
 }
 
@@ -83,8 +84,8 @@ Json svg_preview(const fs::path& path) {
     }
 }
 
-Json picture_preview(const fs::path& path) {
-    const auto jpeg = pictures::convert_to_jpeg(path);
+Json picture_preview(const fs::path& path, bool small) {
+    const auto jpeg = small ? pictures::convert_to_jpeg(path, small_side) : pictures::convert_to_jpeg(path);
     return jpeg ? Json(base::base64(*jpeg)) : Json();
 }
 
@@ -98,7 +99,8 @@ Json picture_to_convert(const fs::path& path) {
                         [&] { return base::base64(base::read_file(path, largest_to_convert)); });
 }
 
-fs::path save_pasted(const fs::path& profile, std::string_view media_type, std::string_view data) {
+fs::path save_pasted(const fs::path& profile, std::string_view media_type, std::string_view data,
+                     const fs::path& made_of) {
     constexpr std::pair<std::string_view, const char*> kinds[] = {
         {"image/png", ".png"}, {"image/jpeg", ".jpg"}, {"image/webp", ".webp"}, {"image/gif", ".gif"}};
     const auto* const kind =
@@ -111,8 +113,13 @@ fs::path save_pasted(const fs::path& profile, std::string_view media_type, std::
     const fs::path folder = profile / "attachments" / "pasted";
     base::or_say("Cannot store attachments", [&] { base::make_private_folder(folder); });
     remove_old(folder);
-    const fs::path path = folder / ("pasted-" + base::new_uuid() + kind->second);
-    base::or_say("Cannot store the pasted image", [&] { base::write_file(path, *bytes); });
+    fs::path path = folder / ("pasted-" + base::new_uuid());
+    if (!made_of.stem().empty()) path /= made_of.stem();
+    path += kind->second;
+    base::or_say("Cannot store the pasted image", [&] {
+        base::make_private_folder(path.parent_path());
+        base::write_file(path, *bytes);
+    });
     return path;
 }
 

@@ -17,13 +17,14 @@ Json file_cards(const std::vector<std::string>& paths);
 
 // Both null when there is nothing to show.
 Json svg_preview(const std::filesystem::path& path);
-Json picture_preview(const std::filesystem::path& path);
+Json picture_preview(const std::filesystem::path& path, bool small = false);  // as large as in a list
 
 // The file itself, for the page to convert; null when the program can do so or it is no picture.
 Json picture_to_convert(const std::filesystem::path& path);
 
-// Keeps a picture from the clipboard until it is attached, and for a day at most. Gives its path.
+// Keeps a picture from the clipboard, or one that the page has converted, until it is attached, and for a day
+// at most. Gives its path, which ends with the name of the file that it was made of.
 std::filesystem::path save_pasted(const std::filesystem::path& profile, std::string_view media_type,
-                                  std::string_view data);
+                                  std::string_view data, const std::filesystem::path& made_of = {});
 
 }  // namespace attachments

@@ -4,6 +4,7 @@
 #include "attachments/store.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/parallel.h"
 #include "base/time.h"
 #include "pictures/convert.h"
 #include "runs/new_status.h"
@@ -37,18 +38,18 @@ fs::path store_picture(const fs::path& source, const fs::path& folder, std::size
 }
 
 Json store_pictures(const fs::path& folder, const Paths& pictures) {
-    Json entries = Json::array();
-    std::uintmax_t bytes = 0;
-    for (const fs::path& picture : pictures) {
+    std::vector<Json> entries(pictures.size());
+    std::atomic<std::uintmax_t> bytes = 0;
+    base::in_parallel(pictures.size(), [&](std::size_t i) {
         const fs::path source =
-            base::or_say("An attached image no longer exists", [&] { return fs::canonical(picture); });
+            base::or_say("An attached image no longer exists", [&] { return fs::canonical(pictures[i]); });
         if (!attachments::is_picture(source)) throw Failure{"Attach PNG, JPEG, WebP or GIF images"};
-        const fs::path copy = store_picture(source, folder, entries.size());
+        const fs::path copy = store_picture(source, folder, i);
         bytes += base::or_say(cannot_read, [&] { return fs::file_size(copy); });
         if (bytes > most_picture_bytes)
             throw Failure{"Images in one message can have at most 20 MB together; send them in parts"};
-        entries.push_back({{"name", source.filename().string()}, {"path", copy.string()}});
-    }
+        entries[i] = {{"name", source.filename().string()}, {"path", copy.string()}};
+    });
     return entries;
 }
 

@@ -80,12 +80,14 @@ TEST_F(Previews, KeepPastedPicturesForADay) {
     const fs::path first = save_pasted(folder.path, "image/jpeg", base::base64("photo"));
     EXPECT_EQ(first.extension(), ".jpg");
     EXPECT_EQ(base::read_file(first, 9), "photo");
+    const fs::path named = save_pasted(folder.path, "image/jpeg", base::base64("x"), "/dcim/IMG 1.2.heic");
+    EXPECT_EQ(named.filename(), "IMG 1.2.jpg");
     clock.advance(86'000);
     save_pasted(folder.path, "image/png", base::base64("x"));
     EXPECT_TRUE(fs::exists(first));
     clock.advance(500);
     save_pasted(folder.path, "image/png", base::base64("x"));
-    EXPECT_FALSE(fs::exists(first));
+    EXPECT_FALSE(fs::exists(first) || fs::exists(named.parent_path()));
 
     const std::tuple<const char*, std::string, const char*> cases[] = {
         {"image/jpg", "eA==", "Paste a PNG, JPEG, WebP or GIF image"},

@@ -8,6 +8,8 @@ interface Props {
   name: string;
   /** Gives the picture as a data address; null when it can't be shown. */
   load: () => Promise<string | null>;
+  /** The same in full, where `load` gives a small one. */
+  loadWhole?: () => Promise<string | null>;
   /** Loaded again when this changes. */
   id: string;
   /** What stands in its place while there is no picture. */
@@ -15,9 +17,10 @@ interface Props {
 }
 
 /** A picture in small. Pressed, it opens in full. */
-export function Picture({ name, load, id, instead }: Props) {
+export function Picture({ name, load, loadWhole, id, instead }: Props) {
   const { value } = useAnswer(() => load().catch(() => null), [id]);
   const [open, setOpen] = useState(false);
+  const whole = useAnswer(async () => (open && loadWhole ? loadWhole().catch(() => null) : null), [id, open]);
   if (!value) return instead;
   return (
     <>
@@ -31,7 +34,7 @@ export function Picture({ name, load, id, instead }: Props) {
       </button>
       {open && (
         <Dialog wide title={name} onClose={() => setOpen(false)}>
-          <img className={css.whole} src={value} alt={name} />
+          <img className={css.whole} src={whole.value ?? value} alt={name} />
         </Dialog>
       )}
     </>

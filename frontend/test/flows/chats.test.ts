@@ -161,3 +161,27 @@ test("the palette finds people, chats and help, and what can be done with the op
   await page.getByRole("searchbox", { name: "Search this chat" }).waitFor({ state: "detached" });
   expect(faults).toEqual([]);
 });
+
+test("a file that is gone is named at once, and the message waits for it", async () => {
+  let isThere = false;
+  await open(sample(3), {
+    inspect_attachments: ({ paths }) =>
+      paths.map(() => ({ kind: "file", ...(isThere ? { bytes: 9 } : { error: "The file no longer exists" }) })),
+  });
+  await page.evaluate(() => (location.hash = "#/chat/new"));
+  const field = page.getByRole("textbox", { name: "Write what you need" });
+  await field.fill("What is in it?");
+  await page.evaluate(() => {
+    const detail = { event: "tavrel:drag-drop", payload: { paths: ["/home/me/offer.txt"] } };
+    window.dispatchEvent(new CustomEvent("tavrel-event", { detail }));
+  });
+  const problem = page.getByText("offer.txt: The file is no longer there.");
+  await problem.waitFor();
+  isThere = true;
+  await field.press("Enter");
+  await problem.waitFor({ state: "detached" });
+  expect(await field.inputValue()).toBe("What is in it?");
+  await field.press("Enter");
+  await page.getByRole("article").getByText("What is in it?").waitFor();
+  expect(faults).toEqual([]);
+});

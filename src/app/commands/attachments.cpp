@@ -23,9 +23,14 @@ Json with_path(Session&, const Arguments& arguments) {
     return work(arguments.text("path"));
 }
 
+Json image_preview(Session&, const Arguments& arguments) {
+    return attachments::picture_preview(arguments.text("path"),
+                                        arguments.optional_yes_no("small").value_or(false));
+}
+
 Json save_pasted_image(Services& services, const Arguments& arguments) {
     return attachments::save_pasted(services.profile.folder, arguments.text("mediaType"),
-                                    arguments.text("data"))
+                                    arguments.text("data"), arguments.optional_text("madeOf").value_or(""))
         .string();
 }
 
@@ -36,9 +41,11 @@ std::vector<Command> attachment_commands() {
         {"inspect_attachments", {{"paths", Kind::texts}}, inspect_attachments},
         {"file_cards", {{"paths", Kind::texts}}, file_cards},
         {"svg_preview", {{"path", Kind::text}}, with_path<attachments::svg_preview>},
-        {"image_preview", {{"path", Kind::text}}, with_path<attachments::picture_preview>},
+        {"image_preview", {{"path", Kind::text}, {"small", Kind::optional_yes_no}}, image_preview},
         {"image_to_convert", {{"path", Kind::text}}, with_path<attachments::picture_to_convert>},
-        {"save_pasted_image", {{"mediaType", Kind::text}, {"data", Kind::text}}, save_pasted_image},
+        {"save_pasted_image",
+         {{"mediaType", Kind::text}, {"data", Kind::text}, {"madeOf", Kind::optional_text}},
+         save_pasted_image},
     };
 }
 

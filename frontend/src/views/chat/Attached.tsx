@@ -3,14 +3,16 @@ import { useAnswer } from "../../bridge/useAnswer";
 import { forgetTranscription, isRecording, stopWritingDown, useTranscription } from "../../bridge/recordings";
 import { go } from "../../frame/place";
 import { FileChip, fileName } from "../../parts/FileChip";
+import { Problem } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { WrittenDown } from "../../parts/WrittenDown";
-import { t } from "../../texts";
+import { counted, t } from "../../texts";
+import css from "./chat.module.css";
 import { type Files, attachTo, isPicture } from "./files";
 
 function Chip({ files, path }: { files: Files; path: string }) {
   const { value: picture } = useAnswer(
-    async () => (isPicture(path) ? await call("image_preview", { path }).catch(() => null) : null),
+    async () => (isPicture(path) ? await call("image_preview", { path, small: true }).catch(() => null) : null),
     [path],
   );
   const fact = files.facts.get(path);
@@ -54,8 +56,25 @@ function Recording({ files, path }: { files: Files; path: string }) {
   );
 }
 
+/** So many may be there without scrolling. */
+const inView = 3;
+
 /** What goes along with the next message. */
-export const Attached = ({ files }: { files: Files }) =>
-  files.paths.map((path) =>
-    isRecording(path) ? <Recording key={path} {...{ files, path }} /> : <Chip key={path} {...{ files, path }} />,
+export function Attached({ files }: { files: Files }) {
+  const count = files.paths.length;
+  return (
+    <>
+      <div className={css.attached}>
+        {files.paths.map((path) =>
+          isRecording(path) ? <Recording key={path} {...{ files, path }} /> : <Chip key={path} {...{ files, path }} />,
+        )}
+      </div>
+      {count > inView && (
+        <small className={css.count}>
+          {counted(count, ["{0} file", "{0} files"], ["{0} soubor", "{0} soubory", "{0} souborů"])}
+        </small>
+      )}
+      {files.problem && <Problem problem={files.problem} />}
+    </>
   );
+}

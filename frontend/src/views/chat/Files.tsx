@@ -9,8 +9,8 @@ import { report } from "../../parts/Toast";
 import css from "./chat.module.css";
 import { isPicture } from "./files";
 
-const preview = async (path: string) => {
-  const data = await call("image_preview", { path });
+const preview = async (path: string, small?: true) => {
+  const data = await call("image_preview", { path, small });
   return data && `data:image/jpeg;base64,${data}`;
 };
 
@@ -46,7 +46,14 @@ export function Files({ files }: { files: readonly StoredFile[] }) {
           />
         );
         return isPicture(path) ? (
-          <Picture key={path} id={path} name={fileName(name || path)} load={() => preview(path)} instead={chip} />
+          <Picture
+            key={path}
+            id={path}
+            name={fileName(name || path)}
+            load={() => preview(path, true)}
+            loadWhole={() => preview(path)}
+            instead={chip}
+          />
         ) : (
           chip
         );

@@ -11,7 +11,6 @@ import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { Status } from "../../parts/Status";
 import { t } from "../../texts";
-import { explain } from "../../texts/problems";
 import { Members, TeamButton } from "../team/Members";
 import { Preview } from "../team/Preview";
 import { type Place as TeamPlace, useTeam } from "../team/useTeam";
@@ -70,6 +69,7 @@ export function Write({
       files.paths.forEach(files.remove);
     } catch (failure) {
       setProblem(failure);
+      void files.look();
     }
     setSending(false);
   };
@@ -77,17 +77,15 @@ export function Write({
     await team.ask(text, files.paths);
     return false;
   };
-  const send = () => deliver(() => (team.on ? askTeam() : onSend(text, files.paths)));
+  const send = () => (files.problem ? files.look() : deliver(() => (team.on ? askTeam() : onSend(text, files.paths))));
   const chooseFolder = async () => {
     const path = await call("choose_file", { purpose: "folder" });
     if (path) files.add([path]);
   };
-  const wrong = files.paths.map((path) => files.facts.get(path)?.error).find(Boolean);
 
   return (
     <div className={css.write} data-over={over || undefined}>
       {problem !== undefined && <Problem problem={problem} />}
-      {wrong && <Problem problem={explain(wrong)} />}
       <Status className="only-spoken">
         {files.paths.length > 0 && t("Attached: {0}", "Přiloženo: {0}", files.paths.map(fileName).join(", "))}
       </Status>

@@ -5,7 +5,9 @@ import { useDraft } from "../../bridge/drafts";
 import { changeKept } from "../../bridge/interfaceState";
 import { pastedPictures } from "../../bridge/pastedPictures";
 import { useAnswer } from "../../bridge/useAnswer";
+import { fileName } from "../../parts/FileChip";
 import { report } from "../../parts/Toast";
+import { explain } from "../../texts/problems";
 
 export interface Attachment {
   name: string;
@@ -43,6 +45,9 @@ export interface Files {
   paste: (event: ClipboardEvent) => void;
   /** What the back end says about each; missing while it looks. */
   facts: Map<string, Attachment>;
+  /** Why the message can't be sent with them, and what looks at them anew. */
+  problem?: string;
+  look: () => Promise<void>;
   /** Photos that this system can't read: agents get them as files, and see nothing. */
   unseen: string[];
 }
@@ -64,6 +69,18 @@ export async function toJpeg(path: string): Promise<string | null> {
   canvas.height = Math.round(photo.naturalHeight * scale);
   canvas.getContext("2d")!.drawImage(photo, 0, 0, canvas.width, canvas.height);
   return canvas.toDataURL("image/jpeg", 0.85).replace(/^[^,]*,/, "");
+}
+
+const mostFiles = 20;
+const largestFile = 200 * 1024 * 1024;
+
+function problemOf(paths: string[], facts: Files["facts"]): string | undefined {
+  for (const path of paths) {
+    const { error, kind, bytes = 0 } = facts.get(path) ?? {};
+    if (error) return `${fileName(path)}: ${explain(error)}`;
+    if (kind === "file" && bytes > largestFile) return explain(`${fileName(path)} is larger than 200 MB`);
+  }
+  return paths.length > mostFiles ? explain("Attach at most 20 files") : undefined;
 }
 
 /** The files that go with the next message. Like its text, they are still there after a restart. */
@@ -90,7 +107,8 @@ export function useFiles(place: string): Files {
   const convert = async (path: string) => {
     setConverting((all) => [...all, path]);
     const data = await toJpeg(path).catch(() => null);
-    const jpeg = data && (await call("save_pasted_image", { mediaType: "image/jpeg", data }).catch(() => null));
+    const jpeg =
+      data && (await call("save_pasted_image", { mediaType: "image/jpeg", data, madeOf: path }).catch(() => null));
     if (jpeg) save(latest.current.map((one) => (one === path ? jpeg : one)));
     setConverting((all) => all.filter((one) => one !== path));
   };
@@ -102,6 +120,8 @@ export function useFiles(place: string): Files {
     place,
     paths,
     facts,
+    problem: problemOf(paths, facts),
+    look: looked.reload,
     unseen: paths.filter((path) => phonePhoto.test(path) && !converting.includes(path)),
     add,
     remove: (path) => save(latest.current.filter((one) => one !== path)),

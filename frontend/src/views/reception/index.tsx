@@ -28,10 +28,9 @@ import { FirstSteps } from "./FirstSteps";
 import css from "./reception.module.css";
 
 /** Any connected account answers, without an agent and without a choice. */
-async function ask(prompt: string, files: string[]): Promise<Task> {
-  const { id } = await workspaceCall("newConversation", { accountId: "auto" });
+async function ask(chat: string, prompt: string, files: string[]): Promise<Task> {
   const task = await call("create_run", {
-    conversationId: id,
+    conversationId: chat,
     accountId: "auto",
     agentId: "",
     model: "",
@@ -183,15 +182,20 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const composer = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<unknown>();
   const [sending, setSending] = useState(false);
+  // When the question is refused, its chat is there already and takes the next try.
+  const chat = useRef<string>(undefined);
   const send = async () => {
+    if (files.problem) return files.look();
     setSending(true);
     setProblem(undefined);
     try {
-      onAsked(await ask(text, files.paths));
+      chat.current ??= (await workspaceCall("newConversation", { accountId: "auto" })).id;
+      onAsked(await ask(chat.current, text, files.paths));
       write("");
       files.paths.forEach(files.remove);
     } catch (failure) {
       setProblem(failure);
+      void files.look();
     }
     setSending(false);
   };
