@@ -89,6 +89,15 @@ TEST_F(SkillBindings, AreLimited) {
     EXPECT_EQ(failure_of([&] { bind("a"); }), "");
     EXPECT_EQ(failure_of([&] { bind("e", "bob"); }), "");
     EXPECT_EQ(failure_of([&] { bind("e", "nobody"); }), "Choose an existing agent and project");
+
+    for (const char* const agent : {"1", "2", "3", "4", "5", "6", "7"}) {
+        store::save_record(*test.lock(), Table::agents, {{"id", agent}});
+        for (const char* const name : {"a", "b", "c", "d"})
+            failure_of([&] { bind(name, agent); });
+    }
+    EXPECT_EQ(failure_of([&] { bind("f", "bob"); }), full);
+    store::delete_record(*test.lock(), Table::agents, "7");
+    EXPECT_EQ(failure_of([&] { bind("f", "bob"); }), "");
 }
 
 TEST_F(SkillBindings, RefuseWhatChangedSinceItWasRead) {

@@ -74,7 +74,8 @@ std::string binding_id(Connection& db, std::string_view account, const Json& pat
 std::vector<Record> other_active(Connection& db, std::string_view account, std::string_view left_out) {
     std::vector<Record> rows = store::find_records(db, Table::settings, {.kind = kind, .account = account});
     std::erase_if(rows, [&](const Record& row) {
-        return !base::flag(*row, "enabled") || base::is_text(*row, "id", left_out);
+        return !base::flag(*row, "enabled") || base::is_text(*row, "id", left_out) ||
+               !store::has_record(db, Table::agents, base::text(*row, "agentId"));
     });
     return rows;
 }

@@ -31,7 +31,8 @@ std::vector<store::Record> bindings_for(store::Connection& db, const Json& accou
 std::string binding_id(store::Connection& db, std::string_view account, const Json& path, const Place& place,
                        std::string_view mode = {});
 
-// The account's bindings that are switched on, without the one of that id.
+// The account's bindings that are switched on, without the one of that id. What a deleted agent had takes no
+// room: nobody could take it away any more.
 std::vector<store::Record> other_active(store::Connection& db, std::string_view account,
                                         std::string_view left_out);
 
