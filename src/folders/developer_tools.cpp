@@ -17,6 +17,7 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t most_changes = 200;
 constexpr char separator = 31;
+constexpr const char* not_started = "The program could not be started";
 
 std::int64_t number_of(std::string_view text) {
     std::int64_t number = 0;
@@ -78,7 +79,9 @@ Json git_state(const store::Profile& profile, const fs::path& folder) {
 void open_editor(const std::string& folder) {
     const auto editor = platform::find_program("code");
     if (!editor) throw Failure{"VS Code is not installed, or its 'code' command is not on the PATH"};
-    platform::start_detached({.arguments = {editor->string(), folder}, .folder = folder});
+    base::or_say(not_started, [&] {
+        platform::start_detached({.arguments = {editor->string(), folder}, .folder = folder});
+    });
 }
 
 void open_terminal(const std::string& folder) {
@@ -98,7 +101,6 @@ fs::path checked(std::string_view given) {
 
 Json use_developer_tool(const store::Profile& profile, std::string_view action, std::string_view given) {
     const fs::path folder = checked(given);
-    constexpr const char* not_started = "The program could not be started";
     if (action == "git") return git_state(profile, folder);
     if (action == "vscode") {
         open_editor(folder);

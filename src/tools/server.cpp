@@ -95,11 +95,11 @@ class Server {
     }
 
     Json introduction(const Json& parameters) const {
-        std::string_view protocol = oldest_protocol;
-        if (profile_.protocol == ServerProfile::of_client) {
-            protocol = base::text(parameters, "protocolVersion", oldest_protocol);
-        }
-        return {{"protocolVersion", protocol},
+        Json protocol = base::member(parameters, "protocolVersion");
+        if (profile_.protocol == ServerProfile::fixed ||
+            (profile_.protocol == ServerProfile::of_client && !protocol.is_string()))
+            protocol = oldest_protocol;
+        return {{"protocolVersion", std::move(protocol)},
                 {"capabilities", {{"tools", Json::object()}}},
                 {"serverInfo", {{"name", profile_.name}, {"version", profile_.version}}}};
     }

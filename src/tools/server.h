@@ -17,7 +17,7 @@ struct ServerProfile {
     std::string_view version;
     std::size_t read_limit;  // bytes taken at once for one request line, its line feed included
     enum LongLine { read_on_in_pieces, end_server } long_line = read_on_in_pieces;
-    enum Protocol { of_client, fixed } protocol = of_client;
+    enum Protocol { of_client, as_sent, fixed } protocol = of_client;  // as_sent: null where none is
     bool lists_prompts_and_resources = false;
     const char* unsupported = "Unsupported method";
     bool unsupported_is_a_result = false;  // told as a failing tool result, not as an error of the protocol
@@ -36,6 +36,7 @@ inline constexpr ServerProfile work_programs_server{.name = "tavrel-work-program
                                                     .version = "1.0.0",
                                                     .read_limit = 262'145,
                                                     .long_line = ServerProfile::end_server,
+                                                    .protocol = ServerProfile::as_sent,
                                                     .unknown_tool = nullptr};
 inline constexpr ServerProfile vision_server{.name = "tavrel-vision",
                                              .version = platform::version,
