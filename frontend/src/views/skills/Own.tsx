@@ -45,13 +45,22 @@ async function read(accountId: string, path: string): Promise<Read> {
   }
 }
 
+interface Props {
+  path: string;
+  /** What the last look has found: with each new one this is read again, too. */
+  found: unknown;
+}
+
 /** A skill or a text from the person's own home: what is in it, who has it, and giving it to an agent. */
-export function Own({ path }: { path: string }) {
+export function Own({ path, found }: Props) {
   const accounts = useWorkspace(({ accounts }) => accounts);
   const agents = useWorkspace(({ agents }) => agents);
   const settings = useWorkspace(({ settings }) => settings);
   const account = accounts.find(takesSkills);
-  const { value, problem, reload } = useAnswer(async () => account && read(account.id, path), [account?.id, path]);
+  const { value, problem, reload } = useAnswer(
+    async () => account && read(account.id, path),
+    [account?.id, path, found],
+  );
   if (!account)
     return (
       <Empty

@@ -187,7 +187,7 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
             {chosen.skill ? (
               <BuiltIn key={chosen.title} skill={chosen.skill} />
             ) : (
-              <Own key={chosen.place[1]} path={chosen.place[1]!} />
+              <Own key={chosen.place[1]} path={chosen.place[1]!} found={value} />
             )}
           </div>
         </>
