@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "media/video/pipeline.h"
 #include "platform/child.h"
+#include "small_disk.h"
 #include "store/test_workspace.h"
 #include "wait_until.h"
 
@@ -161,6 +162,24 @@ TEST_F(Videos, say_why_there_are_none) {
         }
     }
     EXPECT_THAT(base::entries_of(work.folder), IsEmpty());
+}
+
+TEST_F(Videos, say_that_the_disk_is_full) {
+    const SmallDisk disk;
+    if (!disk) GTEST_SKIP() << "needs to mount a disk";
+    const TestFolder there;
+    const fs::path clip = there.path / "snow.mp4";
+    run({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=gray:s=320x180:d=8,noise=alls=100:allf=t",
+         "-b:v", "4M", clip});
+    work.folder = there.path;
+    const fs::path film = disk.fill();
+    fs::resize_file(film, fs::file_size(film) - (1 << 20));
+    try {
+        run_video_pipeline(work, {{clip}}, size, Json::object(), there.path / "made.mp4");
+        FAIL();
+    } catch (const Failure& failure) {
+        EXPECT_STREQ(failure.what(), "Cannot prepare media copies");
+    }
 }
 
 TEST_F(Videos, stop_at_once) {

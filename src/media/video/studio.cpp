@@ -128,6 +128,8 @@ platform::Outcome Studio::start(const Arguments& arguments, Report report) {
                                                    .stop = work_.stop})
                                     .outcome;
     if (work_.stop.stop_requested()) throw Failure{"Media preparation cancelled"};
+    if (outcome.errors.find("No space left on device") != std::string::npos)
+        throw Failure{"Cannot prepare media copies"};
     if (outcome.ending != platform::Outcome::ended || outcome.status != 0)
         throw Failure{"Video rendering failed or timed out. The source and output format may be unsupported"};
     return outcome;
