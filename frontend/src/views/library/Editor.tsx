@@ -161,7 +161,7 @@ function Below({ editing, change, onPiece }: BelowProps) {
 function played(editing: Editing): { from: number; to?: number } {
   const { kind, draft, piece, lengths } = editing;
   if (kind === "cover") return { from: draft.moment ?? 0 };
-  if (isSequence(editing)) return { from: 0, to: secondsOf(draft, piece, lengths) };
+  if (isSequence(editing)) return { from: 0, to: editing.isMeasured ? secondsOf(draft, piece, lengths) : undefined };
   const { start, end } = partOf(draft, lengths[piece.id] ?? 0);
   return end > start ? { from: start, to: end } : { from: 0 };
 }

@@ -78,7 +78,7 @@ function Player({ copy, draft, playing, from, to, onStop, onEnd, onSize }: Playe
       onTimeUpdate={({ currentTarget: video }) => {
         if (playing && to !== undefined && video.currentTime >= to) onEnd();
       }}
-      onEnded={onEnd}
+      onEnded={() => playing && onEnd()}
     />
   );
 }
