@@ -120,7 +120,8 @@ std::optional<std::string> place_of(const Json& earlier, const Request& request)
     return is_there && !is_said ? base::optional_text(earlier, "branch") : std::nullopt;
 }
 
-// Files that are stored for it already need no second copy. Marketing agents get theirs with each request.
+// Files that are stored for it already need no second copy. What a marketing agent was given lies in the
+// library, too, as it came.
 void keep_files(const Json& earlier, Request& request) {
     const Json& stored = base::array(earlier, "attachments");
     std::vector<std::string> paths;
@@ -128,9 +129,10 @@ void keep_files(const Json& earlier, Request& request) {
         paths.emplace_back(base::text(file, "path"));
     std::error_code error;
     const auto is_there = [&](const std::string& path) { return std::filesystem::exists(path, error); };
-    if (request.files != paths || !std::ranges::all_of(paths, is_there) || base::flag(earlier, "mediaAgent"))
-        return;
+    if (request.files != paths || !std::ranges::all_of(paths, is_there)) return;
     request.attached = stored;
+    if (const Json& media = base::array(earlier, "mediaChatAssets"); !media.empty())
+        request.purpose["mediaChatAssets"] = media;
     request.files.clear();
 }
 

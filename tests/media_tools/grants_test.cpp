@@ -27,13 +27,14 @@ class MediaOfARun : public testing::Test {
         bakery.save(Table::agents, mia);
         chat = store::create_conversation(*bakery.lock(), "claude", "shop", "mia");
     }
-    Json write(std::vector<std::string> files = {}) {
+    Json write(std::vector<std::string> files = {}, const Json& purpose = Json::object()) {
         return runs::prepare(*bakery.lock(), bakery.folder.path,
                              {.conversation = chat,
                               .account = "claude",
                               .agent = "mia",
                               .prompt = "Make a post",
-                              .files = std::move(files)});
+                              .files = std::move(files),
+                              .purpose = purpose});
     }
     Bakery bakery;
     Json mia{{"id", "mia"}, {"name", "Mia"}, {"promotionKit", true}, {"projects", {"café", "gone", "shop"}}};
@@ -79,6 +80,9 @@ TEST_F(MediaOfARun, GoesOnFromMessageToMessage) {
     EXPECT_TRUE(promotion::asset_granted_to_run(*bakery.lock(), first, std::make_shared<const Json>(copy)));
 
     EXPECT_FALSE(write().contains("mediaChatAssets"));  // nobody has let it begin yet
+    const Json again = write({}, {{"mediaChatAssets", {copy["id"], "gone"}}});
+    EXPECT_EQ(again["mediaChatAssets"], Json::array({copy["id"]})) << "the same request once more";
+    EXPECT_EQ(again["mediaPreparation"], true);
     first["status"] = "completed";
     bakery.save(Table::tasks, first);
     EXPECT_EQ(write()["mediaChatAssets"], Json::array({copy["id"]}));

@@ -32,8 +32,9 @@ bool went_before(Connection& db, std::string_view id, const Json& task) {
            std::ranges::count(not_begun, base::text(*earlier, "status")) == 0;
 }
 
-// What the person has given the agent in this chat before.
+// What the person has given the agent in this chat before, or with this request when it is tried once more.
 Json media_of_chat(Connection& db, const std::vector<Record>& copies, const Json& task) {
+    const Json& given = base::array(task, "mediaChatAssets");
     Json ids = Json::array();
     std::map<std::string, bool, std::less<>> runs;
     for (const Record& copy : copies) {
@@ -43,7 +44,8 @@ Json media_of_chat(Connection& db, const std::vector<Record>& copies, const Json
             continue;
         const auto [known, is_new] = runs.try_emplace(run, false);
         if (is_new) known->second = went_before(db, run, task);
-        if (known->second && ids.size() < most_from_chat) ids.push_back((*copy)["id"]);
+        const bool is_known = known->second || std::ranges::count(given, (*copy)["id"]) > 0;
+        if (is_known && ids.size() < most_from_chat) ids.push_back((*copy)["id"]);
     }
     return ids;
 }
