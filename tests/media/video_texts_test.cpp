@@ -137,6 +137,7 @@ TEST(Titles, belong_to_their_pieces_and_are_what_the_font_can_draw) {
     EXPECT_EQ(titles[0].text, "Friday");
     EXPECT_EQ(titles[0].shown->start, 3);
     EXPECT_FALSE(media::read_slide_captions({{"caption", "Friday"}}, pieces).at(0).shown);
+    EXPECT_EQ(media::read_slide_captions({{"caption", "Dvor\u030Ca\u0301k"}}, pieces).at(0).text, "Dvořák");
 
     std::string long_title;
     for (int i = 0; i < 160; ++i)
