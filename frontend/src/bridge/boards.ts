@@ -118,14 +118,6 @@ declare module "./events" {
   }
 }
 
-let filling = 0;
-/** Whether something that the person has thrown on a board is still on its way. */
-export const isFilling = () => filling > 0;
-export async function fill(work: () => Promise<void>): Promise<void> {
-  filling++;
-  await work().finally(() => filling--);
-}
-
 let shown: Promise<unknown> = Promise.resolve();
 /** Once the page shows what was changed last. */
 export const whenShown = () => shown;

@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
-import { isFilling } from "../bridge/boards";
+import { isAdding } from "../bridge/adding";
 import { closeWindow } from "../bridge/call";
 import { placeOfUnsaved } from "../bridge/drafts";
+import { listen } from "../bridge/events";
 import { isWritingDown } from "../bridge/recordings";
 import { isShown } from "../bridge/runs";
 import { workspace } from "../bridge/workspace";
@@ -17,6 +18,15 @@ interface Reason {
   /** Where the person who stays can do something about it. */
   place?: () => string | undefined;
 }
+
+/** The pictures and videos that are being made. */
+const making = new Set<string>();
+
+const beginsAgain = () =>
+  t(
+    "If you close Tavrel now, it has to begin again next time.",
+    "Když teď Tavrel zavřete, bude se příště muset začít znovu.",
+  );
 
 const reasons: Reason[] = [
   {
@@ -45,15 +55,16 @@ const reasons: Reason[] = [
   {
     holds: isWritingDown,
     title: () => t("A recording is still being written down", "Nahrávka se ještě zapisuje"),
-    lead: () =>
-      t(
-        "If you close Tavrel now, it has to begin again next time.",
-        "Když teď Tavrel zavřete, bude se příště muset začít znovu.",
-      ),
+    lead: beginsAgain,
   },
   {
-    holds: isFilling,
-    title: () => t("A board is still being filled", "Nástěnka se ještě plní"),
+    holds: () => making.size > 0,
+    title: () => t("Something is still being made", "Ještě se něco vyrábí"),
+    lead: beginsAgain,
+  },
+  {
+    holds: isAdding,
+    title: () => t("Something is still being added", "Ještě se něco přidává"),
     lead: () =>
       t(
         "If you close Tavrel now, what isn't there yet won't be added.",
@@ -64,10 +75,18 @@ const reasons: Reason[] = [
 
 /**
  * The window asks the page before it closes. Agents that are at work would end with it, and a recording that becomes a text
- * would have to begin again, so the person decides.
+ * would have to begin again, as would a video that is being made, so the person decides.
  */
 export function Leaving() {
   const [reason, setReason] = useState<Reason>();
+  useEffect(
+    () =>
+      listen("quarn:media-progress", ({ id, status }) => {
+        if (status === "working") making.add(id);
+        else if (status) making.delete(id);
+      }),
+    [],
+  );
   useEffect(() => {
     const ask = (event: Event) => {
       const found = reasons.find(({ holds }) => holds());

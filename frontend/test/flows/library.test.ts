@@ -11,6 +11,7 @@ const drop = (...paths: string[]) =>
       ),
     paths,
   );
+const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
 
 test("two clips and a photo become one video, which is still there after a look elsewhere", async () => {
   await open(sample(10));
@@ -28,6 +29,9 @@ test("two clips and a photo become one video, which is still there after a look 
   await page.getByRole("textbox", { name: "Title" }).fill("Every Wednesday");
   await page.getByRole("button", { name: "Make the video" }).press("Enter");
   await page.getByRole("progressbar").waitFor();
+  await expect.poll(mayClose).toBe(false);
+  await page.getByRole("dialog", { name: "Something is still being made" }).waitFor();
+  await page.getByRole("button", { name: "Stay" }).press("Enter");
   await page.getByRole("button", { name: "All photos and videos" }).press("Enter");
   await page.getByRole("button", { name: "New video" }).press("Enter");
   await page.getByRole("button", { name: "Save a copy" }).waitFor();
@@ -36,6 +40,7 @@ test("two clips and a photo become one video, which is still there after a look 
   await page.getByRole("button", { name: "Make 2 videos" }).press("Enter");
   await page.getByRole("button", { name: "Stop" }).press("Enter");
   await page.getByRole("button", { name: "1, street.mp4" }).waitFor();
+  await expect.poll(mayClose).toBe(true);
   expect(faults).toEqual([]);
 });
 

@@ -1,4 +1,5 @@
-import { type Card, type Photo, type Place, act, fill, hostOf, whenShown } from "../../bridge/boards";
+import { untilAdded } from "../../bridge/adding";
+import { type Card, type Photo, type Place, act, hostOf, whenShown } from "../../bridge/boards";
 import { Refusal } from "../../bridge/call";
 import { createStore } from "../../bridge/store";
 import { report } from "../../parts/Toast";
@@ -162,7 +163,7 @@ export async function throwOn(board: string, things: readonly Thrown[], { before
   });
   coming.set((all) => [...all, ...cards]);
   if (!before && !place) newest.set(cards[0]?.id ?? "");
-  await fill(async () => {
+  await untilAdded(async () => {
     for (const card of cards) await carryOut(card, add(card));
   });
 }

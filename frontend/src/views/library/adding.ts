@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { untilAdded } from "../../bridge/adding";
 import { call } from "../../bridge/call";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace } from "../../bridge/workspace";
@@ -64,7 +65,7 @@ export function useAdding(project: string, chooseProject: (id: string) => void, 
       await refreshWorkspace(); // from now on the page stays in the dock
     };
     queue.current = queue.current
-      .then(work)
+      .then(() => untilAdded(work))
       .catch(report)
       .finally(() => setAdding(undefined));
   };
