@@ -141,6 +141,7 @@ void Browser::take_new_page(const Json& page) {
     const Json attached = devtools()->ask("Target.attachToTarget", {{"targetId", target}, {"flatten", true}});
     const std::string session{base::text(attached, "sessionId")};
     prepare(session);
+    devtools()->tell("Inspector.enable", Json::object(), session);  // which says when it crashes
     {
         const std::lock_guard held{mutex_};
         front_ = numbered_ == 0 ? start_.label : fmt::format("{}-t{}", start_.label, numbered_);
@@ -231,6 +232,7 @@ void Browser::prepare(const std::string& session) const {
     tell("Page.setInterceptFileChooserDialog", {{"enabled", true}});
     tell("Fetch.enable",
          {{"handleAuthRequests", true}, {"patterns", Json::array({{{"resourceType", "Document"}}})}});
+    tell("WebAuthn.enable");  // else it asks for a passkey where nobody sees it
     tell("Runtime.enable");
     tell("Runtime.addBinding", {{"name", binding}, {"executionContextName", world}});
     tell("Page.addScriptToEvaluateOnNewDocument",
@@ -369,6 +371,19 @@ std::string Browser::address() const {
     return front().address;
 }
 
+// A script that never ends would hold up whatever leads away from its page.
+std::string Browser::page_to_leave() const {
+    constexpr std::chrono::seconds patience{1};
+    const std::string session = front().session;
+    if (!question().is_null()) return session;  // it waits for the answer
+    try {
+        devtools()->ask("Runtime.evaluate", {{"expression", "0"}}, session, patience);
+    } catch (const Failure&) {
+        devtools()->tell("Runtime.terminateExecution", Json::object(), session);
+    }
+    return session;
+}
+
 Json Browser::page_away(int steps) const {
     const Json history = devtools()->ask("Page.getNavigationHistory", Json::object(), front().session);
     const Json& pages = base::array(history, "entries");
@@ -390,15 +405,15 @@ Json Browser::ways() const {
 void Browser::go(int steps) {
     const Json page = page_away(steps);
     if (!page.is_null())
-        devtools()->tell("Page.navigateToHistoryEntry", {{"entryId", page}}, front().session);
+        devtools()->tell("Page.navigateToHistoryEntry", {{"entryId", page}}, page_to_leave());
 }
 
 void Browser::navigate(const std::string& address) {
-    devtools()->tell("Page.navigate", {{"url", address}}, front().session);
+    devtools()->tell("Page.navigate", {{"url", address}}, page_to_leave());
 }
 
 void Browser::reload() {
-    devtools()->tell("Page.reload", Json::object(), front().session);
+    devtools()->tell("Page.reload", Json::object(), page_to_leave());
 }
 
 Json Browser::input(const Json& events) {

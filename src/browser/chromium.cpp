@@ -35,11 +35,28 @@ void remove_left_lock(const fs::path& profile) {
     }
 }
 
+// What the browser would ask in a dialog of its own stands in no picture, and the page takes no press until
+// it is answered. Pages that find one of these missing do without it: they show a sign-in page or take files
+// as usual.
+constexpr const char* not_offered =
+    "EyeDropperAPI,FedCm,FileSystemAccessLocal,GetDisplayMedia,PaymentRequest";
+
+// Nor can anybody answer whether a link may open another program. The browser doesn't ask when the desktop
+// says that such links belong to the browser itself.
+platform::Environment environment(const fs::path& profile) {
+    const fs::path desktop = profile / "desktop";
+    base::make_private_folder(desktop);
+    base::write_file(desktop / "xdg-settings", "#!/bin/sh\necho yes\n", 0700);
+    platform::Environment environment = platform::own_environment();
+    environment["PATH"] = desktop.string() + ":" + environment["PATH"];
+    return environment;
+}
+
 std::vector<std::string> arguments(const fs::path& program, const fs::path& profile, double scale) {
     return {program.string(),
             "--ozone-platform=headless",  // without --headless, which pages are told
             "--remote-debugging-pipe",
-            "--disable-blink-features=AutomationControlled",
+            fmt::format("--disable-blink-features=AutomationControlled,{}", not_offered),
             "--disable-print-preview",  // which nobody could close
             "--no-first-run",
             "--no-default-browser-check",
@@ -66,6 +83,7 @@ Chromium::Chromium(const fs::path& program, const fs::path& profile, double scal
     Pipe to_browser, from_browser;
     process_.emplace(
         platform::Program{.arguments = arguments(program, profile, scale),
+                          .environment = environment(profile),
                           .descriptors = {{3, to_browser.read.get()}, {4, from_browser.write.get()}},
                           .finishing = time_to_save});
     output_.emplace(process_->output(), most_output);

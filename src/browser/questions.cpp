@@ -14,6 +14,11 @@ std::string session_of(const Json& message) {
     return std::string{base::text(message, "sessionId")};
 }
 
+bool is_another_page(const Json& message) {
+    const Json& frame = base::member(base::member(message, "params"), "frame");
+    return base::is_text(message, "method", "Page.frameNavigated") && !frame.contains("parentId");
+}
+
 void sign_in(DevTools& devtools, const std::string& session, const Json& asked, Json response) {
     devtools.tell(
         "Fetch.continueWithAuth",
@@ -32,7 +37,13 @@ bool Questions::take(DevTools& devtools, const Json& message, const Person& pers
                       {"text", base::text(asked, "defaultPrompt")}});
         return true;
     }
-    if (method == "Page.javascriptDialogClosed") return forget(session_of(message));
+    if (method == "Page.javascriptDialogClosed" || is_another_page(message))
+        return forget(session_of(message));
+    if (method == "Inspector.targetCrashed") {
+        forget(session_of(message));
+        add(message, {{"kind", "crash"}});
+        return true;
+    }
     if (method == "Page.fileChooserOpened") {
         if (!person.just_acted) return false;  // an agent uploads something
         add(message, {{"kind", "files"}, {"several", base::is_text(asked, "mode", "selectMultiple")}});
@@ -86,6 +97,8 @@ void answer(DevTools& devtools, const Questions::Question& question, const Json&
                           {"backendNodeId", base::member(question.asked, "backendNodeId")}},
                          question.session);
         }
+    } else if (kind == "crash") {
+        devtools.tell("Page.reload", Json::object(), question.session);
     } else if (kind == "signin") {
         sign_in(devtools, question.session, question.asked,
                 accepts ? Json{{"response", "ProvideCredentials"},

@@ -19,7 +19,8 @@ class Questions {
     bool forget(const std::string& session);  // its page is gone
 
     // {id, kind, …} of the first; null when there is none. Kinds: "alert", "confirm", "prompt",
-    // "beforeunload" with `message`, "signin" with `site`, "files" with `several`.
+    // "beforeunload" with `message`, "signin" with `site`, "files" with `several`, "crash": the page loads
+    // anew with any answer.
     Json first() const;
 
     struct Question {

@@ -23,6 +23,9 @@ body > * { position: absolute; left: 0; width: 300px; height: 30px }</style>
 <input type=file style="top: 80px" onchange="tell(files[0].name)">
 <a style="top: 120px" href="/file" download>get</a> <a style="top: 160px" href="/more" target=_blank>more</a>
 <button style="top: 200px" onclick="tell(prompt('Sure?'))">ask</button>
+<a style="top: 240px" href="/program">open</a>
+<button style="top: 280px" onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(9) } })">key</button>
+<button style="top: 320px" onclick="tell('busy'); while (true);">work</button>
 <script>requestAnimationFrame(() => tell("here"))</script>)HTML";
 
 // Ada's browser in the real program, and a site on this computer.
@@ -71,6 +74,7 @@ class Pane : public Test {
             file.headers.emplace_back("Content-Disposition", "attachment; filename=report.pdf");
             return file;
         }
+        if (request.path == "/program") return {.status = 302, .headers = {{"Location", "meeting://join"}}};
         if (request.path == "/inner") {
             note("login " + std::string{request.header("Authorization")});
             if (request.header("Authorization").empty())
@@ -96,16 +100,20 @@ class Pane : public Test {
         told.clear();
     }
 
-    std::size_t running_browsers() const {
-        return static_cast<std::size_t>(
-            std::ranges::count_if(base::entries_of("/proc"), [&](const std::filesystem::path& process) {
-                try {
-                    const std::string command = base::read_file(process / "cmdline", 1 << 20);
-                    return command.find("--user-data-dir=" + home.path.string()) != command.npos;
-                } catch (const std::exception&) {
-                    return false;  // it is none, or has just ended
-                }
-            }));
+    // Of the browser, with that in their commands.
+    std::vector<int> processes(std::string_view with = "") const {
+        std::vector<int> found;
+        for (const std::filesystem::path& process : base::entries_of("/proc")) {
+            try {
+                const std::string command = base::read_file(process / "cmdline", 1 << 20);
+                if (command.find("--user-data-dir=" + home.path.string()) != command.npos &&
+                    command.find(with) != command.npos)
+                    found.push_back(std::stoi(process.filename()));
+            } catch (const std::exception&) {
+                // It is none, or has just ended.
+            }
+        }
+        return found;
     }
 
     const TestFolder home;
@@ -151,6 +159,31 @@ TEST_F(Pane, ThePersonWorksInThePage) {
     wait_for("login Basic YW5uOnNlY3JldA==");
 }
 
+TEST_F(Pane, NothingHoldsAPageUpForGood) {
+    pane("show", {{"url", fmt::format("http://localhost:{}/", server.port())}});
+    wait_for("here");
+    press(240);  // the browser would ask about the program, and for a key, where nobody sees it
+    press(280);
+    press(320);
+    wait_for("busy");
+    pane("reload");
+    wait_for("here");
+    press(200);
+    answer("prompt", {{"text", "yes"}});
+    wait_for("yes");
+
+    for (const int renderer : processes("--type=renderer"))
+        ::kill(renderer, SIGKILL);
+    answer("crash");
+    wait_for("here");
+
+    pane("navigate", {{"url", site + "/inner"}});
+    wait_until([&] { return pane("tabs")["question"].is_object(); }, "question of the site");
+    pane("navigate", {{"url", site}});
+    wait_for("here");
+    wait_until([&] { return pane("tabs")["question"].is_null(); }, "end of the question");
+}
+
 TEST_F(Pane, PagesOpenTabs) {
     open("/");
     wait_for("here");
@@ -170,14 +203,14 @@ TEST_F(Pane, SignInsStayAndNothingElse) {
     open("/");
     wait_for("here");
     EXPECT_EQ(tavrel->end(), 0);
-    EXPECT_EQ(running_browsers(), 0u);
+    EXPECT_THAT(processes(), IsEmpty());
 
     open_tavrel();
     open("/");
     wait_for("cookie signed=in");
-    EXPECT_GT(running_browsers(), 0u);
+    EXPECT_THAT(processes(), Not(IsEmpty()));
     tavrel->kill();
-    wait_until([&] { return running_browsers() == 0; }, "end of the browser");
+    wait_until([&] { return processes().empty(); }, "end of the browser");
 }
 
 TEST_F(Pane, PagesDoNotReachTheAgentsWay) {

@@ -14,6 +14,13 @@
   // The browser's own menu would open where nobody sees it.
   addEventListener("contextmenu", (event) => event.preventDefault());
 
+  // As any browser does.
+  addEventListener("keydown", ({ key }) => {
+    if (key !== "Escape") return;
+    document.exitPointerLock();
+    if (document.fullscreenElement) document.exitFullscreen();
+  });
+
   let shown = "";
   const hasWords = (element) => [...element.childNodes].some(({ data }) => data?.trim());
   addEventListener("mousemove", (event) => {

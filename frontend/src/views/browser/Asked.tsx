@@ -6,12 +6,22 @@ import { t } from "../../texts";
 import { type Question, pane } from "./browser";
 import css from "./browser.module.css";
 
-const yes = ({ kind }: Question) =>
-  kind === "signin" ? t("Sign in", "Přihlásit") : kind === "beforeunload" ? t("Leave", "Odejít") : t("OK", "OK");
+function yes({ kind }: Question): string {
+  if (kind === "signin") return t("Sign in", "Přihlásit");
+  if (kind === "beforeunload") return t("Leave", "Odejít");
+  return kind === "crash" ? t("Reload", "Načíst znovu") : t("OK", "OK");
+}
+
+function textOf({ kind, message, site }: Question): string | undefined {
+  if (kind === "signin") return t("{0} asks for a name and a password.", "{0} chce jméno a heslo.", site ?? "");
+  if (kind === "crash") return t("This page has stopped working.", "Tahle stránka přestala fungovat.");
+  if (kind !== "beforeunload") return message;
+  return t("What you have written on this page will be lost.", "O to, co jste na této stránce napsali, přijdete.");
+}
 
 /** What the page waits for. It stands over the page alone: a page must not stop the whole app. */
 export function Asked({ agentId, question }: { agentId: string; question: Question }) {
-  const { id, kind, message, site } = question;
+  const { id, kind } = question;
   const [text, setText] = useState(question.text ?? "");
   const [name, setName] = useState("");
   const [password, setPassword] = useState("");
@@ -29,16 +39,7 @@ export function Asked({ agentId, question }: { agentId: string; question: Questi
   return (
     <div className={css.asked}>
       <form role="alertdialog" aria-label={t("The page asks", "Stránka se ptá")} onSubmit={submit}>
-        <p>
-          {kind === "signin"
-            ? t("{0} asks for a name and a password.", "{0} chce jméno a heslo.", site ?? "")
-            : kind === "beforeunload"
-              ? t(
-                  "What you have written on this page will be lost.",
-                  "O to, co jste na této stránce napsali, přijdete.",
-                )
-              : message}
-        </p>
+        <p>{textOf(question)}</p>
         {kind === "prompt" && (
           <TextField quiet autoFocus label={t("Answer", "Odpověď")} value={text} onChange={setText} />
         )}
@@ -49,7 +50,9 @@ export function Asked({ agentId, question }: { agentId: string; question: Questi
           </>
         )}
         <footer>
-          {kind !== "alert" && <Button onPress={() => answer(false)}>{t("Cancel", "Zrušit")}</Button>}
+          {kind !== "alert" && kind !== "crash" && (
+            <Button onPress={() => answer(false)}>{t("Cancel", "Zrušit")}</Button>
+          )}
           <Button type="submit" tone="main" autoFocus={kind !== "prompt" && kind !== "signin"}>
             {yes(question)}
           </Button>

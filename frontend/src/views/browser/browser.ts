@@ -24,7 +24,7 @@ export interface Tab {
 
 export interface Question {
   id: number;
-  kind: "alert" | "confirm" | "prompt" | "beforeunload" | "signin" | "files";
+  kind: "alert" | "confirm" | "prompt" | "beforeunload" | "signin" | "files" | "crash";
   message?: string;
   text?: string;
   site?: string;
