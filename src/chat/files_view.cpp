@@ -243,7 +243,7 @@ Json list_folder(const store::Profile& profile, const Group& group, const Json& 
 
 class Finder {
   public:
-    explicit Finder(std::string_view name) : name_(base::lower(base::collapse(name))) {
+    explicit Finder(std::string_view name) : name_(base::as_searched(base::collapse(name))) {
         words_ = base::words(name_);
     }
     void look_into(const char* place, const fs::path& top, const fs::path& way = {},
@@ -271,9 +271,9 @@ class Finder {
     static constexpr std::size_t most_found = 1000;
     static constexpr std::size_t most_seen = 500'000;
     bool fits(const std::string& name) const {
-        const std::string lowered = base::lower(name);
+        const std::string text = base::as_searched(name);
         return std::ranges::all_of(words_,
-                                   [&](std::string_view word) { return lowered.find(word) != lowered.npos; });
+                                   [&](std::string_view word) { return text.find(word) != text.npos; });
     }
     std::string name_;
     std::vector<std::string_view> words_;

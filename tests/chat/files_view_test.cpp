@@ -105,6 +105,8 @@ TEST_F(FilesView, ListsAFolderAndFindsFilesBelowIt) {
     EXPECT_THAT(names({{"projectId", "Plans"}, {"folder", "Letters/2025"}}), ElementsAre("scan.txt"));
     EXPECT_THAT(names({{"projectId", "Plans"}, {"find", "TXT scan"}}),
                 ElementsAre("scan 9.txt", "Scan 10.txt", "scan.txt"));
+    make(root / "Plans/Letters/Ku\u030An.txt");  // as a Mac writes it
+    EXPECT_THAT(names({{"projectId", "Plans"}, {"find", "kůn"}}), ElementsAre("Ku\u030An.txt"));
     fs::last_write_time(root / "Plans/b.txt", fs::file_time_type::clock::now() + std::chrono::hours{1});
     const Json latest = {{"projectId", "Plans"}, {"latest", 1}};
     EXPECT_THAT(names(latest), ElementsAre("b.txt"));

@@ -1,9 +1,6 @@
 #include "store/chats/search.h"
 
 #include <algorithm>
-#include <unicode/uchar.h>
-#include <unicode/unorm2.h>
-#include <unicode/utf16.h>
 #include <unordered_set>
 
 #include "base/ids.h"
@@ -40,26 +37,6 @@ bool is_written_without_gaps(char32_t c) {
     return c >= scripts[0].first && std::ranges::any_of(scripts, [&](const auto& script) {
                return c >= script.first && c <= script.second;
            });
-}
-
-// The classes up to this one belong to marks that make another letter of it: が is no か.
-bool is_accent(char32_t c) {
-    constexpr std::uint8_t last_of_letters = 9;
-    return u_getCombiningClass(static_cast<UChar32>(c)) > last_of_letters;
-}
-
-char32_t without_accents(char32_t c) {
-    UErrorCode error = U_ZERO_ERROR;
-    UChar parts[8];
-    const std::int32_t length = unorm2_getDecomposition(
-        unorm2_getNFDInstance(&error), static_cast<UChar32>(c), parts, std::size(parts), &error);
-    if (U_FAILURE(error) || length < 2) return c;
-    std::int32_t at = 0;
-    char32_t letter = 0;
-    char32_t next = 0;
-    U16_NEXT(parts, at, length, letter);
-    if (at < length) U16_NEXT(parts, at, length, next);
-    return is_accent(next) ? letter : c;
 }
 
 std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std::string_view id) {
@@ -115,8 +92,8 @@ std::string as_indexed(std::string_view text) {
         if (is_alone) words += ' ';
         if (c < first_beyond_latin || is_alone) {
             words.append(at, text.data());
-        } else if (!is_accent(c)) {
-            base::append_character(words, without_accents(c));
+        } else if (!base::is_accent(c)) {
+            base::append_character(words, base::without_accent(c));
         }
     }
     return words;
