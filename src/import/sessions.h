@@ -13,10 +13,11 @@ namespace imports {
 
 bool is_session_source(std::string_view provider);  // "codex" or "claude-code"
 
-// What Claude Code or Codex has logged of one session, as a plain conversation: what the person and the agent
-// said. Fails with the sentence that tells why it cannot be read, or "Import cancelled"; with this kind where
-// nobody said anything.
+// The kind of the failure where nobody said anything.
 inline constexpr const char* nothing_said = "nothing-said";
+
+// What Claude Code or Codex has logged of one session, as a plain conversation: what the person and the agent
+// said. Fails with the sentence that tells why it cannot be read, or "Import cancelled".
 Json read_session(const Stream& lines, std::string_view provider, const std::atomic<bool>& cancelled,
                   const std::optional<std::string>& id_by_name);
 

@@ -40,6 +40,7 @@ TEST(Messages, AreReadAsTheirSendersMeantThem) {
          "--b\nContent-Type: text/plain; charset=windows-1250\n\np\xF8\xEDloha\n--b--\n",
          "2026-12-01T10:00:00Z |  | Files | old.eml; příloha.txt; Účet.pdf | příloha"},
         {"From: undisclosed-recipients:;\nTo: x@example.org\nDate: soon\n\nText", " |  | (none) |  | Text"},
+        {"Subject: a\nContent-Type: text/plain\n\n", " |  | a |  | "},
         // Another encoding than the one that is named, or none.
         {"From: Nov\xE1k <a@b.cz>\nSubject: \x8Elu\x9D\n"
          "Content-Type: text/plain; charset=utf-8\n\n\x8Elu\x9Dou\xE8k\xFD",
