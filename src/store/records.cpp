@@ -102,6 +102,14 @@ Record load_if_readable(Connection& db, Table table, std::string_view id) {
     return rows.next() ? open_or_leave_out(db, table, id, rows.text(1)) : nullptr;
 }
 
+Record load_if_sound(Connection& db, Table table, std::string_view id) {
+    try {
+        return load_record(db, table, id);
+    } catch (const Failure&) {
+        return nullptr;
+    }
+}
+
 bool has_record(Connection& db, Table table, std::string_view id) {
     return db.query("SELECT 1 FROM main." + std::string{name_of(table)} + " WHERE id=?1", id).next();
 }

@@ -38,6 +38,7 @@ std::vector<Record> load_records(Connection& db, Table table);  // all, oldest r
 
 // For whoever goes on without a record that cannot be opened: null for that, too.
 Record load_if_readable(Connection& db, Table table, std::string_view id);
+Record load_if_sound(Connection& db, Table table, std::string_view id);  // the file itself may be damaged
 bool has_record(Connection& db, Table table, std::string_view id);
 
 // Writes the record under its `id`; a record that exists keeps its place.

@@ -67,15 +67,6 @@ void interrupt(Connection& db, const SettingsRow& entry, const Choice& running) 
     savepoint.release();
 }
 
-// The workspace may be damaged.
-Record load_if_sound(Connection& db, std::string_view id) {
-    try {
-        return load_record(db, Table::settings, id);
-    } catch (const Failure&) {
-        return nullptr;
-    }
-}
-
 }  // namespace
 
 Record nothing(const Record&) {
@@ -153,7 +144,7 @@ void settle_restored_settings(Connection& db) {
 void keep_todays_settings(Connection* today, Connection& copy) {
     for (const SettingsRow& entry : all) {
         if (!entry.is_todays) continue;
-        if (const Record row = today ? load_if_sound(*today, entry.id) : nullptr) {
+        if (const Record row = today ? load_if_sound(*today, Table::settings, entry.id) : nullptr) {
             save_record(copy, Table::settings, *row);
         } else {
             delete_record(copy, Table::settings, entry.id);

@@ -108,7 +108,13 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     save_record(*test.lock(), Table::attachments, {{"id", "post"}, {"kind", "post"}, {"status", "approved"}});
     save_record(*test.lock(), Table::attachments,
                 {{"id", "image"}, {"kind", "image"}, {"status", "approved"}});
+    const auto save_post = [&](const char* status) {
+        save_record(*test.lock(), Table::attachments,
+                    {{"id", "post-bread"}, {"kind", "post"}, {"status", status}});
+    };
+    save_post("draft");
     health::make_due_backup(*test.workspace);
+    save_post("sent");
     const std::string name = newest();
     save("now");
     state.save("lang", "cs");
@@ -130,6 +136,7 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     EXPECT_EQ((*account)["name"], "Ada");
     EXPECT_EQ((*load_record(*test.lock(), Table::attachments, "post"))["status"], "draft");
     EXPECT_EQ((*load_record(*test.lock(), Table::attachments, "image"))["status"], "approved");
+    EXPECT_EQ((*load_record(*test.lock(), Table::attachments, "post-bread"))["status"], "sent");
     save("later");
 
     const std::string safety = fs::path{report["safetyBackup"].get<std::string>()}.filename();

@@ -65,6 +65,14 @@ bool applies(const Rule& rule, const Json& record) {
     return is_any(rule.kinds, record, "kind") && is_any(rule.statuses, record, "status");
 }
 
+// What has gone out since the copy was made is out: nobody is asked for it again.
+void keep_sent_posts(store::Connection& today, store::Connection& copy) {
+    for (const store::Record& post : find_records(copy, Table::attachments, {.kind = "post"})) {
+        const store::Record now = load_if_sound(today, Table::attachments, base::text(*post, "id"));
+        if (now && base::is_text(*now, "status", "sent")) save_record(copy, Table::attachments, *now);
+    }
+}
+
 }  // namespace
 
 void check_settled_tables(store::Connection& db) {
@@ -96,6 +104,7 @@ void settle_copy(const std::filesystem::path& copy, store::Connection* today) {
     store::Savepoint savepoint{db, "finish_restore"};
     store::keep_todays_settings(today, db);
     settle_restored_records(db);
+    if (today) keep_sent_posts(*today, db);
     store::give_faces(db);  // else the next start does, and the copy counts as changed by the person
     note_contents(db);
     savepoint.release();
