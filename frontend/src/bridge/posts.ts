@@ -21,7 +21,7 @@ export interface Post {
   exact?: boolean;
   status: "draft" | "approved" | "sending" | "sent" | "failed" | "rejected";
   error?: string | null;
-  /** It failed, and may be out all the same. */
+  /** It failed or came back from a backup, and may be out all the same. */
   mayBeOut?: boolean;
   /** Paths of pictures and videos. */
   media: string[];

@@ -38,7 +38,7 @@ function Decision({ post }: { post: WaitingPost }) {
   };
   return (
     <>
-      {problem !== undefined && <Problem problem={problem} />}
+      {(problem ?? post.error) && <Problem problem={problem ?? post.error} />}
       <div ref={footer} className={css.decision} {...settled}>
         <Button tone="agent" size="large" onPress={() => decide(true)}>
           {t("Approve", "Schválit")}

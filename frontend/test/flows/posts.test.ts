@@ -80,14 +80,18 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   expect(faults).toEqual([]);
 });
 
-test("a post whose channel is gone asks again, and a stranger's account posts nothing", async () => {
+test("a post whose channel is gone or that may be out asks again, and a stranger's account posts nothing", async () => {
   const records = sample(5);
   const own = { kind: "publish-channel", mode: "approve", enabled: true, dailyLimit: 3, projectId: "shop" };
   const credentials = { apiKey: "app", apiSecret: "saved" };
   records.settings = records.settings!.filter(({ id }) => id !== "publish-channel:facebook");
   records.settings.push({ ...own, id: "publish-channel:x", platform: "x", name: "@cleo", credentials });
+  const error = "Restored from backup. Check that it was not published already, then approve it again.";
+  Object.assign(records.posts!.find(({ id }) => id === "post-long"), { mayBeOut: true, error });
   await open(records);
   await go("posts");
+  await page.getByText(/^This came back from a backup/).waitFor();
+  expect(await page.getByRole("button", { name: /^Approve all/ }).count()).toBe(0);
   const planned = page.getByRole("article").filter({ hasText: "The window is ready for spring." });
   await planned.getByText("Its channel was removed.").waitFor();
   await planned.getByRole("button", { name: "No" }).press("Enter");

@@ -78,6 +78,7 @@ Json posts_that_wait(const Json& drafts) {
         Json shown = copied(post, {"id", "agentId", "channel", "at"});
         shown["image"] = first_picture(post);
         shown["text"] = compact(post, "text", 1200);
+        shown["error"] = base::member(post, "error");  // it may be out already
         shown["approval"] = post_to_approve(post);
         list.push_back(std::move(shown));
     }

@@ -44,6 +44,8 @@ export interface WaitingPost {
   channel: string | null;
   image: string | null;
   text: string;
+  /** What the person should know before they approve it. */
+  error: string | null;
   approval: {
     text: string | null;
     title: string | null;

@@ -153,7 +153,7 @@ export function Card({ post, channel, refused }: Props) {
     }
     goOnAt(next?.querySelector<HTMLElement>("footer button"), card.current);
   };
-  const refusal = problem ?? refused ?? (post.status === "failed" ? post.error : undefined);
+  const refusal = problem ?? refused ?? post.error;
   const trouble = refusal ? explain(refusal) : (fault ?? obstacle);
   return (
     <article

@@ -42,7 +42,8 @@ export function useWaiting(posts: readonly Post[]) {
   const waiting = inOrder(posts.filter((post) => isWaiting(post, channelOf(post))));
   const ready = waiting.flatMap((post) => {
     const channel = channelOf(post);
-    const isReady = post.status === "draft" && channel && !isSentByHand(channel) && !faultOf(post, channel);
+    const isReady =
+      post.status === "draft" && !post.mayBeOut && channel && !isSentByHand(channel) && !faultOf(post, channel);
     return isReady ? [{ post, channel }] : [];
   });
   return {
