@@ -1,6 +1,6 @@
-import { resolve } from "node:path";
+import { join, resolve } from "node:path";
 import { expect } from "vitest";
-import { answer, choose, open, page, patience, press, walk } from "./program";
+import { answer, choose, home, open, page, patience, press, walk } from "./program";
 
 walk(
   "earlier conversations come along with their pictures and go on, and choosing them again adds nothing",
@@ -20,6 +20,10 @@ walk(
     await page.getByText("Here is your poster.").waitFor();
     const pictures = page.getByRole("article").getByRole("img");
     await expect.poll(() => pictures.count(), { timeout: patience }).toBe(2);
+    choose(join(home, "poster.json"));
+    await press("More for Poster for the roses");
+    await page.getByRole("menuitem", { name: "Save as a file…" }).press("Enter");
+    await page.getByText(/^Saved as .*poster\.json$/).waitFor();
 
     await open("reception");
     await press("Connect Claude");

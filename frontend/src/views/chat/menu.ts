@@ -1,9 +1,22 @@
-import { Archive, ArchiveRestore, Pencil, Pin, PinOff, Tags, Trash2 } from "lucide-react";
+import { Archive, ArchiveRestore, Download, Pencil, Pin, PinOff, Tags, Trash2 } from "lucide-react";
+import { call } from "../../bridge/call";
 import type { Conversation } from "../../bridge/records";
 import type { MenuItem } from "../../parts/Menu";
+import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 import type { Organizing } from "./Organize";
 import { archive, deleteChat, organize } from "./organize";
+
+declare module "../../bridge/commands" {
+  interface Results {
+    export_conversation: string | null;
+  }
+}
+
+async function saveAsFile(id: string) {
+  const path = await call("export_conversation", { id });
+  if (path) notify(t("Saved as {0}", "Uloženo jako {0}", path));
+}
 
 /** What can be done with a chat, in the list and at its head. */
 export function chatMenu(
@@ -24,6 +37,7 @@ export function chatMenu(
       icon: archived ? ArchiveRestore : Archive,
       onChoose: () => archive(chat),
     },
+    { label: t("Save as a file…", "Uložit jako soubor…"), icon: Download, onChoose: () => saveAsFile(chat.id) },
     null,
     { label: t("Delete", "Smazat"), icon: Trash2, danger: true, onChoose: () => deleteChat(chat.id) },
   ];
