@@ -39,12 +39,15 @@ void check_request(const Request& request) {
     if (request.role && std::ranges::count(roles, *request.role) == 0) throw Failure{"Unknown routing role"};
 }
 
+bool has_files(const Request& request) {
+    return !request.files.empty() || !request.attached.empty();
+}
+
 void check_route(const Request& request, const Route& route) {
     const Json& account = *route.account;
     const accounts::Method& method = accounts::method_of(account);
     if (request.files.size() > 20) throw Failure{"Attach at most 20 files in one message"};
-    const bool has_files = !request.files.empty() || !request.attached.empty();
-    if (has_files && !method.files) throw Failure{"Attachments need a Codex or Claude Code account"};
+    if (has_files(request) && !method.files) throw Failure{"Attachments need a Codex or Claude Code account"};
     if (!base::member(account, "id").is_string()) throw Failure{"Invalid routed account"};
     if (!base::is_text(account, "status", "connected"))
         throw Failure{"Check and connect this account before sending", not_connected};
@@ -57,7 +60,8 @@ void check_route(const Request& request, const Route& route) {
 Route find_route(Connection& db, const Request& request) {
     if (request.confirmed)
         return {std::make_shared<const Json>(request.confirmed->account), request.model, {}};
-    Route route = route_account(db, request.role.value_or("planning"), request.account, request.model);
+    Route route = route_account(db, request.role.value_or("planning"), request.account, request.model,
+                                has_files(request));
     check_route(request, route);
     return route;
 }

@@ -101,7 +101,7 @@ std::string economy_model(const Json& account) {
 }
 
 Route route_account(store::Connection& db, std::string_view role, std::string_view wish,
-                    std::string_view model) {
+                    std::string_view model, bool has_files) {
     if (wish != "auto") {
         const Record account = store::load_record(db, Table::accounts, wish);
         if (!account) throw Failure{"Choose an account"};
@@ -111,7 +111,7 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
 
     const Record routing = store::load_if_readable(db, Table::settings, "routing");
     const std::vector<Record> accounts = store::load_records(db, Table::accounts);
-    std::optional<Route> without_model;
+    std::optional<Route> incomplete;
     for (const Candidate& candidate : candidates_for(role, routing ? *routing : Json::object(), accounts)) {
         const auto account = std::ranges::find_if(
             accounts, [&](const Record& known) { return base::is_text(*known, "id", candidate.account); });
@@ -124,10 +124,10 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
         if (!model_fits_method(method.name, chosen)) continue;
         if (method.model == "listed" && !has_text(**account, "models", chosen)) continue;
         const Route route{*account, chosen, candidate.reason};
-        if (method.model != "needed" || !chosen.empty()) return route;
-        if (!without_model) without_model = route;
+        if ((method.model != "needed" || !chosen.empty()) && (method.files || !has_files)) return route;
+        if (!incomplete) incomplete = route;
     }
-    if (without_model) return *without_model;  // whoever asks is told to name one
+    if (incomplete) return *incomplete;  // whoever asks is told what it lacks
     throw Failure{"No valid connected route. Check connections or configure the selected role and fallback."};
 }
 

@@ -15,9 +15,9 @@ struct Route {
 };
 
 // `account` is an id, or "auto" for the one that the user's preferences and the connected accounts give for
-// this role. Fails with the sentence that says why there is none.
+// this role, if there is one for a request with files. Fails with the sentence that says why there is none.
 Route route_account(store::Connection& db, std::string_view role, std::string_view account,
-                    std::string_view model);
+                    std::string_view model, bool has_files = false);
 
 inline constexpr const char* wrong_provider =
     "The selected model belongs to another provider. Choose this account's model or its official CLI "

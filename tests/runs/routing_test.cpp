@@ -52,6 +52,9 @@ TEST_F(Routing, TakesTheFirstAccountThatFits) {
     EXPECT_EQ(route("planning"), "codex gpt-5");
     add("unnamed", "api", Json::array(), "not-configured");
     EXPECT_EQ(route("planning", "auto", "sonnet"), "claude sonnet");
+    prefer("economy", {{"planning", "local:llama"}});
+    const runs::Route with_files = runs::route_account(db, "planning", "auto", "", true);
+    EXPECT_EQ(base::text(*with_files.account, "id"), "codex") << "the first that takes files";
 
     prefer("economy", Json::object());
     EXPECT_EQ(route("planning"), "local llama");

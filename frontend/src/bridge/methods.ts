@@ -7,6 +7,7 @@ interface Method {
   title?: string;
   provider?: string;
   agent?: boolean;
+  files?: boolean;
   service?: boolean;
   local?: boolean;
   login?: boolean;

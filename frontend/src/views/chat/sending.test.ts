@@ -10,3 +10,11 @@ test.each([
   const organization = { chatChoice: { accountId, model: "large" } } as Organization;
   expect(routeOf(choiceOf(organization, accounts), undefined, undefined, accounts)).toEqual(route);
 });
+
+test("a file goes to an account that takes it, unless the person has chosen another one", () => {
+  const accounts = [{ id: "local", method: "ollama", status: "connected", models: ["llama"] }] as Account[];
+  const chat = { accountId: "local", type: "native" } as const;
+  expect(routeOf({}, undefined, chat, accounts).accountId).toBe("local");
+  expect(routeOf({}, undefined, chat, accounts, true).accountId).toBe("auto");
+  expect(routeOf({ accountId: "local" }, undefined, chat, accounts, true).accountId).toBe("local");
+});

@@ -27,9 +27,11 @@ export function routeOf(
   agent: Agent | undefined,
   chat: Pick<Conversation, "accountId" | "type"> | undefined,
   accounts: readonly Account[],
+  hasFiles = false,
 ): { accountId: string; model: string } {
-  const connected = (id: string | undefined) => accounts.find((one) => one.id === id && one.status === "connected")?.id;
-  // A chat stays with its account as long as it can: the agent's program remembers what was said.
+  const connected = (id: string | undefined) =>
+    accounts.find((one) => one.id === id && one.status === "connected" && (!hasFiles || methodOf(one).files))?.id;
+  // A chat stays with its account as long as that can answer: the agent's program remembers what was said.
   const accountId =
     choice.accountId || agent?.accountId || (chat?.type === "native" && connected(chat.accountId)) || "auto";
   const account = accounts.find(({ id }) => id === accountId);
@@ -57,7 +59,7 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
   const { text, files, choice, agentId = "", branch, continueFrom, again } = message;
   const { agents, accounts } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
-  const route = routeOf(choice, agent, chat, accounts);
+  const route = routeOf(choice, agent, chat, accounts, Boolean(files?.length));
   const account = accounts.find(({ id }) => id === route.accountId);
   const task = await call("create_run", {
     ...route,
