@@ -54,12 +54,19 @@ export interface Message {
   again?: string;
 }
 
+/** The account that got the latest files of a chat: only there are they known. */
+const whoHasFiles = (chat: string) =>
+  Object.values(workspace.get().tasks).findLast(
+    ({ conversationId, attachments }) => conversationId === chat && attachments?.length,
+  )?.accountId;
+
 /** Sends a message. The answer is the run that took it, which may be one that was already working. */
 export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">, message: Message) {
   const { text, files, choice, agentId = "", branch, continueFrom, again } = message;
   const { agents, accounts } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
-  const route = routeOf(choice, agent, chat, accounts, Boolean(files?.length));
+  const home = { ...chat, accountId: whoHasFiles(chat.id) ?? chat.accountId };
+  const route = routeOf(choice, agent, home, accounts, Boolean(files?.length));
   const account = accounts.find(({ id }) => id === route.accountId);
   const task = await call("create_run", {
     ...route,
