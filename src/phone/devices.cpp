@@ -1,5 +1,6 @@
 #include "phone/devices.h"
 
+#include "base/failure.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -71,7 +72,11 @@ void touch_device_last_seen(store::Connection& db, const Json& device) {
     Json devices = load_paired_devices(db);
     for (Json& one : devices)
         if (base::member(one, "id") == base::member(device, "id")) one["lastSeen"] = now;
-    save_paired_devices(db, devices);
+    try {
+        save_paired_devices(db, devices);
+    } catch (const Failure&) {
+        // A full disk shuts nobody out.
+    }
 }
 
 std::string random_text(std::string_view letters, std::size_t length) {

@@ -102,6 +102,15 @@ TEST_F(Phones, AreNotedWhenTheyWereHereLast) {
     }
 }
 
+TEST_F(Phones, StayInWhenNothingCanBeWritten) {
+    base::TestClock clock{1000};
+    pair();
+    clock.advance(301);
+    test.lock()->run("PRAGMA query_only=1");  // as on a full disk
+    EXPECT_EQ(get("/api/none").error(), "Nenalezeno.");
+    EXPECT_EQ(list_paired_device_views(*test.lock())[0]["lastSeen"], 1000);
+}
+
 TEST(Callers, ComeFromThisComputerOrThePersonsTailscale) {
     for (const char* const peer : {"127.0.0.1", "127.9.9.9", "100.64.0.1", "100.127.255.255", "::1",
                                    "::ffff:127.0.0.1", "::ffff:100.80.1.2"})
