@@ -27,6 +27,7 @@ struct Request {
     Json body;  // null where none came, or something else than JSON
 
     std::string parameter(std::string_view name) const;  // of its address; empty when missing
+    std::string name() const;                            // the same when the phone asks again; may be empty
 };
 
 // What it works with says how it runs: with the connection while the workspace is locked; with the computer

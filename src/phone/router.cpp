@@ -105,21 +105,25 @@ net::Answer Router::run(const Route& route, const net::Incoming& incoming) {
     const auto body = incoming.rest->read_all(longest_body, time_for_body);
     if (!body) return decline("Požadavek je příliš velký.", 413);
     request.body = read_body(body);
-    Json value;
-    if (const auto* with_computer = std::get_if<1>(&route.run)) {
-        value = (*with_computer)(computer_, request);
-    } else {
+    const auto work = [&] {
+        if (const auto* with_computer = std::get_if<1>(&route.run))
+            return (*with_computer)(computer_, request);
         const auto db = computer_.profile.workspace.lock();
-        value = std::get<0>(route.run)(*db, request);
-    }
+        return std::get<0>(route.run)(*db, request);
+    };
+    if (route.method == "GET") return json(work());
+    const Json value = answered_.once(request.name(), work);
     // The window looks anew.
-    if (route.method == "POST")
-        computer_.profile.events("quarn:task-progress", {{"status", "phone-updated"}});
+    computer_.profile.events("quarn:task-progress", {{"status", "phone-updated"}});
     return json(value);
 }
 
 std::string Request::parameter(std::string_view name) const {
     return base::valid_utf8(incoming.parameter(name).value_or(""));
+}
+
+std::string Request::name() const {
+    return std::string{base::text(body, "request")};
 }
 
 net::Answer json(std::string text) {

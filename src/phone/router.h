@@ -1,5 +1,6 @@
 #pragma once
 
+#include "phone/answered.h"
 #include "phone/pages.h"
 #include "phone/pairing.h"
 #include "phone/request.h"
@@ -23,6 +24,7 @@ class Router {
     Computer computer_;
     const Pages& pages_;
     Pairing& pairing_;
+    Answered answered_;
 };
 
 }  // namespace phone

@@ -59,7 +59,7 @@ struct Request {
     std::string language_text;  // tells the language of the answer where others wrote the prompt
     Json messages;              // [{role, content}] in place of the conversation's; null: those
     Json attached;              // files that were stored before, as a task's record has them; null: none
-    std::string id;             // of the task, where files were stored for it before; empty: a new one
+    std::string id;             // of the task, for whoever has to know it before; empty: a new one
 
     std::optional<Confirmed> confirmed;  // in place of what `account` and `agent` name
 

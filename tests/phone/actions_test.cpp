@@ -1,3 +1,5 @@
+#include <future>
+
 #include "phone/paired_phone.h"
 #include "store/chats/conversations.h"
 #include "store/chats/organization.h"
@@ -77,6 +79,36 @@ TEST_F(PhoneActions, AMessageTakesTheChatAndAccountOfThePhone) {
     EXPECT_EQ(load(Table::settings, "agent-order")["ids"], Json::array({"ann"}));
     post("/api/choice", {{"agentId", "ann"}, {"conversationId", chat}, {"clear", true}});
     EXPECT_EQ(send()["model"], "");
+}
+
+TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
+    const std::string name = "0b5f0c1e-2f6a-4d0e-9a57-3c1f5d7e9b02";
+    const Json message{
+        {"request", name}, {"agentId", "ann"}, {"text", "Buy tea"}, {"files", {upload("tea.txt")}}};
+    const auto send = [&] { return post("/api/send", message).json(); };
+    std::future<Json> meanwhile = std::async(std::launch::async, send);
+    const Json sent = send();
+    EXPECT_EQ(sent["id"], name);
+    EXPECT_EQ(meanwhile.get(), sent);
+    phone::Router after_a_crash{{test.profile, queue, speech.engine, front_end}, pages, pairing};
+    const net::Server again{
+        {{.path = "/*",
+          .run = [&](const net::Incoming& request) { return after_a_crash.answer(request); },
+          .reads_itself = true}}};
+    const net::Response answer =
+        net::send({.url = "http://127.0.0.1:" + std::to_string(again.port()) + "/api/send",
+                   .method = "POST",
+                   .headers = {{"Authorization", "Bearer " + token}},
+                   .body = base::write_json(message)});
+    EXPECT_EQ(base::read_json(answer.body).value()["id"], name);
+    EXPECT_EQ(store::load_records(*test.lock(), Table::tasks).size(), 1);
+
+    const Json todo{{"request", "a"}, {"title", "Buy cups"}};
+    EXPECT_EQ(post("/api/todo", todo).json(), post("/api/todo", todo).json());
+    const Json project{{"request", "b"}, {"name", "Alpha"}};
+    EXPECT_EQ(post("/api/project", project).status, 400);
+    test.lock()->run("DELETE FROM projects");
+    EXPECT_EQ(post("/api/project", project).status, 200);
 }
 
 TEST_F(PhoneActions, RefusedMessagesLeaveTheirFiles) {

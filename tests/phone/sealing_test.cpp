@@ -73,7 +73,13 @@ class PhoneLetters : public testing::Test {
     bool take(const std::string& piece, const std::string& phone = "a") {
         return letters.take({{"t", "msg"}, {"c", phone}, {"d", piece}}).has_value();
     }
-    bool send(const Json& request) { return take("m:0:1:" + seal(request)); }
+    bool send(const Json& request) {
+        const std::string sealed = seal(request);
+        bool is_taken = false;
+        for (std::size_t i = 0; i < count_pieces(sealed); ++i)
+            is_taken = take(piece_of("m", sealed, i));
+        return is_taken;
+    }
 
     static constexpr std::int64_t now = 1'800'000'000;
     base::TestClock clock{now};
@@ -110,10 +116,22 @@ TEST_F(PhoneLetters, CountOnceAndForFiveMinutes) {
     EXPECT_FALSE(again.take({{"t", "msg"}, {"c", "a"}, {"d", "m:0:1:" + seal(request("1"))}}));
     // It could also say so much itself that the list is full.
     for (int i = 0; i < 30'000; ++i)
-        taken.take("stranger " + std::to_string(i), now);
+        taken.take("stranger " + std::to_string(i), now, 0);
     EXPECT_FALSE(send(request("1")));
     clock.advance(601);
     EXPECT_TRUE(send(request("5", now + 601)));
+}
+
+TEST_F(PhoneLetters, MayTakeLongWhenTheyAreLong) {
+    Json photo = request("1");
+    photo["b"] = std::string(2'000'000, 'x');
+    clock.advance(400);
+    EXPECT_FALSE(send(request("2")));
+    EXPECT_TRUE(send(photo));
+    EXPECT_FALSE(send(photo));
+    clock.advance(1);
+    photo["id"] = "3";
+    EXPECT_FALSE(send(photo));
 }
 
 TEST_F(PhoneLetters, NeverFillTheMemory) {

@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "../parts/Button";
 import { Row } from "../parts/Row";
 import { counted, t } from "../texts";
@@ -66,19 +66,20 @@ export function ProjectPage({ id }: { id: string }) {
   const home = useHome(({ home }) => home);
   const [chosen, setChosen] = useState<string>();
   const [isChoosing, setChoosing] = useState(false);
+  const isHere = useRef(true);
+  useEffect(() => () => void (isHere.current = false), []);
   const begun = useRef<{ agentId: string; conversationId: string }>(undefined);
   const project = home?.projects.find((project) => project.id === id);
   if (!home || !project) return <Head title={t("Project", "Projekt")} />;
   const agents = home.agents.filter((agent) => project.agents.includes(agent.id));
   const agent = agents.find((agent) => agent.id === chosen) ?? agents[0];
-  const begin = async (text: string, files: string[]) => {
+  const begin = async (text: string, files: string[], request: string) => {
     const agentId = agent!.id;
     // Another try goes into the chat that the first one has begun.
     if (begun.current?.agentId !== agentId) begun.current = { agentId, ...(await newChat(agentId, id)) };
-    const { conversationId } = begun.current;
-    await sendMessage({ agentId, conversationId, text, files });
+    const sent = await sendMessage({ ...begun.current, text, files }, request);
     begun.current = undefined;
-    open({ kind: "chat", agent: agentId, conversation: conversationId });
+    if (isHere.current) open({ kind: "chat", agent: agentId, conversation: sent.conversationId });
   };
   return (
     <>

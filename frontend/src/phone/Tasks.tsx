@@ -149,6 +149,7 @@ export function Tasks() {
         to={t("Tasks", "Úkoly")}
         label={t("What needs to be done?", "Co je potřeba udělat?")}
         onSend={add}
+        hasCome={(text) => todos.some(({ title }) => title === readTask(text).title)}
       />
       {open && <Change todo={open} onClose={() => setOpen(undefined)} />}
     </>

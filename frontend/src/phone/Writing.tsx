@@ -1,5 +1,5 @@
 import { ArrowUp, Camera, Mic, Square } from "lucide-react";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useStore } from "../bridge/store";
 import { IconButton } from "../parts/Button";
 import { TextArea } from "../parts/Field";
@@ -11,10 +11,10 @@ import { useDraft } from "./drafts";
 import { Quiet } from "./Quiet";
 import { Speaking } from "./Speaking";
 import page from "./phone.module.css";
-import { away } from "./talk/computer";
+import { away, newRequest } from "./talk/computer";
 import { canHear } from "./talk/hearing";
 import { Away } from "./talk/road";
-import { useFiles } from "./useFiles";
+import { type Sent, useFiles } from "./useFiles";
 import css from "./writing.module.css";
 
 const join = (before: string, words: string) => (before && !/\s$/.test(before) ? `${before} ${words}` : before + words);
@@ -25,7 +25,8 @@ interface Props {
   /** For whom it is. */
   to: string;
   label: string;
-  onSend: (text: string, files: string[]) => Promise<unknown>;
+  /** `request` is the same when it is tried again because no answer came. */
+  onSend: (text: string, files: string[], request: string) => Promise<unknown>;
   takesFiles?: boolean;
   onStop?: () => unknown;
   /** In front of the text. */
@@ -34,21 +35,33 @@ interface Props {
   hasCome?: (text: string) => boolean;
 }
 
+interface Message {
+  request: string;
+  /** With its files: whoever changes anything sends another message. */
+  whole: string;
+  text: string;
+  files: Sent[];
+  /** The same words may have been said before. */
+  isNew: boolean;
+}
+
+/** By its place: what is on its way, or got no answer. The person may look at something else meanwhile. */
+const underway = new Map<string, Message>();
+
 /** Where the person writes: one line that grows. The button at its end speaks until there is something to send. */
 export function Writing({ place, to, label, onSend, takesFiles, onStop, before, hasCome }: Props) {
   const [text, write] = useDraft(place, to);
   const [isSpeaking, setSpeaking] = useState(false);
   const [isSending, setSending] = useState(false);
   const [problem, setProblem] = useState<unknown>();
-  const { files, add, forget, paths } = useFiles(setProblem);
+  const { files, add, forget, paths } = useFiles(place, setProblem);
   const isAway = useStore(away) !== undefined;
-  const lost = useRef<string>(undefined);
   const isEmpty = !text.trim() && files.length === 0;
 
   /** What was written and chosen meanwhile stays. */
-  const finish = (sent: string) => {
-    lost.current = undefined;
-    write((now) => (now.startsWith(sent) ? now.slice(sent.length).trimStart() : now));
+  const finish = ({ text, files }: Message) => {
+    underway.delete(place);
+    write((now) => (now.startsWith(text) ? now.slice(text.length).trimStart() : now));
     forget(files);
     setProblem(undefined);
   };
@@ -56,18 +69,24 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
     if (isEmpty || isSending) return;
     setSending(true);
     setProblem(undefined);
+    const words = text.trim();
     try {
-      await onSend(text.trim(), await paths());
-      finish(text);
+      const brought = await paths();
+      const whole = [words, ...brought].join("\n");
+      let message = underway.get(place);
+      if (message?.whole !== whole) message = { request: newRequest(), whole, text, files, isNew: !hasCome?.(words) };
+      underway.set(place, message);
+      await onSend(words, brought, message.request);
+      if (underway.get(place) === message) finish(message);
     } catch (failure) {
-      // The same words may have been said before.
-      if (failure instanceof Away && !hasCome?.(text.trim())) lost.current = text;
+      if (!(failure instanceof Away)) underway.delete(place);
       setProblem(failure);
     }
     setSending(false);
   };
   useEffect(() => {
-    if (lost.current && hasCome?.(lost.current.trim())) finish(lost.current);
+    const message = underway.get(place);
+    if (message?.isNew && hasCome?.(message.text.trim())) finish(message);
   });
 
   if (isSpeaking)
@@ -95,17 +114,19 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
       >
         {files.length > 0 && (
           <ul className={css.files} role="list">
-            {files.map(({ file, part, isThere, picture }) => (
-              <li key={file.name + file.lastModified}>
+            {files.map((sent) => (
+              <li key={sent.file.name + sent.file.lastModified}>
                 <FileChip
-                  path={file.name}
-                  picture={picture}
+                  path={sent.file.name}
+                  picture={sent.picture}
                   onRemove={() => {
-                    forget([{ file }]);
+                    forget([sent]);
                     setProblem(undefined);
                   }}
                 />
-                {!isThere && <Progress label={t("Sending {0}", "Odesílá se {0}", file.name)} value={part} />}
+                {!sent.isThere && (
+                  <Progress label={t("Sending {0}", "Odesílá se {0}", sent.file.name)} value={sent.part} />
+                )}
               </li>
             ))}
           </ul>

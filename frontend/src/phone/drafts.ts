@@ -1,5 +1,5 @@
-import { useState } from "react";
 import type { WriteText } from "../bridge/drafts";
+import { createStore, useStore } from "../bridge/store";
 import { keep, ownName, read } from "./talk/device";
 
 const name = ownName("tavrel-drafts");
@@ -15,20 +15,18 @@ function load(): Drafts {
   }
 }
 
-function save(place: string, text: string, to: string) {
-  const { [place]: _, ...others } = load();
-  keep(name, JSON.stringify(text ? { ...others, [place]: { text, to } } : others));
-}
+const drafts = createStore(load());
 
 /** Survives a page that is closed or thrown out by the phone. */
 export function useDraft(place: string, to: string): [text: string, write: WriteText] {
-  const [text, setText] = useState(() => load()[place]?.text ?? "");
-  const write: WriteText = (next) =>
-    setText((current) => {
-      const text = typeof next === "string" ? next : next(current);
-      save(place, text, to);
-      return text;
-    });
+  const text = useStore(drafts, (all) => all[place]?.text ?? "");
+  const write: WriteText = (next) => {
+    const { [place]: now, ...others } = load();
+    const text = typeof next === "string" ? next : next(now?.text ?? "");
+    const all = text ? { ...others, [place]: { text, to } } : others;
+    keep(name, JSON.stringify(all));
+    drafts.set(all);
+  };
   return [text, write];
 }
 

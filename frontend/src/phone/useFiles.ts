@@ -1,53 +1,72 @@
-import { useRef, useState } from "react";
+import { createStore, useStore } from "../bridge/store";
 import { upload } from "./talk/computer";
 import { Away } from "./talk/road";
 
-interface Sent {
+export interface Sent {
   file: File;
+  /** Ends its way to the computer. */
+  stop: AbortController;
   /** How much of it has gone, from 0 to 1. */
   part: number;
   isThere?: boolean;
   picture?: string;
 }
 
+/** What was chosen and not sent, by its place: it stays while the person looks at something else. */
+const chosen = createStore<Record<string, Sent[]>>({});
+const none: Sent[] = [];
+
+/** One after the other: the computer takes two at once, from all phones together. */
+let last: Promise<unknown> = Promise.resolve();
+const brought = new WeakMap<File, Promise<string | undefined>>();
+
 /** Files go to the computer at once, while the person still writes. */
-export function useFiles(onRefusal: (problem: unknown) => void) {
-  const [files, setFiles] = useState<Sent[]>([]);
-  const change = (file: File, more: Partial<Sent>) =>
-    setFiles((all) => all.map((one) => (one.file === file ? { ...one, ...more } : one)));
-  // One after the other: the computer takes two at once, from all phones together.
-  const last = useRef<Promise<unknown>>(Promise.resolve());
-  const bring = (file: File): Promise<string> => {
-    const path = last.current.then(async () => {
-      const path = await upload(file, (part) => change(file, { part }));
-      change(file, { isThere: true });
-      return path;
+export function useFiles(place: string, onRefusal: (problem: unknown) => void) {
+  const files = useStore(chosen, (all) => all[place] ?? none);
+  const change = (next: (files: Sent[]) => Sent[]) =>
+    chosen.set((all) => ({ ...all, [place]: next(all[place] ?? none) }));
+
+  const bring = ({ file, stop: { signal } }: Sent): Promise<string | undefined> => {
+    const note = (news: Partial<Sent>) =>
+      change((files) => files.map((one) => (one.file === file ? { ...one, ...news } : one)));
+    const path = last.then(async () => {
+      try {
+        if (signal.aborted) return undefined;
+        const path = await upload(file, signal, (part) => note({ part }));
+        note({ isThere: true });
+        return path;
+      } catch (problem) {
+        if (signal.aborted) return undefined;
+        throw problem;
+      }
     });
-    last.current = path.catch(() => undefined);
+    last = path.catch(() => undefined);
     return path;
   };
-  const brought = useRef(new Map<File, Promise<string>>());
-  /** Its path on the computer. What has failed begins anew. */
-  const pathOf = (file: File) => {
-    const path = brought.current.get(file) ?? bring(file);
-    brought.current.set(file, path);
-    path.catch(() => brought.current.delete(file));
+  /** Its path on the computer, or none when nobody wants it there any more. What has failed begins anew. */
+  const pathOf = (sent: Sent) => {
+    const path = brought.get(sent.file) ?? bring(sent);
+    brought.set(sent.file, path);
+    path.catch(() => brought.delete(sent.file));
     return path;
   };
   return {
     files,
-    add: (chosen: File[]) => {
-      const fresh = chosen.map((file) => ({
+    add: (more: File[]) => {
+      const fresh = more.map((file) => ({
         file,
+        stop: new AbortController(),
         part: 0,
         picture: file.type.startsWith("image/") ? URL.createObjectURL(file) : undefined,
       }));
-      setFiles((all) => [...all, ...fresh]);
+      change((files) => [...files, ...fresh]);
       // Without a connection it is tried again with the message.
-      for (const { file } of fresh) pathOf(file).catch((problem) => problem instanceof Away || onRefusal(problem));
+      for (const sent of fresh) pathOf(sent).catch((problem) => problem instanceof Away || onRefusal(problem));
     },
-    forget: (gone: Pick<Sent, "file">[]) =>
-      setFiles((all) => all.filter(({ file }) => gone.every((one) => one.file !== file))),
-    paths: () => Promise.all(files.map(({ file }) => pathOf(file))),
+    forget: (gone: Sent[]) => {
+      for (const { stop } of gone) stop.abort();
+      change((files) => files.filter(({ file }) => gone.every((one) => one.file !== file)));
+    },
+    paths: async () => (await Promise.all(files.map(pathOf))).filter((path) => path !== undefined),
   };
 }

@@ -7,6 +7,7 @@
 #include "phone/uploads.h"
 #include "phone/views/chat.h"
 #include "phone/views/choices.h"
+#include "programs/temporary.h"
 #include "runs/new_run.h"
 #include "runs/routing.h"
 #include "store/agent_record.h"
@@ -67,16 +68,28 @@ std::string create_chat(Connection& db, const Json& agent, std::string_view wish
                                       base::text(agent, "id"));
 }
 
+// What was sent along can be long, and the phone may be where there is hardly any network.
+Json shown_task(Json task) {
+    task.erase(store::task::messages);
+    task.erase(store::task::earlier_messages);
+    return task;
+}
+
 }  // namespace
 
+// The task is known by the name of the request, so that nothing is sent twice after a crash either.
 Json send(Computer& computer, const Request& request) {
     store::Profile& profile = computer.profile;
+    const std::string message = programs::is_uuid(request.name()) ? request.name() : "";
+    if (const Record sent = store::load_record(*profile.workspace.lock(), Table::tasks, message))
+        return shown_task(*sent);
     const std::string id{base::text(request.body, "agentId")};
     const std::vector<std::string> files = uploaded_files(profile.folder, request.body);
     runs::Request wish{.agent = id,
                        .prompt = text_of(request.body, !files.empty()),
                        .include_context = true,
-                       .files = files};
+                       .files = files,
+                       .id = message};
     const Record agent = find_agent(*profile.workspace.lock(), request.body);
     wish.conversation =
         find_chat(profile.workspace, id, std::string{base::text(request.body, "conversationId")});
@@ -93,10 +106,7 @@ Json send(Computer& computer, const Request& request) {
         std::error_code ignored;
         fs::remove_all(file.parent_path(), ignored);
     }
-    // What was sent along can be long, and the phone may be where there is hardly any network.
-    task.erase(store::task::messages);
-    task.erase(store::task::earlier_messages);
-    return task;
+    return shown_task(std::move(task));
 }
 
 Json start_chat(Connection& db, const Request& request) {

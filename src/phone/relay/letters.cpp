@@ -18,6 +18,7 @@ constexpr std::size_t most_of_one_phone = 40 << 20;
 constexpr std::size_t most_of_all = 120 << 20;
 constexpr std::size_t most_remembered = 20'000;
 constexpr std::int64_t most_seconds_apart = 300;
+constexpr std::size_t slowest_line = 20'000;  // characters a second
 
 struct Place {
     std::string_view id;
@@ -52,11 +53,12 @@ std::optional<Place> read_piece(std::string_view piece) {
 
 }  // namespace
 
-bool TakenRequests::take(const std::string& id, std::int64_t sent) {
+bool TakenRequests::take(const std::string& id, std::int64_t sent, std::size_t length) {
     const std::int64_t now = base::now_seconds();
-    if (sent < now - most_seconds_apart || now + most_seconds_apart < sent) return false;
-    taken_.erase(taken_.begin(), taken_.lower_bound({now - most_seconds_apart, ""}));
-    return taken_.size() < most_remembered && taken_.emplace(sent, id).second;
+    const std::int64_t last = sent + most_seconds_apart + static_cast<std::int64_t>(length / slowest_line);
+    if (last < now || now + most_seconds_apart < sent) return false;
+    taken_.erase(taken_.begin(), taken_.lower_bound({now, ""}));
+    return taken_.size() < most_remembered && taken_.emplace(last, id).second;
 }
 
 std::optional<Letter> Letters::take(const Json& message) {
@@ -127,7 +129,8 @@ std::optional<Letter> Letters::open(const std::string& name, const Phone& phone,
     auto request = text ? base::read_json(*text) : std::nullopt;
     if (!request) return std::nullopt;
     const std::string id{base::text(*request, "id")};
-    if (id.empty() || id.size() > longest_id || !taken_.take(id, base::integer(*request, "ts") / 1000))
+    if (id.empty() || id.size() > longest_id ||
+        !taken_.take(id, base::integer(*request, "ts") / 1000, base::text(*request, "b").size()))
         return std::nullopt;
     return Letter{name, phone.key, std::move(*request)};
 }

@@ -14,10 +14,11 @@ namespace phone {
 // many of its own: none is forgotten as long as it would be taken.
 class TakenRequests {
   public:
-    bool take(const std::string& id, std::int64_t sent);  // false when it was here before, or is not of now
+    // False when it was here before, or is not of now. A long one was on its way for minutes.
+    bool take(const std::string& id, std::int64_t sent, std::size_t length);
 
   private:
-    std::set<std::pair<std::int64_t, std::string>> taken_;  // the oldest first
+    std::set<std::pair<std::int64_t, std::string>> taken_;  // with the time up to which each would be taken
 };
 
 // A phone's request as it was sealed: {id, ts, m, p, h, b}.

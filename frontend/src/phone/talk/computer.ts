@@ -7,8 +7,9 @@ import { type Answer, Away, type Request, straight } from "./road";
 
 const send = pair ? relay(pair, computerKey) : straight;
 
-/** Since when nobody answers, in seconds, and why. */
+/** Why nobody answers, and when somebody did so last, in seconds. */
 export const away = createStore<{ why: Away["why"]; since: number } | undefined>(undefined);
+let lastAnswer = Date.now() / 1000;
 
 async function ask(request: Omit<Request, "headers"> & { headers?: Record<string, string> }): Promise<Answer> {
   const { token } = device.get();
@@ -16,10 +17,10 @@ async function ask(request: Omit<Request, "headers"> & { headers?: Record<string
   let answer: Answer;
   try {
     answer = await send({ ...request, headers });
+    lastAnswer = Date.now() / 1000;
     away.set(undefined);
   } catch (failure) {
-    if (failure instanceof Away)
-      away.set((before) => ({ why: failure.why, since: before?.since ?? Date.now() / 1000 }));
+    if (failure instanceof Away) away.set({ why: failure.why, since: lastAnswer });
     throw failure;
   }
   if (answer.status === 200) return answer;
@@ -36,13 +37,20 @@ export function readJson<Value>({ bytes }: Answer): Value {
 
 export const get = (path: string) => ask({ method: "GET", path });
 
-export const post = async <Value>(path: string, body: object): Promise<Value> =>
+/** By its name the computer knows a request that comes again. Over plain http there is no `randomUUID`. */
+export const newRequest = () =>
+  Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, "0"))
+    .join("")
+    .replace(/^(.{8})(.{4}).(.{3}).(.{3})/, "$1-$2-4$3-a$4-");
+
+/** Whoever gives the same `request` once more, because no answer came, has it done once. */
+export const post = async <Value>(path: string, body: object, request = newRequest()): Promise<Value> =>
   readJson(
     await ask({
       method: "POST",
       path,
       headers: { "Content-Type": "application/json" },
-      body: JSON.stringify(body),
+      body: JSON.stringify({ ...body, request }),
       time: 60_000,
     }),
   );
@@ -53,14 +61,15 @@ const bytes = { "Content-Type": "application/octet-stream" };
 const mostByRelay = 23_500_000;
 
 /** Gives the path under which the file lies on the computer, for the message that takes it along. */
-export async function upload(file: File, onSent: (part: number) => void): Promise<string> {
+export async function upload(file: File, signal: AbortSignal, onSent: (part: number) => void): Promise<string> {
   if (pair && file.size > mostByRelay)
     throw t(
       "This file is larger than 22 MB, which is the most that can be sent from here.",
       "Tenhle soubor má víc než 22 MB. Větší se odsud poslat nedají.",
     );
   const headers = { ...bytes, "X-File-Name": encodeURIComponent(file.name) };
-  const answer = await ask({ method: "POST", path: "/api/upload", headers, body: file, time: 600_000, onSent });
+  const sending = { body: file, time: 120_000, signal, onSent };
+  const answer = await ask({ method: "POST", path: "/api/upload", headers, ...sending });
   return readJson<{ path: string }>(answer).path;
 }
 

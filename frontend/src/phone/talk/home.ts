@@ -161,9 +161,9 @@ export function followHome() {
   follow();
 }
 
-async function change<Value>(path: string, body: object): Promise<Value> {
+async function change<Value>(path: string, body: object, request?: string): Promise<Value> {
   try {
-    return await post<Value>(path, body);
+    return await post<Value>(path, body, request);
   } finally {
     askAgain();
   }
@@ -203,5 +203,7 @@ export const createAgent = (agent: {
 export const newChat = (agentId: string, projectId = "") =>
   change<{ conversationId: string }>("/api/new-chat", { agentId, projectId });
 
-export const sendMessage = (message: { agentId: string; conversationId: string; text: string; files: string[] }) =>
-  change("/api/send", message);
+export const sendMessage = (
+  message: { agentId: string; conversationId: string; text: string; files: string[] },
+  request?: string,
+) => change<{ conversationId: string }>("/api/send", message, request);

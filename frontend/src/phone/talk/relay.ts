@@ -6,9 +6,13 @@ import { type Answer, Away, type Request } from "./road";
 
 const { subtle } = globalThis.crypto ?? {};
 const curve = { name: "ECDH", namedCurve: "P-256" };
-const pieceLength = 700_000;
 const patience = 20_000;
 
+/** The computer takes 61 of one request. The smaller they are, the sooner something else gets in between. */
+const mostPieces = 60;
+const shortestPiece = 50_000;
+
+const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 const bytesOf = (text: string) => new TextEncoder().encode(text);
 
 function encode(bytes: Uint8Array): string {
@@ -50,7 +54,8 @@ interface Waiting {
   take: (answer: Answer) => void;
   fail: (failure: unknown) => void;
   /** Nothing of the answer has come for so long that none will. */
-  timer: ReturnType<typeof setTimeout>;
+  timer?: ReturnType<typeof setTimeout>;
+  isLarge?: boolean;
 }
 
 interface Line {
@@ -77,6 +82,7 @@ export function relay(pair: string, computer: string) {
         waiting.clear();
       };
       const end = (why: "asleep" | "offline") => {
+        socket.onclose = null; // by then there may be another line
         line = undefined;
         reject(new Away(why));
         failAll(new Away(why));
@@ -89,6 +95,7 @@ export function relay(pair: string, computer: string) {
         if (message.t === "pc" && !message.online) return end("asleep");
         if (message.t === "pc") {
           clearTimeout(timer);
+          failAll(new Away("asleep")); // the computer has come back, and knows nothing of what was under way
           socket.send(JSON.stringify({ t: "hello", pub: own }));
           resolve({ socket, key, waiting });
         }
@@ -121,25 +128,49 @@ export function relay(pair: string, computer: string) {
     }
   };
 
-  return async ({ method, path, headers, body, time = patience }: Request): Promise<Answer> => {
+  /** Piece by piece, so that what is asked meanwhile gets in between. */
+  const send = async ({ socket, waiting }: Line, id: string, sealed: string, { time = patience, onSent }: Request) => {
+    const request = waiting.get(id)!;
+    const wait = () => {
+      clearTimeout(request.timer);
+      request.timer = setTimeout(() => {
+        // On a slow line it stands behind a photo.
+        if (!request.isLarge && [...waiting.values()].some(({ isLarge }) => isLarge)) return wait();
+        waiting.delete(id);
+        request.fail(new Away("asleep"));
+      }, time);
+    };
+    const length = Math.max(shortestPiece, Math.ceil(sealed.length / mostPieces));
+    const count = Math.ceil(sealed.length / length);
+    request.isLarge = count > 1;
+    for (let index = 0; index < count; index++) {
+      // The computer keeps what is not whole: if nobody waits any more, the rest goes empty.
+      const piece = waiting.has(id) ? sealed.slice(index * length, (index + 1) * length) : "";
+      socket.send(JSON.stringify({ t: "msg", d: [id, index, count, piece].join(":") }));
+      if (waiting.has(id)) wait();
+      while (request.isLarge && socket.bufferedAmount > 0 && waiting.has(id)) await pause(50);
+      onSent?.((index + 1) / count);
+    }
+  };
+
+  return async (request: Request): Promise<Answer> => {
     if (!computer) throw new Refusal("Kód je špatně nebo vypršel. Na počítači zobraz nový.");
-    const { socket, key, waiting } = await (line ??= connect());
+    const own = await (line ??= connect());
+    const { method, path, headers, body } = request;
     const plain = new Uint8Array(await new Blob(body === undefined ? [] : [body]).arrayBuffer());
     const id = encode(crypto.getRandomValues(new Uint8Array(18)));
     const named = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
-    const request = { id, ts: Date.now(), m: method, p: path, h: named, b: encode(plain) };
-    const sealed = await seal(key, bytesOf(JSON.stringify(request)));
+    const letter = { id, ts: Date.now(), m: method, p: path, h: named, b: encode(plain) };
+    const sealed = await seal(own.key, bytesOf(JSON.stringify(letter)));
+    if (own.socket.readyState !== WebSocket.OPEN) throw new Away("offline");
     return new Promise((take, fail) => {
-      const timer = setTimeout(() => {
-        waiting.delete(id);
-        fail(new Away("asleep"));
-      }, time);
-      waiting.set(id, { pieces: [], take, fail, timer });
-      const count = Math.ceil(sealed.length / pieceLength);
-      for (let index = 0; index < count; index++) {
-        const piece = sealed.slice(index * pieceLength, (index + 1) * pieceLength);
-        socket.send(JSON.stringify({ t: "msg", d: [id, index, count, piece].join(":") }));
-      }
+      own.waiting.set(id, { pieces: [], take, fail });
+      request.signal?.addEventListener("abort", () => {
+        clearTimeout(own.waiting.get(id)?.timer);
+        own.waiting.delete(id);
+        fail(request.signal!.reason);
+      });
+      void send(own, id, sealed, request);
     });
   };
 }

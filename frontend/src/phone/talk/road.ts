@@ -13,8 +13,10 @@ export interface Request {
   path: string;
   headers: Record<string, string>;
   body?: string | Blob;
-  /** How long an answer may take, in milliseconds. */
+  /** How long an answer may take once all has gone, in milliseconds. */
   time?: number;
+  /** Ends it when it is no longer wanted. */
+  signal?: AbortSignal;
   /** Hears how much of the body has gone, from 0 to 1. */
   onSent?: (part: number) => void;
 }
@@ -28,15 +30,23 @@ export interface Answer {
 const patience = 12_000;
 
 /** The plain way, to where the page came from. */
-export const straight = ({ method, path, headers, body, time = patience, onSent }: Request): Promise<Answer> =>
+export const straight = ({ method, path, headers, body, time = patience, signal, onSent }: Request): Promise<Answer> =>
   new Promise((take, fail) => {
     const request = new XMLHttpRequest();
+    signal?.addEventListener("abort", () => {
+      fail(signal.reason);
+      request.abort();
+    });
     const away = () => fail(new Away(navigator.onLine ? "asleep" : "offline"));
     request.open(method, path);
     for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
     request.responseType = "arraybuffer";
     request.timeout = time;
-    request.upload.onprogress = ({ loaded, total }) => onSent?.(loaded / total);
+    const start = Date.now();
+    request.upload.onprogress = ({ loaded, total }) => {
+      request.timeout = Date.now() - start + time; // it counts from the start
+      onSent?.(loaded / total);
+    };
     request.onerror = request.ontimeout = request.onabort = away;
     request.onload = () =>
       take({
