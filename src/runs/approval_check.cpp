@@ -53,14 +53,6 @@ void check_folder(store::Connection& db, const Json& task, const std::string& pr
     }
 }
 
-// The same request also runs again: on another account, with more tools, without its session.
-bool has_its_message(const Json& task) {
-    return !base::array(task, store::task::tried_accounts).empty() ||
-           base::flag(task, store::task::for_task) || base::flag(task, store::task::continued) ||
-           base::flag(task, "resumeRetry") ||
-           base::member(task, "userMessageFor") == base::member(task, "id");
-}
-
 // The message that it follows, where the person went back to write it anew.
 std::optional<std::string> parent_of(const Json& task) {
     const bool stays = base::member(task, "contextConversationId") == base::member(task, "conversationId");
@@ -88,6 +80,14 @@ void record_message(store::Connection& db, Json& task) {
 }
 
 }  // namespace
+
+// The same request also runs again: on another account, with more tools, without its session.
+bool has_its_message(const Json& task) {
+    return !base::array(task, store::task::tried_accounts).empty() ||
+           base::flag(task, store::task::for_task) || base::flag(task, store::task::continued) ||
+           base::flag(task, "resumeRetry") ||
+           base::member(task, "userMessageFor") == base::member(task, "id");
+}
 
 void set_approval_checks(std::span<const ApprovalCheck> checks) {
     checks_of_others = checks;

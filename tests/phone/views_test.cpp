@@ -214,6 +214,34 @@ TEST_F(PhoneViews, ShowAChat) {
     EXPECT_EQ(chats[0]["project"], "Shop");
 }
 
+TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
+    const Json said{{"userMessageFor", "run"}, {"partialOutput", "One, two"}};
+    const struct {
+        const char* status;
+        Json more;
+        Json request, answer;
+    } cases[] = {
+        {"cancelled", said, nullptr, "One, two"},
+        {"interrupted", said, nullptr, "One, two"},
+        {"interrupted", Json::object(), "Do run", ""},  // while it waited for its turn
+        {"failed", {{"error", "The service said: No"}, {"partialOutput", "No"}}, "Do run", ""},
+    };
+    for (const auto& [status, more, request, answer] : cases) {
+        Json task = more;
+        task["conversationId"] = chat;
+        save_run("run", status, now, task);
+        const Json ended = get("/api/chat?agent=ann").json()["ended"];
+        EXPECT_EQ(ended["status"], status);
+        EXPECT_EQ(ended["said"], answer) << status;
+        EXPECT_EQ(request.is_null() ? ended["request"] : ended["request"]["text"], request) << status;
+    }
+    for (const char* const status : {"completed", "running", "rejected", "cancelled"}) {  // taken back
+        save_run("run", status, now, {{"conversationId", chat}});
+        EXPECT_EQ(get("/api/chat?agent=ann").json()["ended"], nullptr) << status;
+    }
+}
+
 TEST_F(PhoneViews, OfferWhatAChatCanBeAnsweredWith) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     save(Table::accounts, {{"id", "local"}, {"method", "ollama"}, {"status", "connected"}});

@@ -2,7 +2,7 @@ import { ChevronDown, X } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
 import { Symbol } from "../design/Symbol";
-import { IconButton } from "../parts/Button";
+import { Button, IconButton } from "../parts/Button";
 import { Empty } from "../parts/Empty";
 import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
@@ -76,23 +76,57 @@ function NextInLine({ id, text }: { id: string; text: string }) {
   );
 }
 
-/** Files went along once; a request that never came as far as the chat is not known here. */
-const canAskAgain = (last: Message | undefined) =>
-  last?.role === "user" && last.docs.length === 0 && last.images.length === 0;
+const endings: Record<string, () => string> = {
+  cancelled: () => t("You stopped this answer.", "Tuto odpověď jste zastavili."),
+  interrupted: () =>
+    t("Tavrel was closed before this answer was finished.", "Tavrel se zavřel dřív, než byla odpověď hotová."),
+};
 
-interface TalkProps {
-  agent: Agent;
+interface EndingProps {
   chat: ChatState;
-  onAgain: () => Promise<unknown>;
+  onAgain: (text: string) => Promise<unknown>;
 }
 
-function Talk({ agent, chat: { messages, run, queue, waiting, failed }, onAgain }: TalkProps) {
+/** What became of a request that has no answer. */
+function Ending({ chat: { messages, failed, ended }, onAgain }: EndingProps) {
+  const asked = ended?.request ?? messages.at(-1);
+  // Files went along once.
+  const canAskAgain = asked?.role === "user" && asked.docs.length === 0 && asked.images.length === 0;
+  const again = canAskAgain ? () => onAgain(asked.text) : undefined;
+  const words = endings[ended?.status ?? ""]?.();
+  return (
+    <>
+      {ended?.request && <Said message={ended.request} />}
+      {ended?.said && <Formatted text={ended.said} />}
+      {typeof failed === "string" && (
+        <Problem problem={failed || t("This didn't work.", "Tohle se nepovedlo.")} onRetry={again} />
+      )}
+      {words && (
+        <p className={css.ending}>
+          {words}
+          {again && (
+            <Button size="small" onPress={again}>
+              {t("Try again", "Zkusit znovu")}
+            </Button>
+          )}
+        </p>
+      )}
+    </>
+  );
+}
+
+interface TalkProps extends EndingProps {
+  agent: Agent;
+}
+
+function Talk({ agent, chat, onAgain }: TalkProps) {
+  const { messages, run, queue, waiting } = chat;
   return (
     <>
       {messages.map((message, index) => (
         <Said key={`${message.timestamp}-${index}`} message={message} />
       ))}
-      {messages.length === 0 && !run && !waiting && (
+      {messages.length === 0 && !run && !waiting && !chat.ended && (
         <p className={css.hello}>
           {t("{0} is listening. What should be done?", "{0} poslouchá. Co je potřeba?", agent.name)}
         </p>
@@ -106,12 +140,7 @@ function Talk({ agent, chat: { messages, run, queue, waiting, failed }, onAgain 
       {queue.map((one) => (
         <NextInLine key={one.id} {...one} />
       ))}
-      {typeof failed === "string" && !run && !waiting && (
-        <Problem
-          problem={failed || t("This didn't work.", "Tohle se nepovedlo.")}
-          onRetry={canAskAgain(messages.at(-1)) ? onAgain : undefined}
-        />
-      )}
+      {!run && !waiting && <Ending chat={chat} onAgain={onAgain} />}
     </>
   );
 }
@@ -137,11 +166,15 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       </>
     );
 
-  const send = (text: string, files: string[] = []) =>
-    sendMessage({ agentId, conversationId: chat?.conversationId ?? "", text, files });
-  const own = chat?.messages.filter(({ role }) => role === "user") ?? [];
-  const again = () => send(own.at(-1)?.text ?? "");
-  const { run, waiting } = chat ?? {};
+  const send = (text: string, files: string[] = [], request?: string) =>
+    sendMessage({ agentId, conversationId: chat?.conversationId ?? "", text, files }, request);
+  const { run, waiting, queue, ended } = chat ?? {};
+  const lastWords = [
+    chat?.messages.findLast(({ role }) => role === "user")?.text,
+    ended?.request?.text,
+    waiting?.approval.text,
+    queue?.at(-1)?.text,
+  ];
   return (
     <>
       <Head
@@ -155,7 +188,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       <Suggested value={({ prompt }) => send(prompt)}>
         <End>
           {chat ? (
-            <Talk agent={agent} chat={chat} onAgain={again} />
+            <Talk agent={agent} chat={chat} onAgain={send} />
           ) : problem !== undefined && !(problem instanceof Away) ? (
             <Problem problem={problem} />
           ) : (
@@ -171,7 +204,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
         takesFiles
         onSend={send}
         onStop={run ? () => cancelRun(run.id) : undefined}
-        hasCome={(text) => [own.at(-1)?.text, waiting?.approval.text, chat?.queue.at(-1)?.text].includes(text)}
+        hasCome={(text) => lastWords.includes(text)}
       />
       {isOpen && chat && <Chats agent={agent} chat={chat} onClose={() => setOpen(false)} />}
     </>

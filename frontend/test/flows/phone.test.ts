@@ -64,6 +64,13 @@ walk("a person answers an agent from a phone on another network, and its work go
   await said.waitFor();
   await phone.getByText("shelf.txt").waitFor();
 
+  play("read", "sleep 60");
+  await field.fill("Count the cups");
+  await tap("Send");
+  await tap("Let it start");
+  await tap("Stop");
+  await phone.getByText("You stopped this answer.").waitFor();
+
   // What is written while nobody answers stays, and so does what was read.
   const letIn = page.getByRole("switch", { name: "Let these phones in" });
   await letIn.press("Space");

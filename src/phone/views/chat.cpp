@@ -1,6 +1,7 @@
 #include "phone/views/chat.h"
 
 #include <algorithm>
+#include <fmt/format.h>
 #include <map>
 #include <mutex>
 #include <ranges>
@@ -10,12 +11,14 @@
 #include "phone/views/approvals.h"
 #include "phone/views/followed.h"
 #include "phone/views/records.h"
+#include "runs/approval_check.h"
 #include "runs/request_text.h"
 #include "store/chats/listing.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace phone {
 
@@ -25,6 +28,8 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
+constexpr std::size_t longest = 20'000;  // what is said at once
+
 Json project_name(Connection& db, const Json& organization) {
     const std::string_view id = base::text(organization, "projectId");
     const Record project = id.empty() ? nullptr : store::load_if_readable(db, Table::projects, id);
@@ -33,7 +38,6 @@ Json project_name(Connection& db, const Json& organization) {
 }
 
 Json shown_message(const Json& message) {
-    constexpr std::size_t longest = 20'000;
     Json docs = Json::array();
     Json images = Json::array();
     for (const Json& file : base::array(base::member(message, "metadata"), "attachments")) {
@@ -74,17 +78,42 @@ Json shown_run(const Json& task) {
         {"last", activity.empty() ? Json() : Json(base::collapse(base::text(activity.back(), "text"), 160))}};
 }
 
-// Why the last request of the chat came to nothing; null when it did not.
-Json last_failure(Connection& db, std::string_view conversation) {
-    constexpr std::string_view failed[] = {"error", "blocked", "failed"};
+// What was done last in the chat, or is being done; null where nothing was.
+Record last_work(Connection& db, std::string_view conversation) {
     for (const std::int64_t row :
          store::find_rows(db, Table::tasks, {.conversation = conversation}) | std::views::reverse) {
-        const Record task = store::load_row(db, Table::tasks, row);
-        if (!task || !store::purpose_of(*task).is_work) continue;
-        if (std::ranges::count(failed, base::text(*task, "status")) == 0) return nullptr;
-        return base::collapse(base::text(*task, "error"), 300);
+        Record task = store::load_row(db, Table::tasks, row);
+        if (task && store::purpose_of(*task).is_work) return task;
     }
     return nullptr;
+}
+
+bool has_failed(const Json& task) {
+    constexpr std::string_view failed[] = {"error", "blocked", "failed"};
+    return std::ranges::count(failed, base::text(task, "status")) > 0;
+}
+
+// Some services send their refusal as an answer: it is the reason already.
+std::string said_before_it_ended(const Json& task) {
+    const std::string said = runs::without_marks(base::text(task, store::task::partial_answer));
+    const bool is_reason =
+        base::text(task, "error").find(fmt::format(": {}", base::trim(said))) != std::string_view::npos;
+    return is_reason ? "" : std::string{base::first_characters(said, longest)};
+}
+
+// How work ended that has no answer, with what of it stands in no message. Null for all other, and for what
+// the person has taken back before it began.
+Json shown_ending(const Json& task) {
+    const std::string_view status = base::text(task, "status");
+    const bool is_said = !store::purpose_of(task).is_chat || runs::has_its_message(task);
+    if (!has_failed(task) && status != "interrupted" && !(status == "cancelled" && is_said)) return nullptr;
+    const Json request{{"role", "user"},
+                       {"text", runs::original_request(task)},
+                       {"timestamp", base::member(task, "createdAt")},
+                       {"metadata", {{"attachments", base::member(task, "attachments")}}}};
+    return {{"status", status},
+            {"request", is_said ? Json() : shown_message(request)},
+            {"said", said_before_it_ended(task)}};
 }
 
 // What the agent does in the chat, will do, and asks.
@@ -106,7 +135,10 @@ Json work_in(Connection& db, std::string_view conversation) {
                                {"approval", run_to_approve(*task)}};
         }
     }
-    work["failed"] = last_failure(db, conversation);
+    const Record last = last_work(db, conversation);
+    work["failed"] =
+        last && has_failed(*last) ? Json(base::collapse(base::text(*last, "error"), 300)) : Json();
+    work["ended"] = last ? shown_ending(*last) : Json();
     return work;
 }
 

@@ -20,6 +20,8 @@ export interface ChatState {
   queue: { id: string; text: string }[];
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;
+  /** How the last request ended when no answer came, with what stands in no message. */
+  ended?: { status: string; request: Message | null; said: string } | null;
 }
 
 /** A chat that nobody has written in has the store's own name. */
