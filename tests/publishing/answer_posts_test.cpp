@@ -66,11 +66,12 @@ TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
     const std::string photo = file("a.png");
     end(task({item("x", " waits ", {{"at", "2027-01-05 10:00"}, {"media", {photo}}}),
               item("publish-channel:auto", "free", {{"media", {photo}}, {"placement", "story"}}),
-              item("auto", "some day", {{"at", "next Tuesday"}}), item("others", "not Mia's"),
+              item("auto", "some day", {{"at", "next Tuesday"}}),
+              item("auto", "no picture", {{"media", {photo, photo + ".gone"}}}), item("others", "not Mia's"),
               item("off", "switched off"), item("bank", "another project's"), item("x", " "),
               item("mail", "to nobody"), item("mail", "letter", {{"to", "a@example.com"}, {"subject", "Hi"}}),
               "no post"}));
-    ASSERT_THAT(texts(), ElementsAre("waits", "free", "some day", "letter"));
+    ASSERT_THAT(texts(), ElementsAre("waits", "free", "some day", "no picture", "letter"));
     const std::vector<Json> all = posts();
     EXPECT_EQ(all[0]["status"], "draft");
     EXPECT_EQ(all[0]["at"], 1'799'122'500);  // 4:15 in Greenwich
@@ -80,6 +81,7 @@ TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
     EXPECT_EQ(all[1]["placement"], "feed");
     EXPECT_EQ(all[2]["status"], "draft");  // else it would go out right now
     EXPECT_EQ(all[3]["status"], "draft");
+    EXPECT_EQ(all[4]["status"], "draft");
 }
 
 TEST_F(AnswerPosts, AreStoredOnceWhateverCutsTheAppOff) {

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { call } from "./call";
-import { type Channel, useChannels } from "./channels";
+import { type Channel, isSentByHand, useChannels } from "./channels";
 import { listen } from "./events";
 import { addressOfShown } from "./shownFiles";
 import { createStore, useStore } from "./store";
@@ -96,9 +96,9 @@ export function usePosts<Part>(select: (state: State) => Part): Part {
   return useStore(state, select);
 }
 
-/** For the person's word: also those that could not be sent, and those whose channel is gone. */
+/** For the person: also those that could not be sent, and approved ones that nobody else sends. */
 export const isWaiting = ({ status }: Post, channel: Channel | undefined) =>
-  status === "draft" || status === "failed" || (status === "approved" && !channel);
+  status === "draft" || status === "failed" || (status === "approved" && (!channel || isSentByHand(channel)));
 
 export function useWaitingPosts(): number {
   const channels = useChannels();

@@ -87,7 +87,10 @@ test("a post whose channel is gone or that may be out asks again, and a stranger
   records.settings = records.settings!.filter(({ id }) => id !== "publish-channel:facebook");
   records.settings.push({ ...own, id: "publish-channel:x", platform: "x", name: "@cleo", credentials });
   const error = "Restored from backup. Check that it was not published already, then approve it again.";
-  Object.assign(records.posts!.find(({ id }) => id === "post-long"), { mayBeOut: true, error });
+  Object.assign(
+    records.posts!.find(({ id }) => id === "post-long"),
+    { mayBeOut: true, error },
+  );
   await open(records);
   await go("posts");
   await page.getByText(/^This came back from a backup/).waitFor();

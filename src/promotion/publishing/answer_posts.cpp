@@ -170,8 +170,10 @@ Json make_post(const Asking& asking, const Json& item) {
     if (post["text"] == "" || lacks_title || lacks_recipient) return nullptr;
     const std::vector<std::string> media = find_media(asking, item);
     post["media"] = media;
-    // One for a time that can't be read must not go out right now.
-    if (!goes_out_unasked(asking, *channel) || (!at && !base::member(item, "at").is_null())) return post;
+    // Nobody would notice that one goes out at another time than the agent meant, or without its picture.
+    const bool is_unclear = (!at && !base::member(item, "at").is_null()) ||
+                            media.size() < std::min(base::texts(item, "media").size(), most_media);
+    if (is_unclear || !goes_out_unasked(asking, *channel)) return post;
     const MediaDigest digest = digest_files(media);
     post.update({{"status", "approved"}, {"mediaDigest", digest.digest}, {"mediaSizes", digest.sizes}});
     return post;
