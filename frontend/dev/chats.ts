@@ -59,7 +59,7 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
       .sort((left, right) => endOf(right) - endOf(left));
     return { total: all.length, items: all.slice(offset, offset + pageSize).map(shortRun) };
   },
-  search: ({ query = "", agent, project, account, archived = false, offset = 0 }, workspace) => {
+  search: ({ query = "", agent, project, account, unfiled, archived = false, offset = 0, ids }, workspace) => {
     const words = query.toLowerCase().split(/\s+/).filter(Boolean);
     const all = conversations(workspace).filter((one) => {
       const organization = one.organization ?? plainOrganization();
@@ -69,18 +69,18 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
         words.every((word: string) => text.includes(word)) &&
         (!agent || one.agentId === agent) &&
         (!account || one.accountId === account) &&
-        (!project || organization.projectId === project)
+        (!project || organization.projectId === project) &&
+        (!unfiled || !organization.projectId)
       );
     });
     const pinned = (one: any) => Number(one.organization?.pinned ?? false);
-    const items = all
-      .toSorted((left, right) => pinned(right) - pinned(left))
-      .slice(offset, offset + pageSize)
-      .map((one) => ({
-        ...one,
-        organization: one.organization ?? plainOrganization(),
-        title: one.organization?.title || one.title,
-      }));
+    const sorted = all.toSorted((left, right) => pinned(right) - pinned(left));
+    if (ids) return { ids: sorted.map(({ id }) => id) };
+    const items = sorted.slice(offset, offset + pageSize).map((one) => ({
+      ...one,
+      organization: one.organization ?? plainOrganization(),
+      title: one.organization?.title || one.title,
+    }));
     return { total: all.length, items, related: [], indexing: false, indexFailed: false };
   },
   conversation: ({ id }, workspace) => {
@@ -106,10 +106,22 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
     return { id: conversation.id };
   },
   organize: ({ id, patch }, workspace) => Object.assign(found(workspace, id).organization, patch),
-  deleteConversation: ({ id }, workspace) => {
-    found(workspace, id);
-    workspace.records.conversations = conversations(workspace).filter((one) => one.id !== id);
-    workspace.tasks.splice(0, Infinity, ...workspace.tasks.filter(({ conversationId }) => conversationId !== id));
+  organizeMany: ({ patches }, workspace) => {
+    const there = conversations(workspace).filter(({ id }) => id in patches);
+    if (there.length === 0) throw new Error("Conversation not found");
+    return Object.fromEntries(
+      there.map(({ id }) => {
+        const { organization } = found(workspace, id);
+        const before = Object.fromEntries(Object.keys(patches[id]).map((key) => [key, organization[key]]));
+        Object.assign(organization, patches[id]);
+        return [id, before];
+      }),
+    );
+  },
+  deleteConversations: ({ ids }, workspace) => {
+    const stays = (id: string) => !ids.includes(id);
+    workspace.records.conversations = conversations(workspace).filter(({ id }) => stays(id));
+    workspace.tasks.splice(0, Infinity, ...workspace.tasks.filter(({ conversationId }) => stays(conversationId)));
     return true;
   },
   hideRun: ({ id }, { tasks }) => {

@@ -35,6 +35,21 @@ void remove_files(const std::filesystem::path& attachments, const std::string& c
     }
 }
 
+struct Deleted {
+    std::string id;
+    std::vector<std::string> tasks;
+    store::Record session;
+};
+
+Deleted delete_records(store::Connection& db, const std::string& id) {
+    store::Record session = store::load_record(db, Table::settings, providers::session_row(id));
+    store::Savepoint savepoint{db, "delete_chat"};
+    std::vector<std::string> tasks = store::delete_conversation(db, id);
+    store::delete_record(db, Table::settings, providers::session_row(id));
+    savepoint.release();
+    return {id, std::move(tasks), std::move(session)};
+}
+
 }  // namespace
 
 std::string new_conversation(store::Connection& db, std::string_view account, std::string_view project,
@@ -43,21 +58,28 @@ std::string new_conversation(store::Connection& db, std::string_view account, st
     return store::create_conversation(db, base::text(*route.account, "id"), project, agent);
 }
 
-void delete_conversation(const store::Profile& profile, const std::string& id) {
-    std::vector<std::string> tasks;
-    store::Record session;
+void delete_conversations(const store::Profile& profile, const std::vector<std::string>& ids) {
+    std::vector<Deleted> deleted;
+    std::exception_ptr refusal;
     {
         const auto db = profile.workspace.lock();
-        session = store::load_record(*db, Table::settings, providers::session_row(id));
-        store::Savepoint savepoint{*db, "delete_chat"};
-        tasks = store::delete_conversation(*db, id);
-        store::delete_record(*db, Table::settings, providers::session_row(id));
+        store::Savepoint savepoint{*db, "delete_chats"};
+        for (const std::string& id : ids) {
+            try {
+                deleted.push_back(delete_records(*db, id));
+            } catch (const Failure&) {
+                refusal = std::current_exception();
+            }
+        }
         savepoint.release();
     }
-    remove_files(profile.folder / "attachments", id, tasks);
-    if (!session) return;
-    providers::wait_until_put_away(std::string{base::text(*session, "sessionId")});
-    providers::remove_session_files(profile.folder, *session);
+    for (const auto& [id, tasks, session] : deleted) {
+        remove_files(profile.folder / "attachments", id, tasks);
+        if (!session) continue;
+        providers::wait_until_put_away(std::string{base::text(*session, "sessionId")});
+        providers::remove_session_files(profile.folder, *session);
+    }
+    if (refusal) std::rethrow_exception(refusal);
 }
 
 void hide_run(store::Connection& db, std::string_view id) {

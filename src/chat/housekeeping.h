@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "store/profile.h"
 
@@ -11,8 +12,9 @@ namespace chat {
 std::string new_conversation(store::Connection& db, std::string_view account, std::string_view project,
                              std::string_view agent);
 
-// With everything that belongs to it, its files in the profile folder too.
-void delete_conversation(const store::Profile& profile, const std::string& id);
+// With everything that belongs to them, their files in the profile folder too. One that can't go keeps no
+// other: that is said in the end.
+void delete_conversations(const store::Profile& profile, const std::vector<std::string>& ids);
 
 // Takes a run that has ended without an answer out of the lists.
 void hide_run(store::Connection& db, std::string_view id);

@@ -83,6 +83,15 @@ TEST_F(WorkspaceCall, CarriesAChatFromItsBeginningToItsEnd) {
     EXPECT_FALSE(exists(attachments / "imported" / chat));
     EXPECT_TRUE(exists(attachments / "conversations" / kept));
 
+    const std::string other = new_chat();
+    call("save", {{"kind", "projects"}, {"value", {{"id", "house"}, {"name", "House"}}}});
+    const Json undoing = call("organizeMany", {{"patches", {{kept, {{"projectId", "house"}}}}}});
+    EXPECT_EQ(undoing, (Json{{kept, {{"projectId", "garden"}}}}));
+    EXPECT_EQ(call("search", {{"project", "garden"}, {"ids", true}}), (Json{{"ids", {other}}}));
+    EXPECT_EQ(refusal("deleteConversations", {{"ids", {kept, chat, other}}}), "Conversation not found");
+    EXPECT_FALSE(exists(attachments / "conversations" / kept));
+    EXPECT_EQ(call("search", Json::object())["total"], 0);
+
     call("deleteEntity", {{"kind", "accounts"}, {"id", "home"}});
     EXPECT_EQ(call("bootstrap")["accounts"].size(), 0);
 }

@@ -317,6 +317,35 @@ TEST_F(Conversations, MoveToAProjectTogetherOrNotAtAll) {
     EXPECT_THAT(found({{"project", "garden"}}), IsEmpty());
 }
 
+TEST_F(Conversations, AreOrganizedTogetherOrNotAtAllAndGoBackToWhereEachWas) {
+    const std::string a = chat(), b = chat(Json::object(), "house");
+    const Json into_garden{{"projectId", "garden"}, {"archived", true}};
+    const auto places = [&] {
+        std::vector<std::string> places;
+        for (const std::string& id : {a, b})
+            places.push_back(load_organization(db, id)->at("projectId"));
+        return places;
+    };
+    const Json undoing =
+        patch_organizations(db, {{a, into_garden}, {b, into_garden}, {"deleted", into_garden}});
+    EXPECT_THAT(places(), ElementsAre("garden", "garden"));
+    EXPECT_THAT(found({{"project", "garden"}, {"archived", true}}).size(), 2);
+
+    EXPECT_EQ(failure_of([&] {
+                  patch_organizations(db, {{a, {{"projectId", "house"}}}, {b, {{"pinned", 1}}}});
+              }),
+              "Invalid conversation changes");
+    EXPECT_EQ(failure_of([&] {
+                  patch_organizations(db, {{"deleted", into_garden}});
+              }),
+              "Conversation not found");
+    EXPECT_THAT(places(), ElementsAre("garden", "garden"));
+
+    patch_organizations(db, undoing);
+    EXPECT_THAT(places(), ElementsAre("", "house"));
+    EXPECT_THAT(found({{"unfiled", true}}).size(), 1);
+}
+
 TEST_F(Conversations, GoWithTheirMessagesAndTasksOnceNothingRuns) {
     const std::string id = chat();
     append_message(db, id, "user", "unmistakable", nullptr);

@@ -11,16 +11,19 @@ interface ListPaneProps {
   head: ReactNode;
   /** Stands between the head and the list and does not scroll. */
   above?: ReactNode;
+  /** The same under the list. */
+  below?: ReactNode;
   children: ReactNode;
 }
 
 /** A list with its search, for one side of `SplitPanes`. */
-export function ListPane({ label, head, above, children }: ListPaneProps) {
+export function ListPane({ label, head, above, below, children }: ListPaneProps) {
   return (
     <section className={css.list} aria-label={label}>
       <header>{head}</header>
       {above}
       <div className={css.body}>{children}</div>
+      {below}
     </section>
   );
 }

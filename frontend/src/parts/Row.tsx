@@ -1,3 +1,4 @@
+import { Check } from "lucide-react";
 import type { MouseEvent, ReactNode } from "react";
 import css from "./Row.module.css";
 
@@ -10,17 +11,19 @@ interface Props {
   /** Buttons that show when the row has the pointer or the keyboard. */
   actions?: ReactNode;
   chosen?: boolean;
-  onPress?: () => void;
+  /** Given while rows are marked: a press marks, and a circle in the place of the picture shows which ones are. */
+  checked?: boolean;
+  onPress?: (event: MouseEvent<HTMLElement>) => void;
 }
 
 /** Where a line will be whose words are still on their way. */
 export const RowPlace = () => <div className={css.place} />;
 
 /** A line of a list. */
-export function Row({ title, detail, leading, trailing, actions, chosen, onPress }: Props) {
+export function Row({ title, detail, leading, trailing, actions, chosen, checked, onPress }: Props) {
   const words = (
     <>
-      {leading}
+      {checked === undefined ? leading : <span className={css.check}>{checked && <Check aria-hidden />}</span>}
       <span className={css.words}>
         <span className={css.title}>{title}</span>
         {detail && <span className={css.detail}>{detail}</span>}
@@ -38,12 +41,19 @@ export function Row({ title, detail, leading, trailing, actions, chosen, onPress
   return (
     <div
       className={css.row}
-      data-chosen={chosen || undefined}
+      data-chosen={(checked ?? chosen) || undefined}
       data-actions={actions ? true : undefined}
       onContextMenu={openMenu}
     >
       {onPress ? (
-        <button type="button" className={css.main} aria-current={chosen || undefined} onClick={onPress}>
+        <button
+          type="button"
+          role={checked === undefined ? undefined : "checkbox"}
+          className={css.main}
+          aria-checked={checked}
+          aria-current={chosen || undefined}
+          onClick={onPress}
+        >
           {words}
         </button>
       ) : (

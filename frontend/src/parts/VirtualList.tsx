@@ -36,6 +36,11 @@ interface Props<Item> {
   asked?: unknown;
   /** For rows to choose from: arrow keys go from row to row, and Tab leaves the list. */
   rows?: boolean;
+  /**
+   * For rows that can be marked: Shift and the keys that lead from one to another mark what lies between, Ctrl+A all.
+   * Ctrl+Space is a press with Ctrl.
+   */
+  onMark?: (from: Item, to: Item, all?: boolean) => void;
   /** Stays at the newest item as long as the person has not scrolled away from it. */
   followEnd?: boolean;
   /** Says whether the person has scrolled away from the end that the list follows. */
@@ -60,6 +65,7 @@ export function VirtualList<Item>({
   gap = 2,
   asked,
   rows: choosing,
+  onMark,
   followEnd,
   onAway,
   onEnd,
@@ -157,10 +163,19 @@ export function VirtualList<Item>({
   };
 
   const chooseRow = (event: KeyboardEvent) => {
+    if (event.defaultPrevented) return; // it was for the menu of a row
     const from = Number((event.target as HTMLElement).closest<HTMLElement>("[data-index]")?.dataset.index);
+    if (onMark && (event.ctrlKey || event.metaKey) && (event.key === "a" || event.key === " ")) {
+      event.preventDefault();
+      if (event.key === "a") return onMark(items[0]!, items.at(-1)!, true);
+      // The button's own would come with the end of the key, when Ctrl may be up already.
+      event.target.dispatchEvent(new MouseEvent("click", { ctrlKey: true, bubbles: true, cancelable: true }));
+      return;
+    }
     const target = { ArrowDown: from + 1, ArrowUp: from - 1, Home: 0, End: items.length - 1 }[event.key];
     if (target === undefined || !items[target]) return;
     event.preventDefault();
+    if (event.shiftKey) onMark?.(items[from]!, items[target]!);
     list.scrollToIndex(target, { align: "auto" });
     setCurrent(target);
     focus(target, ":is(button, a)");

@@ -208,16 +208,30 @@ Json organize(Connection& db, const Json& payload) {
     return store::load_conversation(db, id);
 }
 
-Json assign_conversations(Connection& db, const Json& payload) {
+// `patches` has a patch for each id; so has the answer, which undoes them.
+Json organize_many(Connection& db, const Json& payload) {
+    return store::patch_organizations(db, base::member(payload, "patches"));
+}
+
+std::vector<std::string> selection(const Json& payload) {
     const Json& ids = base::member(payload, "ids");
     if (!ids.is_array() || !std::ranges::all_of(ids, [](const Json& id) { return id.is_string(); }))
         throw Failure{"Invalid selection"};
-    store::assign_conversations(db, base::texts(payload, "ids"), text_of(payload, "projectId"));
+    return base::texts(payload, "ids");
+}
+
+Json assign_conversations(Connection& db, const Json& payload) {
+    store::assign_conversations(db, selection(payload), text_of(payload, "projectId"));
     return true;
 }
 
 Json delete_conversation(Services& services, const Json& payload) {
-    chat::delete_conversation(services.profile, id_of(payload));
+    chat::delete_conversations(services.profile, {id_of(payload)});
+    return true;
+}
+
+Json delete_conversations(Services& services, const Json& payload) {
+    chat::delete_conversations(services.profile, selection(payload));
     return true;
 }
 
@@ -376,6 +390,7 @@ std::vector<Command> workspace_commands() {
                      {"cloudFolders", cloud_folders},
                      {"conversation", conversation},
                      {"deleteConversation", delete_conversation},
+                     {"deleteConversations", delete_conversations},
                      {"deleteDocument", delete_document},
                      {"deleteEntity", delete_entity},
                      {"deleteMemory", delete_memory},
@@ -394,6 +409,7 @@ std::vector<Command> workspace_commands() {
                      {"newConversation", new_conversation},
                      {"offeredPlugins", offered_plugins},
                      {"organize", organize},
+                     {"organizeMany", organize_many},
                      {"ownServers", own_servers},
                      {"preview", preview},
                      {"previewBackup", preview_backup},

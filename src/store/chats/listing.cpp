@@ -66,6 +66,7 @@ class Filter {
         if (conversation.is_hidden || conversation.is_archived != search_.archived) return false;
         if (conversation.time < from_ || conversation.time > to_) return false;
         if (found_.hits && !found_.hits->contains(conversation.id)) return false;
+        if (search_.unfiled && !base::text(*conversation.organization, "projectId").empty()) return false;
         return fits(search_.account, conversation.account) && fits(search_.provider, conversation.provider) &&
                fits(search_.project, *conversation.organization, "projectId") &&
                fits(search_.agent, *conversation.header, "agentId") &&
@@ -158,12 +159,14 @@ Search read_search(const Json& filters) {
             .kind = text("kind"),
             .from = text("from"),
             .to = text("to"),
+            .unfiled = base::flag(filters, "unfiled"),
             .archived = archived.is_boolean() && archived.get<bool>(),
             .offset = counts ? offset.get<std::uint32_t>() : 0,
             .by_use = base::is_text(filters, "order", "used") || base::is_text(filters, "order", "title"),
             .by_title = base::is_text(filters, "order", "title"),
             .lines = base::flag(filters, "lines"),
-            .pass_over = base::flag(filters, "passOver")};
+            .pass_over = base::flag(filters, "passOver"),
+            .ids = base::flag(filters, "ids")};
 }
 
 Found find_conversations(Connection& db, const Search& search) {
@@ -202,6 +205,11 @@ Json list_conversations(const Found& found, const Search& search) {
             listed, [&](const Listed& item) { return found.titled.contains(item.conversation->id); });
 
     Json items = Json::array();
+    if (search.ids) {
+        for (const Listed& item : listed)
+            items.push_back(item.conversation->id);
+        return {{"ids", std::move(items)}};
+    }
     for (std::size_t i = search.offset; i < listed.size() && items.size() < page_size; ++i) {
         items.push_back(list_item(*listed[i].conversation));
         if (found.uses) items.back()["lastUsed"] = listed[i].last_use.at;

@@ -13,6 +13,7 @@ namespace {
 constexpr std::size_t most_tags = 50;
 constexpr std::size_t most_title_bytes = 500;
 constexpr const char* invalid_organization = "Invalid saved conversation settings";
+constexpr const char* invalid_changes = "Invalid conversation changes";
 
 bool is_short_text(const Json& value, std::size_t most) {
     return value.is_string() && value.get_ref<const std::string&>().size() <= most;
@@ -80,11 +81,10 @@ void replace_organization(Connection& db, std::string_view conversation, const J
 }
 
 Json patch_organization(Connection& db, std::string_view conversation, const Json& patch) {
-    constexpr const char* invalid = "Invalid conversation changes";
-    if (!patch.is_object()) throw Failure{invalid};
+    if (!patch.is_object()) throw Failure{invalid_changes};
     if (patch.empty()) throw Failure{"No conversation changes supplied"};
     for (const auto& [key, value] : patch.items()) {
-        if (!may_change(key, value)) throw Failure{invalid};
+        if (!may_change(key, value)) throw Failure{invalid_changes};
     }
 
     Savepoint savepoint{db, "patch_organization"};
@@ -96,6 +96,22 @@ Json patch_organization(Connection& db, std::string_view conversation, const Jso
     index_conversation(db, conversation);
     savepoint.release();
     return organization;
+}
+
+Json patch_organizations(Connection& db, const Json& patches) {
+    if (!patches.is_object()) throw Failure{invalid_changes};
+    Json undoing = Json::object();
+    Savepoint savepoint{db, "patch_organizations"};
+    for (const auto& [conversation, patch] : patches.items()) {
+        if (!conversation_exists(db, conversation)) continue;
+        const Record before = load_organization(db, conversation);
+        patch_organization(db, conversation, patch);
+        for (const auto& [key, value] : patch.items())
+            undoing[conversation][key] = before->value(key, base::member(*no_organization(), key));
+    }
+    if (undoing.empty()) throw Failure{"Conversation not found"};
+    savepoint.release();
+    return undoing;
 }
 
 void set_project(Connection& db, std::string_view conversation, std::string_view project) {

@@ -20,6 +20,10 @@ void replace_organization(Connection& db, std::string_view conversation, const J
 // Changes single members; gives the whole organization back.
 Json patch_organization(Connection& db, std::string_view conversation, const Json& patch);
 
+// Changes many, each by its id: all of them or none. What is no longer there is passed over. Gives the
+// changes back that undo it.
+Json patch_organizations(Connection& db, const Json& patches);
+
 // An empty project takes a conversation out of its own.
 void set_project(Connection& db, std::string_view conversation, std::string_view project);
 

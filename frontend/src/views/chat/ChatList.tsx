@@ -1,5 +1,5 @@
-import { Ellipsis, Pin, Plus } from "lucide-react";
-import { memo, useEffect, useMemo, useRef, useState } from "react";
+import { Ellipsis, Eye, Pin, Plus, SquareCheck } from "lucide-react";
+import { type MouseEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
 import { identifyEntry, listItems, useGrowing } from "../../bridge/pages";
 import { type Conversation, type Task, nameOf, secondsOf } from "../../bridge/records";
@@ -17,6 +17,7 @@ import { ListPane, Nothing } from "../../parts/Pane";
 import { Row, RowPlace } from "../../parts/Row";
 import { Status } from "../../parts/Status";
 import { Ways } from "../../parts/Ways";
+import { report } from "../../parts/Toast";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { counted, formatAgo, t, useMinute } from "../../texts";
 import { Face } from "./Face";
@@ -24,6 +25,8 @@ import { Filters } from "./Filters";
 import { Organize, type Organizing } from "./Organize";
 import css from "./chat.module.css";
 import { filterChats, listing, reloadChats, showChats, useReportChats } from "./list";
+import { Marked } from "./Marked";
+import { mark, markAll, markTo, marking } from "./marking";
 import { chatMenu } from "./menu";
 import { scheduleIn, titleOf } from "./names";
 import { isNew, latestAnswers, useLooks } from "./news";
@@ -49,10 +52,13 @@ interface ChatRowProps {
   task: Task | undefined;
   /** An answer has come since the person last looked. */
   news: boolean;
+  /** Given while chats are marked. */
+  marked?: boolean;
+  onPress: (chat: Conversation, event: MouseEvent) => void;
   onOrganize: (organizing: Organizing) => void;
 }
 
-const ChatRow = memo(function ChatRow({ chat, chosen, task, news, onOrganize }: ChatRowProps) {
+const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPress, onOrganize }: ChatRowProps) {
   const schedule = useWorkspace((workspace) => scheduleIn(workspace, chat.id));
   const { agent, project, first } = useWorkspace(({ agents, projects, tasks }) => ({
     agent: agents.find(({ id }) => id === chat.agentId),
@@ -68,6 +74,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, onOrganize }: 
   return (
     <Row
       chosen={chosen}
+      checked={marked}
       title={title}
       detail={chat.found ?? about.filter(Boolean).join(" · ")}
       leading={<Face agent={agent} size={30} working={task?.status === "running"} />}
@@ -81,11 +88,26 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, onOrganize }: 
         )
       }
       actions={
-        <Menu placement="bottom-end" items={chatMenu(chat, (what) => onOrganize({ chat, what }))}>
-          <IconButton size="small" icon={Ellipsis} label={t("More for {0}", "Další možnosti: {0}", title)} />
-        </Menu>
+        marked === undefined ? (
+          <Menu
+            placement="bottom-end"
+            items={[
+              { label: t("Select", "Označit"), icon: SquareCheck, onChoose: () => mark(chat.id) },
+              ...chatMenu(chat, (what) => onOrganize({ chat, what })),
+            ]}
+          >
+            <IconButton size="small" icon={Ellipsis} label={t("More for {0}", "Další možnosti: {0}", title)} />
+          </Menu>
+        ) : (
+          <IconButton
+            size="small"
+            icon={Eye}
+            label={t("Open {0}", "Otevřít {0}", title)}
+            onPress={() => go("chat", chat.id)}
+          />
+        )
       }
-      onPress={() => go("chat", chat.id)}
+      onPress={(event) => onPress(chat, event)}
     />
   );
 });
@@ -101,9 +123,21 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
   const { filter } = state;
   const reports = useReportChats();
   // Reports stand behind the calendar icon of their agent's chats; a search finds them all the same.
-  const items = useMemo(
-    () => listItems(state, filter.query ? gone : [...gone, ...reports]),
-    [state, filter.query, gone, reports],
+  const shown = useMemo(() => {
+    const hidden = filter.query ? gone : [...gone, ...reports];
+    return { items: listItems(state, hidden), hidden };
+  }, [state, filter.query, gone, reports]);
+  const { items } = shown;
+
+  const { marked, into } = useStore(marking);
+  const isMarking = marked.size > 0 || into !== undefined;
+  const press = useCallback(
+    (chat: Conversation, event: MouseEvent) => {
+      if (event.shiftKey) void markTo(chat, chosen ?? chat.id, shown).catch(report);
+      else if (isMarking || event.ctrlKey || event.metaKey) mark(chat.id);
+      else go("chat", chat.id);
+    },
+    [chosen, shown, isMarking],
   );
 
   // A chat that was opened from elsewhere is brought into view once the list knows it.
@@ -198,6 +232,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
           {state.problem !== undefined && <Problem problem={state.problem} onRetry={reloadChats} />}
         </>
       }
+      below={isMarking && <Marked archive={filter.archived ?? false} items={items} onAll={() => markAll(shown)} />}
     >
       {items.length === 0 ? (
         <Nothing
@@ -221,6 +256,10 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
           asked={filter}
           identify={identifyEntry}
           onRange={showChats}
+          onMark={(from, to, all) => {
+            if (all) void markAll(shown).catch(report);
+            else if (typeof from !== "number") void markTo(to, from.id, shown).catch(report);
+          }}
           estimate={57}
           even
           render={(chat) =>
@@ -232,6 +271,8 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
                 chosen={chat.id === chosen}
                 task={active[chat.id]}
                 news={isNew(looks, chat.id, answered[chat.id])}
+                marked={isMarking ? marked.has(chat.id) : undefined}
+                onPress={press}
                 onOrganize={setOrganizing}
               />
             )

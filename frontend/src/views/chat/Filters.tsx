@@ -42,9 +42,11 @@ export function Filters({ filter, onChange }: Props) {
       <Select
         showLabel
         label={t("Project", "Projekt")}
-        value={filter.project ?? ""}
-        options={[all, ...projects.map(projectOption)]}
-        onChange={(project) => onChange({ ...filter, project })}
+        value={filter.unfiled ? "none" : (filter.project ?? "")}
+        options={[all, ...projects.map(projectOption), { value: "none", label: t("None", "Žádný") }]}
+        onChange={(project) =>
+          onChange({ ...filter, project: project === "none" ? "" : project, unfiled: project === "none" })
+        }
       />
       <Select
         showLabel

@@ -10,6 +10,8 @@ export interface Filter {
   query?: string;
   agent?: string;
   project?: string;
+  /** Only those in no project. */
+  unfiled?: boolean;
   account?: string;
   from?: string;
   archived?: boolean;
@@ -23,6 +25,12 @@ export const {
 } = createPagedList<Conversation, Filter>({}, (asked) =>
   workspaceCall("search", { ...asked, order: "used", lines: Boolean(asked.query), passOver: true }),
 );
+
+/** The ids of all that the list has, in its order, also of what was never fetched. */
+export async function listAll(): Promise<readonly string[]> {
+  const asked = { ...listing.get().filter, order: "used", passOver: true, ids: true };
+  return ((await workspaceCall("search", asked)) as unknown as { ids: string[] }).ids;
+}
 
 const reports = createStore<readonly string[]>([]);
 

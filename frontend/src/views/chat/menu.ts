@@ -5,7 +5,7 @@ import type { MenuItem } from "../../parts/Menu";
 import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 import type { Organizing } from "./Organize";
-import { archive, deleteChat, organize } from "./organize";
+import { archive, deleteChats, organize } from "./organize";
 
 declare module "../../bridge/commands" {
   interface Results {
@@ -39,6 +39,6 @@ export function chatMenu(
     },
     { label: t("Save as a file…", "Uložit jako soubor…"), icon: Download, onChoose: () => saveAsFile(chat.id) },
     null,
-    { label: t("Delete", "Smazat"), icon: Trash2, danger: true, onChoose: () => deleteChat(chat.id) },
+    { label: t("Delete", "Smazat"), icon: Trash2, danger: true, onChoose: () => deleteChats([chat.id]) },
   ];
 }

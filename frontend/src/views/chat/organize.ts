@@ -5,23 +5,49 @@ import { createStore } from "../../bridge/store";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { currentPlace, go } from "../../frame/place";
 import { notify, report } from "../../parts/Toast";
-import { t } from "../../texts";
+import { counted, formatNumber, t } from "../../texts";
 import { reloadChats } from "./list";
+import { unmark } from "./marking";
 
 declare module "../../bridge/workspace" {
   interface WorkspaceActions {
     organize: { payload: { id: string; patch: Partial<Organization> }; result: Organization };
-    deleteConversation: { payload: { id: string }; result: true };
+    organizeMany: { payload: { patches: Patches }; result: Patches };
+    deleteConversations: { payload: { ids: readonly string[] }; result: true };
   }
 }
 
+/** Changes by the id of their chat. */
+type Patches = Record<string, Partial<Organization>>;
+
 /** What was changed here and may not have reached every part of the page yet. */
-export const organized = createStore<Record<string, Organization>>({});
+export const organized = createStore<Patches>({});
 
 export async function organize(id: string, patch: Partial<Organization>): Promise<void> {
   const organization = await workspaceCall("organize", { id, patch });
   organized.set((all) => ({ ...all, [id]: organization }));
   await reloadChats();
+}
+
+async function changeMany(patches: Patches): Promise<Patches> {
+  const undoing = await workspaceCall("organizeMany", { patches });
+  const changed = Object.keys(undoing).map((id) => [id, { ...organized.get()[id], ...patches[id] }]);
+  organized.set((all) => ({ ...all, ...Object.fromEntries(changed) }));
+  await reloadChats();
+  return undoing;
+}
+
+/** Changes them all or none, says how many that were, and offers one way back for all. */
+export async function organizeMany(
+  ids: readonly string[],
+  patch: Partial<Organization>,
+  done: (count: number) => string,
+): Promise<void> {
+  const undoing = await changeMany(Object.fromEntries(ids.map((id) => [id, patch])));
+  notify(done(Object.keys(undoing).length), {
+    label: t("Undo", "Vrátit zpět"),
+    run: () => changeMany(undoing),
+  });
 }
 
 export async function archive({ id, organization }: Pick<Conversation, "id" | "organization">): Promise<void> {
@@ -36,29 +62,52 @@ export async function archive({ id, organization }: Pick<Conversation, "id" | "o
 /** Chats that are about to be deleted. They go for good only when the way back has closed. */
 export const leaving = createStore<readonly string[]>([]);
 
-const stay = (id: string) => leaving.set((all) => all.filter((one) => one !== id));
+const stay = (ids: readonly string[]) => leaving.set((all) => all.filter((one) => !ids.includes(one)));
 
-async function carryOut(id: string) {
+async function carryOut(ids: readonly string[]) {
   try {
-    await workspaceCall("deleteConversation", { id });
-    await Promise.all([reloadChats(), refreshWorkspace()]);
+    await workspaceCall("deleteConversations", { ids });
   } catch (problem) {
     report(problem);
   }
-  stay(id);
+  await Promise.all([reloadChats(), refreshWorkspace()]).catch(report);
+  stay(ids);
 }
 
-export function deleteChat(id: string) {
-  const busy = Object.values(workspace.get().tasks).some((task) => task.conversationId === id && !isOver(task));
-  if (busy) return report(new Refusal("Stop or decide this chat's running work before deleting it"));
-  leaving.set((all) => [...all, id]);
-  if (currentPlace().rest[0] === id) go("chat");
-  notify(t("Chat deleted", "Chat smazán"), {
-    label: t("Undo", "Vrátit zpět"),
-    run: () => stay(id),
-    otherwise: () => carryOut(id),
-  });
+/** The program has to be done with them also when the window is closed at once. */
+const mostAtOnce = 1000;
+
+/** One in which somebody is at work stays. */
+export function deleteChats(chosen: readonly string[]) {
+  const busy = new Set(
+    Object.values(workspace.get().tasks)
+      .filter((task) => !isOver(task))
+      .map(({ conversationId }) => conversationId),
+  );
+  const ids = chosen.filter((id) => !busy.has(id));
+  if (ids.length === 0) return report(new Refusal("Stop or decide this chat's running work before deleting it"));
+  if (ids.length > mostAtOnce)
+    return report(
+      t("Up to {0} chats can be deleted at once.", "Najednou lze smazat nejvýš {0} chatů.", formatNumber(mostAtOnce)),
+    );
+  leaving.set((all) => [...all, ...ids]);
+  unmark(ids);
+  if (ids.includes(currentPlace().rest[0]!)) go("chat");
+  notify(
+    ids.length === 1
+      ? t("Chat deleted", "Chat smazán")
+      : counted(
+          ids.length,
+          ["{0} chat deleted", "{0} chats deleted"],
+          ["{0} chat smazán", "{0} chaty smazány", "{0} chatů smazáno"],
+        ),
+    {
+      label: t("Undo", "Vrátit zpět"),
+      run: () => stay(ids),
+      otherwise: () => carryOut(ids),
+    },
+  );
 }
 
 // Closing the window is the end of every notice.
-window.addEventListener("beforeunload", () => leaving.get().forEach((id) => void carryOut(id)));
+window.addEventListener("beforeunload", () => leaving.get().length > 0 && void carryOut(leaving.get()));

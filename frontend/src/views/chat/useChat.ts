@@ -85,6 +85,7 @@ export function useChat(id: string) {
   );
   const loaded = answer.value ?? recent.get(id);
   const changed = useStore(organized, (all) => all[id]);
+  const organization = useMemo(() => loaded && { ...loaded.organization, ...changed }, [loaded, changed]);
   const [chosen, choose] = useState<string>();
   const way = useMemo(() => readWay(loaded, tasks, chosen), [loaded, tasks, chosen]);
   const entries = useMemo(() => buildTimeline(way.messages, way.runs), [way]);
@@ -98,7 +99,7 @@ export function useChat(id: string) {
   }, [way, loaded]);
   return {
     header: loaded?.header,
-    organization: changed ?? loaded?.organization,
+    organization,
     /** Without what the app does for itself. */
     tasks: tasks.filter(isShown),
     hasTeam: teams.some(({ status }) => status === "running"),

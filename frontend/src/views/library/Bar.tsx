@@ -1,13 +1,13 @@
-import { Clapperboard, Crop, Image, LayoutGrid, type LucideIcon, PenLine, Trash2, X } from "lucide-react";
+import { Clapperboard, Crop, Image, LayoutGrid, type LucideIcon, PenLine, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton } from "../../parts/Button";
+import { MarkedBar } from "../../parts/MarkedBar";
 import { counted, formatNumber, t } from "../../texts";
 import { useAsking } from "./asking";
 import { type Kind, mostSources } from "./draft";
 import type { Copy, Library } from "./media";
 import { openEditor } from "./places";
 import { RemoveCopies } from "./RemoveCopies";
-import css from "./library.module.css";
 
 /** What can become of the marked ones. */
 function waysOf(copies: readonly Copy[]): { kind: Kind; icon: LucideIcon; label: string }[] {
@@ -36,10 +36,14 @@ export function Bar({ marked, library, onClear }: Props) {
   const asking = useAsking(marked[0]?.projectId ?? "");
   return (
     <>
-      <div role="toolbar" aria-label={t("What to do with the selected ones", "Co s označenými")} className={css.bar}>
-        <span>
-          {counted(marked.length, ["{0} selected", "{0} selected"], ["{0} označená", "{0} označené", "{0} označených"])}
-        </span>
+      <MarkedBar
+        count={counted(
+          marked.length,
+          ["{0} selected", "{0} selected"],
+          ["{0} označená", "{0} označené", "{0} označených"],
+        )}
+        onClear={onClear}
+      >
         {marked.length > mostSources && (
           <small>{t("Up to {0} at a time", "Nejvýš {0} najednou", formatNumber(mostSources))}</small>
         )}
@@ -63,8 +67,7 @@ export function Bar({ marked, library, onClear }: Props) {
           </Button>
         )}
         <IconButton icon={Trash2} label={t("Remove", "Odebrat")} onPress={() => setRemoving(true)} />
-        <IconButton icon={X} label={t("Unmark all", "Zrušit označení")} shortcut="Escape" onPress={onClear} />
-      </div>
+      </MarkedBar>
       {removing && <RemoveCopies copies={marked} library={library} onClose={() => setRemoving(false)} />}
     </>
   );

@@ -1,5 +1,5 @@
 import { Ellipsis } from "lucide-react";
-import { type KeyboardEvent, useCallback, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useCallback, useRef, useState } from "react";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
 import { IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
@@ -67,14 +67,6 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
     [],
   );
   const marked = marks.flatMap((id) => copies?.find((copy) => copy.id === id) ?? []);
-  useEffect(() => {
-    if (marks.length === 0) return;
-    const escape = (event: globalThis.KeyboardEvent) => {
-      if (event.key === "Escape" && !event.defaultPrevented && !document.querySelector("dialog[open]")) setMarks([]);
-    };
-    document.addEventListener("keydown", escape);
-    return () => document.removeEventListener("keydown", escape);
-  }, [marks.length > 0]);
 
   const [shownJobs, putAway] = useShownJobs(jobs);
   const working = new Set(jobs.filter(isWorking).map(({ id }) => id));

@@ -7,6 +7,7 @@ import { Card, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { formatAgo, t } from "../../texts";
 import { filterChats } from "../chat/list";
+import { chooseFor } from "../chat/marking";
 import { titleOf } from "../chat/names";
 import { allOf } from "./Some";
 import css from "./projects.module.css";
@@ -18,26 +19,32 @@ export function Chats({ project }: { project: string }) {
   const { value, problem, reload } = useAnswer(() => workspaceCall("search", { project }), [project]);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
   if (!value) return <Working small label={t("Searching…", "Hledá se…")} />;
-  if (value.total === 0) return <p className={css.none}>{t("No chat yet.", "Zatím žádný chat.")}</p>;
   const showAll = async () => {
     await filterChats({ project });
     go("chat");
   };
   return (
     <>
-      <Card>
-        {value.items.slice(0, shown).map((chat) => (
-          <a key={chat.id} className={css.chat} href={address("chat", chat.id)}>
-            <span>{titleOf(chat)}</span>
-            <small>{formatAgo(secondsOf(chat.timestamp))}</small>
-          </a>
-        ))}
-      </Card>
+      {value.total === 0 ? (
+        <p className={css.none}>{t("No chat yet.", "Zatím žádný chat.")}</p>
+      ) : (
+        <Card>
+          {value.items.slice(0, shown).map((chat) => (
+            <a key={chat.id} className={css.chat} href={address("chat", chat.id)}>
+              <span>{titleOf(chat)}</span>
+              <small>{formatAgo(secondsOf(chat.timestamp))}</small>
+            </a>
+          ))}
+        </Card>
+      )}
       {value.total > shown && (
         <Button size="small" onPress={showAll}>
           {allOf(value.total)}
         </Button>
       )}
+      <Button size="small" onPress={() => chooseFor(project)}>
+        {t("Add earlier chats", "Přidat dřívější chaty")}
+      </Button>
     </>
   );
 }

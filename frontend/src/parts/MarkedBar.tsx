@@ -1,0 +1,57 @@
+import { X } from "lucide-react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { t } from "../texts";
+import { Button, IconButton } from "./Button";
+import css from "./MarkedBar.module.css";
+
+interface Props {
+  /** How many are marked. */
+  count: string;
+  /** The way to mark all the others, too. */
+  all?: { label: string; onPress: () => unknown };
+  /** Takes its own place below a list, in place of one above its end. */
+  below?: boolean;
+  /** What can be done with them. */
+  children: ReactNode;
+  onClear: () => void;
+}
+
+/** Stands under a list as long as some of it is marked. */
+export function MarkedBar({ count, all, below, children, onClear }: Props) {
+  const bar = useRef<HTMLDivElement>(null);
+  const clear = useRef(onClear);
+  clear.current = onClear;
+  useEffect(() => {
+    const escape = (event: KeyboardEvent) => {
+      if (event.key === "Escape" && !event.defaultPrevented && !document.querySelector("dialog[open]")) clear.current();
+    };
+    document.addEventListener("keydown", escape);
+    return () => document.removeEventListener("keydown", escape);
+  }, []);
+  useLayoutEffect(() => {
+    const element = bar.current!;
+    // The keyboard goes on in the list.
+    return () => {
+      if (element.contains(document.activeElement))
+        element.parentElement?.querySelector<HTMLElement>('[role="list"] [tabindex="0"]')?.focus();
+    };
+  }, []);
+  return (
+    <div
+      ref={bar}
+      role="toolbar"
+      aria-label={t("What to do with the selected ones", "Co s označenými")}
+      className={css.bar}
+      data-below={below || undefined}
+    >
+      <span role="status">{count}</span>
+      {all && (
+        <Button size="small" tone="quiet" onPress={all.onPress}>
+          {all.label}
+        </Button>
+      )}
+      <div>{children}</div>
+      <IconButton icon={X} label={t("Unmark all", "Zrušit označení")} shortcut="Escape" onPress={onClear} />
+    </div>
+  );
+}

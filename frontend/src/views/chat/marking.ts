@@ -1,0 +1,103 @@
+import type { Conversation } from "../../bridge/records";
+import { createStore } from "../../bridge/store";
+import { go } from "../../frame/place";
+import { filterChats, listAll } from "./list";
+
+interface Marking {
+  marked: ReadonlySet<string>;
+  /** The project for which the person is choosing chats. */
+  into?: string;
+}
+
+const none: Marking = { marked: new Set() };
+
+/** The chats that are marked, whether or not the list shows them just now. */
+export const marking = createStore(none);
+
+/** Where a range begins, and what it has marked: it takes that back when it is given another end. */
+let begin: string | undefined;
+let range: readonly string[] = [];
+/** What is still being looked up belongs to an earlier one. */
+let turn = 0;
+
+function beginAt(id: string | undefined) {
+  turn++;
+  begin = id;
+  range = [];
+}
+
+export function endMarking() {
+  beginAt(undefined);
+  marking.set(none);
+}
+
+export function mark(id: string) {
+  beginAt(id);
+  marking.set(({ marked, into }) => {
+    const next = new Set(marked);
+    if (!next.delete(id)) next.add(id);
+    return { marked: next, into };
+  });
+}
+
+export const unmark = (ids: readonly string[]) =>
+  marking.set(({ marked, into }) => {
+    const gone = new Set(ids);
+    return { marked: new Set([...marked].filter((id) => !gone.has(id))), into };
+  });
+
+async function markRange(ids: Promise<readonly string[]>) {
+  const asked = ++turn;
+  const next = await ids;
+  if (asked !== turn) return;
+  const before = new Set(range);
+  range = next;
+  marking.set(({ marked, into }) => ({
+    marked: new Set([...[...marked].filter((id) => !before.has(id)), ...next]),
+    into,
+  }));
+}
+
+/** A chat, or the place of one that was not fetched yet. */
+type Entry = Conversation | number;
+
+/** What the list shows, and what it leaves out. */
+export interface Shown {
+  items: readonly Entry[];
+  hidden: readonly string[];
+}
+
+async function allBut(hidden: readonly string[], all: Promise<readonly string[]>) {
+  const left = new Set(hidden);
+  return (await all).filter((id) => !left.has(id));
+}
+
+const between = <Item>(all: readonly Item[], one: number, other: number) =>
+  all.slice(Math.min(one, other), Math.max(one, other) + 1);
+
+async function idsBetween(from: string, to: Entry, items: readonly Entry[]): Promise<readonly string[]> {
+  const first = items.findIndex((entry) => typeof entry === "object" && entry.id === from);
+  const near = between(items, first, items.indexOf(to));
+  const ids = near.flatMap((entry) => (typeof entry === "object" ? entry.id : []));
+  if (first >= 0 && ids.length === near.length) return ids;
+  const all = await listAll();
+  const end = typeof to === "number" ? to : all.indexOf(to.id);
+  const start = all.indexOf(from);
+  return between(all, start < 0 ? end : start, end);
+}
+
+/** Marks what lies between; a range that has begun goes on from where it did. */
+export function markTo(to: Entry, from: string, { items, hidden }: Shown) {
+  begin ??= from;
+  return markRange(allBut(hidden, idsBetween(begin, to, items)));
+}
+
+export const markAll = ({ hidden }: Shown) => markRange(allBut(hidden, listAll()));
+
+/** Shows the chats to choose from for a project. */
+export async function chooseFor(project: string) {
+  endMarking();
+  await filterChats({});
+  marking.set({ ...none, into: project });
+  go("chat");
+}
