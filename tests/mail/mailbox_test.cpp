@@ -67,6 +67,12 @@ TEST_F(MailboxTest, AnAgentReadsWithoutATraceAndLeavesADraft) {
     EXPECT_THAT(server_.file("log"), Not(HasSubstr("SELECT")));
 }
 
+TEST_F(MailboxTest, AnAgentReadsAPageAsText) {
+    server_.receive(1, "Offer\r\nContent-Type: text/html",
+                    "<p>Dobr&#253; den,</p><p>40&nbsp;r&#367;&#382;&#237;</p>");
+    EXPECT_THAT(call({{"read_mail", {{"id", 1}}}})[0].text, testing::EndsWith("\n\nDobrý den,\n40 růží\n"));
+}
+
 TEST_F(MailboxTest, WhatCannotBeDoneIsSaidBeforeTheServerIsAsked) {
     EXPECT_THAT(call({{"read_mail", {{"id", 4'294'967'296}}},
                       {"read_mail", {{"id", "7"}}},
