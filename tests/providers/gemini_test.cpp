@@ -73,6 +73,13 @@ TEST_F(GeminiRuns, PiecesBecomeOneAnswerAndItsWorkIsShown) {
     EXPECT_EQ(turn.usage["coverage"], "complete");
     EXPECT_EQ(done["activity"][0]["text"], "/a");
 
+    take_turn(R"(print {"type":"tool_use","tool_name":"mcp_tavrel_work_programs_execute","tool_id":"1",)"
+              R"("parameters":{"program":"make","args":["all"]}})"
+              "\n" +
+              piece("Done.") + R"(print {"type":"result","status":"success"})");
+    EXPECT_EQ(done["activity"][0]["kind"], "terminal");
+    EXPECT_EQ(done["activity"][0]["text"], "make all");
+
     EXPECT_THAT(take_turn(file + "/file.jsonl").answer, StartsWith("Hello from the stand-in"));
     EXPECT_THAT(failure_of([&] { take_turn(file + "/limit-reached.jsonl"); }),
                 HasSubstr("You have exhausted your daily quota"));

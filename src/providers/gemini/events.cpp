@@ -40,6 +40,10 @@ Json show_tool(std::string_view name, const Json& input) {
             if (told.empty()) told = preview(input, member, shown.most);
         return activity(shown.kind, std::string{shown.prefix} + told);
     }
+    // A server and its tool are one word here.
+    constexpr std::string_view programs = "mcp_tavrel_work_programs_";
+    if (name.starts_with(programs))
+        return show_server_tool("tavrel_work_programs", std::string{name.substr(programs.size())}, input);
     return activity("tool", std::string{name});
 }
 
