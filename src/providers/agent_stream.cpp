@@ -214,8 +214,7 @@ class AgentStream {
             follow_ups_ = close_mailbox(agent_);
             return;
         }
-        run_.add_activity(
-            {activity("wait", "Waiting for what still runs: " + base::join(background_, ", "))});
+        run_.add_activity({activity("background", base::join(background_, ", "))});
     }
 
     // While it goes on, the agent takes messages as before. It answers once more when it has ended.

@@ -169,7 +169,10 @@ TEST_F(ProtocolRuns, WaitForWhatTheAgentLeftRunning) {
                "read\n");
     auto build = std::async(std::launch::async, [&] {
         wait_until(
-            [&] { return base::write_json(test.events()).find("still runs: make all") != std::string::npos; },
+            [&] {
+                return base::write_json(test.events()).find(R"("background","text":"make all")") !=
+                       std::string::npos;
+            },
             "the wait");
         command.reset();
         base::write_file(test.folder.path / "bin" / "built", "");

@@ -104,7 +104,7 @@ export type TaskStatus =
 
 /** One thing that an agent did: `text` is short, `kind` says what it was. */
 export interface ActivityEntry {
-  /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool", "switch", "wait" */
+  /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool", "switch", "wait", "background" */
   kind: string;
   text: string;
   at: number;

@@ -85,7 +85,9 @@ interface Doing {
 export function DoingNow({ entries, name, writing }: Doing) {
   const done = ofThisTry(entries);
   // Whoever speaks again waits no more.
-  const latest = done.findLast(({ kind }) => kind !== "say" && (kind !== "wait" || done.length === 1));
+  const latest = done.findLast(
+    ({ kind }, at) => kind !== "say" && (!["wait", "background"].includes(kind) || at === done.length - 1),
+  );
   const thought = () => (name ? t("{0} is thinking…", "{0} přemýšlí…", name) : t("Thinking…", "Přemýšlí…"));
   return (
     <div className={css.now} role="status">

@@ -23,7 +23,9 @@ test.each([
   ["tool", "TodoWrite", "Updates the plan "],
   ["tool", "mcp__tavrel_history · search_history", "Looks into earlier chats "],
   ["tool", "tavrel_folder · read_file", "Looks into your files "],
-  ["tool", "mcp__shop · list_open_orders", " shop · list open orders"],
+  ["tool", "mcp_tavrel_history_search_history", "Looks into earlier chats "],
+  ["tool", "mcp__user_shop · list_open_orders", " shop · list open orders"],
+  ["background", "npm run dev", "Waits for what still runs: npm run dev"],
   ["something new", "says itself", " says itself"],
 ])("a step of kind %s, “%s”, reads “%s”", (kind, text, words) => {
   const { doing, subject } = readStep({ kind, text, at: 0 });

@@ -56,15 +56,19 @@ function changedFile(text: string): Step {
   return { icon: FilePen, doing: t("Edits", "Upravuje"), subject, exact: true };
 }
 
-/** Tools that a person knows by what they do, not by name. */
+/** Tools that a person knows by what they do, not by name. Each agent program names servers in its own way. */
 const known: [RegExp, LucideIcon, () => string][] = [
-  [/^(TodoWrite|Task(Create|Update|List|Get))$| · show_steps$/, ListTodo, () => t("Updates the plan", "Upravuje plán")],
+  [
+    /^(TodoWrite|Task(Create|Update|List|Get))$|[ _]show_steps$/,
+    ListTodo,
+    () => t("Updates the plan", "Upravuje plán"),
+  ],
   [/^ToolSearch$/, Wrench, () => t("Looks for the right tool", "Hledá vhodný nástroj")],
-  [/^(mcp__)?tavrel_history\b/, History, () => t("Looks into earlier chats", "Nahlíží do dřívějších chatů")],
-  [/^(mcp__)?tavrel_files\b/, Paperclip, () => t("Reads the attached files", "Čte přiložené soubory")],
-  [/^(mcp__)?tavrel_media\b/, Image, () => t("Works with photos and videos", "Pracuje s fotkami a videi")],
-  [/^(mcp__)?tavrel_vision\b/, Images, () => t("Works on your boards", "Pracuje na vašich nástěnkách")],
-  [/^(mcp__)?tavrel_(folder|projects)\b/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
+  [/^(mcp__?)?tavrel_history/, History, () => t("Looks into earlier chats", "Nahlíží do dřívějších chatů")],
+  [/^(mcp__?)?tavrel_files/, Paperclip, () => t("Reads the attached files", "Čte přiložené soubory")],
+  [/^(mcp__?)?tavrel_media/, Image, () => t("Works with photos and videos", "Pracuje s fotkami a videi")],
+  [/^(mcp__?)?tavrel_vision/, Images, () => t("Works on your boards", "Pracuje na vašich nástěnkách")],
+  [/^(mcp__?)?tavrel_(folder|projects)/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
 ];
 
 /** What an agent does on a page, by the first word of its step. */
@@ -80,7 +84,7 @@ function onPage(text: string): string {
 function usedTool(text: string): Step {
   const [, icon, doing] = known.find(([names]) => names.test(text)) ?? [];
   if (icon && doing) return { icon, doing: doing(), subject: "" };
-  return { icon: Wrench, doing: "", subject: text.replace(/^mcp__/, "").replaceAll("_", " ") };
+  return { icon: Wrench, doing: "", subject: text.replace(/^(mcp__?)?(user_)?/, "").replaceAll("_", " ") };
 }
 
 /** Why another account goes on, and which one. */
@@ -133,6 +137,13 @@ export function readStep(entry: ActivityEntry): Step {
           "Služba je přetížená. Další pokus za {0}.",
           formatDuration(entry.seconds ?? 0),
         ),
+      };
+    case "background":
+      return {
+        icon: Hourglass,
+        doing: t("Waits for what still runs:", "Čeká na to, co ještě běží:"),
+        subject: text,
+        exact: true,
       };
     case "say":
       return { icon: MessageSquareText, doing: "", subject: withoutMarks(text) };

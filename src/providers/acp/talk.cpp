@@ -211,7 +211,7 @@ class Talk {
         for (const Background& one : background_)
             left.push_back(one.command);
         if (worked_at_ == Clock::time_point{})
-            run_.add_activity({activity("wait", "Waiting for what still runs: " + base::join(left, ", "))});
+            run_.add_activity({activity("background", base::join(left, ", "))});
         worked_at_ = now;
         if (now - *answered_at_ < longest_background.load()) return true;
         run_.task()["leftRunning"] = std::move(left);
