@@ -5,16 +5,20 @@
 #include <string>
 #include <string_view>
 
+#include "base/accents.h"
 #include "base/text.h"
 
 namespace attachments {
 
 // The name of one file or folder as it is stored. Lists of names go to agents line by line: a line feed in
-// one could forge another. And agents may write a backslash between folders. Names from other systems can be
-// longer than this one allows: they keep their beginning and their kind, and stay different from each other.
+// one could forge another. And agents may write a backslash between folders, and accents in their own way.
+// Names from other systems can be longer than this one allows: they keep their beginning and their kind, and
+// stay different from each other.
 inline std::string clean_name(std::string_view name) {
     constexpr std::size_t longest = 255;
     const std::string_view whole = name;
+    const std::string joined = base::join_accents(name);
+    name = joined;
     std::string clean;
     while (!name.empty()) {
         const char32_t c = base::next_character(name);

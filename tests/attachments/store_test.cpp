@@ -63,6 +63,11 @@ TEST_F(Store, KeepsWhatHasTheSameName) {
     EXPECT_EQ(stored(), Paths{"notes.txt"});
 }
 
+TEST_F(Store, WritesAccentsAsAgentsDo) {
+    store({given("Ku\u030An\u030C.txt")});
+    EXPECT_EQ(stored(), Paths{"Kůň.txt"});
+}
+
 TEST_F(Store, NumbersTheLongestNames) {
     const std::string name = std::string(251, 'n') + ".txt";
     store({given(name), given(name)});

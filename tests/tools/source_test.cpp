@@ -128,6 +128,12 @@ TEST_F(Sources, WhatWasCheckedIsWhatIsRead) {
         ASSERT_NE(read("place/note.txt"), "password");
 }
 
+TEST_F(Sources, NamesFromAMacAreFoundAsAgentsWriteThem) {
+    write(app / "Sloz\u030Cka/Ku\u030An.txt", "hay");
+    EXPECT_EQ(read("Složka/Kůn.txt"), "hay");
+    EXPECT_EQ(read("Složka/Kun.txt"), "refused: Source path is unavailable");
+}
+
 TEST_F(Sources, LongFilesComeInPages) {
     std::string text;
     for (int i = 0; i < 122'881; ++i)

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <fmt/format.h>
-#include <unicode/unorm2.h>
 
+#include "base/accents.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "media/video/fonts.h"
@@ -54,26 +54,10 @@ void check_title(std::string_view title) {
                 "The current caption font does not support emoji. Use plain text for the rendered title"};
 }
 
-// The font has letters with their accents, but Macs write "ř" as "r" and an accent of its own.
-std::string join_accents(std::string_view text) {
-    UErrorCode error = U_ZERO_ERROR;
-    const UNormalizer2* const rules = ::unorm2_getNFCInstance(&error);
-    std::string joined;
-    auto letter = static_cast<UChar32>(base::next_character(text));
-    while (!text.empty()) {
-        const auto next = static_cast<UChar32>(base::next_character(text));
-        const UChar32 both = ::unorm2_composePair(rules, letter, next);
-        if (both < 0) base::append_character(joined, static_cast<char32_t>(letter));
-        letter = both < 0 ? next : both;
-    }
-    base::append_character(joined, static_cast<char32_t>(letter));
-    return joined;
-}
-
 void add(std::vector<Title>& titles, std::string_view text, const std::optional<TimeSpan>& shown) {
     if (base::trim(text).empty()) return;
     check_title(text);
-    titles.push_back({join_accents(text), shown});
+    titles.push_back({base::join_accents(text), shown});
 }
 
 }  // namespace

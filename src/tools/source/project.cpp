@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fcntl.h>
 
+#include "base/accents.h"
 #include "base/failure.h"
 #include "base/open_files.h"
 #include "base/text.h"
@@ -32,6 +33,22 @@ fs::path read_path(std::string_view written) {
         if (!step.empty() && step != ".") inner /= step;
     }
     return inner;
+}
+
+// The same path as the disk has it. Agents write accents in one way only, and files from a Mac have another.
+fs::path as_stored(const fs::path& folder, const fs::path& path) {
+    fs::path found;
+    for (const fs::path& step : path) {
+        std::error_code error;
+        fs::path name = step;
+        if (!fs::exists(fs::symlink_status(folder / found / step, error))) {
+            for (const fs::path& entry : base::entries_of(folder / found))
+                if (base::join_accents(entry.filename().native()) == base::join_accents(step.native()))
+                    name = entry.filename();
+        }
+        found /= name;
+    }
+    return found;
 }
 
 fs::path path_inside(const fs::path& folder, const fs::path& resolved) {
@@ -91,7 +108,7 @@ Project::Project(const OpenedFolders& opened, std::string_view name) {
 }
 
 Opening Project::open(std::string_view written) const {
-    const fs::path inner = read_path(written);
+    const fs::path inner = as_stored(path_, read_path(written));
     if (is_sensitive(inner)) throw Failure{credentials};
     const fs::path resolved = base::or_say(unavailable, [&] { return fs::canonical(path_ / inner); });
     const fs::path real = path_inside(path_, resolved);
