@@ -82,7 +82,9 @@ void Access::start_phone_access_at_launch(const std::stop_token& stop) {
     }
     try {
         if (chosen.is_on) return start_phone_access_server(chosen.port, ends, stop);
-    } catch (const Failure&) {
+    } catch (const Failure& failure) {
+        const std::lock_guard held{mutex_};
+        trouble_ = failure.what();
     }
     // Whoever has the port now must not be handed what phones send.
     if (is_way_left) {
@@ -103,6 +105,7 @@ void Access::start_phone_access_server(int port, int ends, const std::stop_token
             if (ends != ends_) throw Failure{unavailable};
             std::swap(server_, server);
             port_ = port;
+            trouble_.clear();
             if (server) end_beside(std::move(server));
         }
     }
@@ -172,11 +175,17 @@ bool Access::is_running() {
 }
 
 Json Access::status() {
+    std::string trouble;
+    {
+        const std::lock_guard held{mutex_};
+        trouble = trouble_;
+    }
     const auto db = workspace_.lock();
     const Switch chosen = read_switch(load(*db, "mobile-access"));
     const Json relay = load(*db, "mobile-relay");
     return {{"enabled", chosen.is_on},
             {"port", chosen.port},
+            {"problem", chosen.is_on && !trouble.empty() ? Json(trouble) : Json()},
             {"address", or_null(lan_phone_url(chosen.port))},
             {"tailscale", or_null(tailscale_phone_url(chosen.port))},
             {"devices", list_paired_device_views(*db)},

@@ -110,6 +110,22 @@ TEST_F(PhoneAccess, IsSwitchedAndStaysAsItWasLeft) {
     EXPECT_EQ(act("status")["port"], second);
 }
 
+TEST_F(PhoneAccess, SaysThatSomebodyElseHasItsPort) {
+    open_tavrel();
+    const int port = free_port();
+    act("enable", {{"on", true}, {"port", port}});
+    EXPECT_EQ(act("status")["problem"], nullptr);
+    tavrel->end();
+    {
+        const net::Server other{{}, {.address = "0.0.0.0", .port = port}};
+        open_tavrel();
+        const std::string problem = "Port " + std::to_string(port) + " is in use; choose another";
+        wait_until([&] { return act("status")["problem"] == problem; }, "what keeps phones out");
+    }
+    act("enable", {{"on", true}});
+    EXPECT_EQ(act("status")["problem"], nullptr);
+}
+
 TEST_F(PhoneAccess, OpensTheWayThroughTailscaleAgain) {
     open_tavrel();
     act("enable", {{"on", true}, {"port", free_port()}});

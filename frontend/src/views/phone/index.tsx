@@ -77,7 +77,7 @@ interface TroubleProps {
 /** Why phones don't get through, with what helps. */
 function Trouble({ access: { enabled, relay }, problem, onAgain }: TroubleProps) {
   if (problem !== undefined) {
-    const isTaken = problem instanceof Error && /^Port \d+ is in use/.test(problem.message);
+    const isTaken = /\bPort \d+ is in use/.test(String(problem));
     const another = () => letIn(true, 20_000 + Math.floor(Math.random() * 20_000)).then(onAgain);
     return isTaken ? (
       <Problem problem={problem} retry={t("Try another way", "Zkusit to jinudy")} onRetry={another} />
@@ -120,7 +120,7 @@ function Phones({ access, reload }: PhonesProps) {
   const trouble = (
     <Trouble
       access={access}
-      problem={connect.problem ?? problem}
+      problem={connect.problem ?? problem ?? access.problem ?? undefined}
       onAgain={connect.problem === undefined ? again : connect.begin}
     />
   );

@@ -15,6 +15,8 @@ export type Way = "relay" | "tailscale";
 export interface Access {
   enabled: boolean;
   port: number;
+  /** Why nobody gets in, though phones are let in. */
+  problem?: string | null;
   tailscale: string | null;
   devices: Phone[];
   relay?: { available: boolean; enabled: boolean; status: { connected: boolean; error: string } };
@@ -41,8 +43,9 @@ export const usualWay = ({ relay }: Access): Way => (relay?.available ? "relay" 
 
 /** Switches on all that the code needs. */
 export async function makeCode(access: Access, via: Way): Promise<PairingCode> {
-  if (via === "relay" && !(access.enabled && access.relay?.enabled)) await act("relay", { on: true });
-  else if (!access.enabled) await letIn(true);
+  const isOpen = access.enabled && !access.problem;
+  if (via === "relay" && !(isOpen && access.relay?.enabled)) await act("relay", { on: true });
+  else if (!isOpen) await letIn(true);
   return act("pairCode", { via, lang: currentLanguage() });
 }
 
