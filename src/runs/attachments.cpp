@@ -22,6 +22,10 @@ constexpr std::uintmax_t largest_picture = 100 << 20;
 constexpr std::uintmax_t most_picture_bytes = 20 << 20;  // of a request's stored copies together
 constexpr const char* cannot_read = "Cannot read an attached image";
 
+// Members of the task: all that lies in the conversation's folder for it, and where that was put away.
+constexpr const char* copies = "attachedCopies";
+constexpr const char* withdrawn = "withdrawnCopies";
+
 AddToLibrary media_library = nullptr;
 
 // Gives the copy: a JPEG where the picture can be made one.
@@ -66,6 +70,12 @@ class StoredFiles {
     }
     StoredFiles(const StoredFiles&) = delete;
     void keep() { kept_ = true; }
+    Json copies_in_conversation() const {
+        Json paths = Json::array();
+        for (const attachments::StoredAttachment& copy : stored_)
+            paths.push_back(copy.path.string());
+        return paths;
+    }
 
     // Gives the entries of the request.
     Json add(const Paths& files) {
@@ -138,6 +148,32 @@ Json store_files(const fs::path& profile, std::string_view owner, std::string_vi
     return entries;
 }
 
+Json withdraw_files(const store::Profile& profile, std::string_view id) {
+    const auto db = profile.workspace.lock();
+    Json task = *store::load_record(*db, store::Table::tasks, id);
+    if (!task.contains(copies)) return task;
+    const fs::path place = profile.folder / "attachments" / id / "withdrawn";
+    std::error_code error;
+    fs::create_directory(place, error);
+    Json moved = Json::array();
+    for (const std::string& copy : base::texts(task, copies)) {
+        const std::string aside = attachments::free_path(place, fs::path{copy}.filename());
+        fs::rename(copy, aside, error);
+        if (error) continue;
+        moved.push_back(aside);
+        for (Json& entry : task["attachments"])
+            if (base::is_text(entry, "path", copy)) entry["path"] = aside;
+    }
+    task.erase(copies);
+    task[withdrawn] = std::move(moved);
+    store::save_record(*db, store::Table::tasks, task);
+    return task;
+}
+
+std::vector<std::string> withdrawn_files(const Json& task) {
+    return base::texts(task, withdrawn);
+}
+
 void set_media_library(AddToLibrary add) {
     media_library = add;
 }
@@ -160,6 +196,7 @@ Json prepare_attachments(const store::Profile& profile, Json task, const Paths& 
     std::string refusal;
     try {
         task["attachments"] = stored.add(files);
+        task[copies] = stored.copies_in_conversation();
         give_media(profile, task, files);
         task["status"] = "waiting-approval";
         task.erase(store::task::chosen_files);

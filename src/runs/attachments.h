@@ -15,6 +15,11 @@ using Paths = std::vector<std::filesystem::path>;
 // back as it is.
 Json prepare_attachments(const store::Profile& profile, Json task, const Paths& files);
 
+// Takes the files of a request that never began out of its conversation, where the agent would find them with
+// the next message. Gives the request's record as it is then.
+Json withdraw_files(const store::Profile& profile, std::string_view task);
+std::vector<std::string> withdrawn_files(const Json& task);  // to be sent once more
+
 // Stores files that go along with other work than one request, under a name of their own; gives their
 // entries. Without the lock, too.
 Json store_files(const std::filesystem::path& profile, std::string_view owner, std::string_view conversation,

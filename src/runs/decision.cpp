@@ -3,6 +3,7 @@
 #include "base/failure.h"
 #include "base/time.h"
 #include "runs/after_run.h"
+#include "runs/attachments.h"
 #include "runs/new_status.h"
 #include "store/purposes.h"
 #include "store/records.h"
@@ -94,7 +95,10 @@ Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, boo
                                 : "Rejected by user; no provider executed"};
         save_decision(*db, task, decision_record(task, approve ? "approved" : "rejected"));
     }
-    if (!approve) take_steps_without_run({profile, queue, task});
+    if (!approve) {
+        task = withdraw_files(profile, task_id);
+        take_steps_without_run({profile, queue, task});
+    }
     queue.start_next();
     return task;
 }
@@ -133,6 +137,7 @@ void cancel(store::Profile& profile, Queue& queue, std::string_view task_id, std
         }
         cancelled = cancel_waiting(*db, *task);
     }
+    cancelled = withdraw_files(profile, task_id);
     take_steps_without_run({profile, queue, cancelled});
     profile.events("quarn:task-progress", {{"id", task_id}, {"status", "cancelled"}});
     queue.start_next();  // others may have waited behind it

@@ -130,6 +130,10 @@ void keep_files(const Json& earlier, Request& request) {
     std::error_code error;
     const auto is_there = [&](const std::string& path) { return std::filesystem::exists(path, error); };
     if (request.files != paths || !std::ranges::all_of(paths, is_there)) return;
+    if (auto withdrawn = withdrawn_files(earlier); !withdrawn.empty()) {
+        request.files = std::move(withdrawn);
+        return;
+    }
     request.attached = stored;
     if (const Json& media = base::array(earlier, "mediaChatAssets"); !media.empty())
         request.purpose["mediaChatAssets"] = media;

@@ -108,6 +108,28 @@ TEST_F(Conversation, AnAgentGetsTheFilesOfAMessageAndReadsThemAgainLater) {
     EXPECT_THAT(last_request(), HasSubstr("3 lilies"));
 }
 
+TEST_F(Conversation, FilesOfARefusedRequestStayWithThePerson) {
+    const std::string chat = chat_with("ada", {{"autoApprove", false}});
+    base::write_file(home.path / "salaries.txt", "Eva: 5");
+    const auto decide = [&](const Json& request, bool approve) {
+        const Json task = tavrel->call("create_run", request);
+        tavrel->call("decide_run", {{"id", task["id"]}, {"approve", approve}});
+        return end_of(task);
+    };
+    Json request = message(chat, "ada", "Add them up");
+    request["attachments"] = {home.path / "salaries.txt"};
+    const Json refused = tavrel->call("create_run", request);
+    tavrel->call("decide_run", {{"id", refused["id"]}, {"approve", false}});
+    EXPECT_EQ(decide(message(chat, "ada", "Hello"), true)["status"], "completed");
+    EXPECT_THAT(last_request(), Not(HasSubstr("salaries")));
+
+    const Json task = ask("task", {{"id", refused["id"]}});
+    request["attachments"] = Json::array({task["attachments"][0]["path"]});
+    request["again"] = task["id"];
+    EXPECT_EQ(decide(request, true)["attachments"][0]["name"], "salaries.txt");
+    EXPECT_THAT(last_request(), HasSubstr("Eva: 5"));
+}
+
 TEST_F(Conversation, SixAgentsWorkAtOnceAndTheNextFollows) {
     claude_does(works_on("Working") + "wait gate\n" + says("Done"));
     std::vector<Json> tasks;
