@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/text.h"
+#include "programs/server.h"
 #include "providers/activity.h"
 #include "store/records.h"
 #include "store/task_members.h"
@@ -51,11 +52,13 @@ void Run::add_activity(const std::vector<Json>& entries) {
 void Run::add_printed(const std::string& call, std::string_view text) {
     constexpr std::size_t most = 1500;
     Json& kept = task_["activity"];
-    text = base::trim(text);
-    if (!kept.is_array() || call.empty() || text.empty()) return;
+    if (!kept.is_array() || call.empty()) return;
     const auto step = std::find_if(kept.rbegin(), kept.rend(),
                                    [&](const Json& entry) { return base::is_text(entry, "call", call); });
     if (step == kept.rend()) return;
+    const std::optional<std::string> of_program = programs::printed_in(text);
+    text = base::trim(of_program ? *of_program : text);
+    if (text.empty()) return;
     (*step)["printed"] = base::valid_utf8(base::last_bytes(text, most));
     emit({{"printed", {{"call", call}, {"text", (*step)["printed"]}}}});
 }

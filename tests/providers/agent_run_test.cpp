@@ -125,10 +125,20 @@ TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
          line("assistant",
               {{"type", "tool_use"}, {"id", "t1"}, {"name", "Bash"}, {"input", {{"command", "make"}}}}) +
          line("user", {{"type", "tool_result"}, {"tool_use_id", "t1"}, {"content", "\ntwo warnings\n"}}) +
+         line("assistant", {{"type", "tool_use"},
+                            {"id", "t2"},
+                            {"name", "mcp__tavrel_work_programs__execute"},
+                            {"input", {{"program", "make"}, {"args", {"all"}}}}}) +
+         line("user", {{"type", "tool_result"},
+                       {"tool_use_id", "t2"},
+                       {"content", R"({"exitCode":2,"stderr":"no rule\n","stdout":"one\ntwo\n"})"
+                                   "\n\nThe agent program's own words"}}) +
          "play FILES/answer.jsonl");
     take_turn();
     EXPECT_EQ(done["activity"][0]["text"], "make");
     EXPECT_EQ(done["activity"][0]["printed"], "two warnings");
+    EXPECT_EQ(done["activity"][1]["text"], "make all");
+    EXPECT_EQ(done["activity"][1]["printed"], "one\ntwo\nno rule");
 }
 
 TEST_F(AgentRuns, ShowTheirAnswerWhileTheyWriteIt) {
