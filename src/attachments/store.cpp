@@ -145,18 +145,14 @@ fs::path place_for(const fs::path& folder, const fs::path& name) {
 }
 
 void move_all(std::vector<StoredAttachment>& staged, const fs::path& folder) {
-    static std::mutex mutex;  // between finding a free name and taking it
-    const std::lock_guard held{mutex};
     std::vector<StoredAttachment> moved;
     for (StoredAttachment& item : staged) {
-        const fs::path place = place_for(folder, item.path.filename());
-        std::error_code error;
-        fs::rename(item.path, place, error);
-        if (error) {
+        try {
+            item.path = move_into(folder, item.path);
+        } catch (const Failure&) {
             remove_attachments(moved);
-            throw Failure{cannot_store};
+            throw;
         }
-        item.path = place;
         moved.push_back(item);
     }
 }
@@ -190,6 +186,16 @@ void remove_attachments(const std::vector<StoredAttachment>& stored) noexcept {
         std::error_code ignored;
         fs::remove_all(attachment.path, ignored);
     }
+}
+
+fs::path move_into(const fs::path& folder, const fs::path& item) {
+    static std::mutex mutex;  // between finding a free name and taking it
+    const std::lock_guard held{mutex};
+    const fs::path place = place_for(folder, item.filename());
+    std::error_code error;
+    fs::rename(item, place, error);
+    if (error) throw Failure{cannot_store};
+    return place;
 }
 
 fs::path conversation_folder(const fs::path& profile, std::string_view conversation) {

@@ -26,6 +26,9 @@ std::vector<StoredAttachment> store_attachments(const std::filesystem::path& pro
 // Takes back what a call has stored, for callers whose own work failed afterwards.
 void remove_attachments(const std::vector<StoredAttachment>& stored) noexcept;
 
+// Moves a file or folder into this one, under a name that is free there. Gives its new path.
+std::filesystem::path move_into(const std::filesystem::path& folder, const std::filesystem::path& item);
+
 // Where a conversation's copies lie, side by side.
 std::filesystem::path conversation_folder(const std::filesystem::path& profile,
                                           std::string_view conversation);

@@ -22,9 +22,16 @@ constexpr std::uintmax_t largest_picture = 100 << 20;
 constexpr std::uintmax_t most_picture_bytes = 20 << 20;  // of a request's stored copies together
 constexpr const char* cannot_read = "Cannot read an attached image";
 
-// Members of the task: all that lies in the conversation's folder for it, and where that was put away.
-constexpr const char* copies = "attachedCopies";
-constexpr const char* withdrawn = "withdrawnCopies";
+constexpr const char* copies = "attachedCopies";  // in the task: all that lies in its conversation's folder
+
+fs::path withdrawn(const fs::path& profile, std::string_view task) {
+    return profile / "attachments" / task / "withdrawn";
+}
+
+void note_place(Json& task, const fs::path& from, const fs::path& to) {
+    for (Json& entry : task["attachments"])
+        if (base::is_text(entry, "path", from.native())) entry["path"] = to.string();
+}
 
 AddToLibrary media_library = nullptr;
 
@@ -152,26 +159,31 @@ Json withdraw_files(const store::Profile& profile, std::string_view id) {
     const auto db = profile.workspace.lock();
     Json task = *store::load_record(*db, store::Table::tasks, id);
     if (!task.contains(copies)) return task;
-    const fs::path place = profile.folder / "attachments" / id / "withdrawn";
+    const fs::path place = withdrawn(profile.folder, id);
+    base::make_private_folder(place);
     std::error_code error;
-    fs::create_directory(place, error);
-    Json moved = Json::array();
-    for (const std::string& copy : base::texts(task, copies)) {
-        const std::string aside = attachments::free_path(place, fs::path{copy}.filename());
-        fs::rename(copy, aside, error);
-        if (error) continue;
-        moved.push_back(aside);
-        for (Json& entry : task["attachments"])
-            if (base::is_text(entry, "path", copy)) entry["path"] = aside;
-    }
+    for (const fs::path copy : base::texts(task, copies))
+        if (fs::exists(copy, error)) note_place(task, copy, attachments::move_into(place, copy));
     task.erase(copies);
-    task[withdrawn] = std::move(moved);
     store::save_record(*db, store::Table::tasks, task);
     return task;
 }
 
-std::vector<std::string> withdrawn_files(const Json& task) {
-    return base::texts(task, withdrawn);
+void give_back_files(const fs::path& profile, Json& task) {
+    const fs::path folder = attachments::conversation_folder(profile, base::text(task, "conversationId"));
+    Json places = Json::array();
+    for (const fs::path& copy : withdrawn_files(profile, task)) {
+        const fs::path place = attachments::move_into(folder, copy);
+        note_place(task, copy, place);
+        places.push_back(place.string());
+    }
+    if (!places.empty()) task[copies] = std::move(places);
+}
+
+Paths withdrawn_files(const fs::path& profile, const Json& task) {
+    Paths files = base::entries_of(withdrawn(profile, base::text(task, "id")));
+    std::ranges::sort(files);
+    return files;
 }
 
 void set_media_library(AddToLibrary add) {

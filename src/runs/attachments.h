@@ -15,10 +15,12 @@ using Paths = std::vector<std::filesystem::path>;
 // back as it is.
 Json prepare_attachments(const store::Profile& profile, Json task, const Paths& files);
 
-// Takes the files of a request that never began out of its conversation, where the agent would find them with
-// the next message. Gives the request's record as it is then.
+// Until a request is approved, its files are not among those of its conversation: an agent would find them
+// with another message. withdraw_files() gives the task's record as it is then, give_back_files() does not
+// store it.
 Json withdraw_files(const store::Profile& profile, std::string_view task);
-std::vector<std::string> withdrawn_files(const Json& task);  // to be sent once more
+void give_back_files(const std::filesystem::path& profile, Json& task);
+Paths withdrawn_files(const std::filesystem::path& profile, const Json& task);
 
 // Stores files that go along with other work than one request, under a name of their own; gives their
 // entries. Without the lock, too.

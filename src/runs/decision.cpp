@@ -90,15 +90,13 @@ Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, boo
             throw Failure{
                 "This older request has no frozen context preview. Request a retry with new approval."};
         }
+        if (approve) give_back_files(profile.folder, task);
         task["status"] = approve ? "queued" : "rejected";
         task["logs"] = {approve ? "Approved by user; queued for read-only execution"
                                 : "Rejected by user; no provider executed"};
         save_decision(*db, task, decision_record(task, approve ? "approved" : "rejected"));
     }
-    if (!approve) {
-        task = withdraw_files(profile, task_id);
-        take_steps_without_run({profile, queue, task});
-    }
+    if (!approve) take_steps_without_run({profile, queue, task});
     queue.start_next();
     return task;
 }
@@ -121,6 +119,7 @@ Json start_if_allowed(store::Profile& profile, Queue& queue, const Json& request
             save_decision(*db, task, record);
         }
     }
+    if (base::is_text(task, "status", "waiting-approval")) task = withdraw_files(profile, *id);
     queue.start_next();  // others may have waited behind it
     return task;
 }

@@ -122,7 +122,7 @@ std::optional<std::string> place_of(const Json& earlier, const Request& request)
 
 // Files that are stored for it already need no second copy. What a marketing agent was given lies in the
 // library, too, as it came.
-void keep_files(const Json& earlier, Request& request) {
+void keep_files(const std::filesystem::path& profile, const Json& earlier, Request& request) {
     const Json& stored = base::array(earlier, "attachments");
     std::vector<std::string> paths;
     for (const Json& file : stored)
@@ -130,8 +130,8 @@ void keep_files(const Json& earlier, Request& request) {
     std::error_code error;
     const auto is_there = [&](const std::string& path) { return std::filesystem::exists(path, error); };
     if (request.files != paths || !std::ranges::all_of(paths, is_there)) return;
-    if (auto withdrawn = withdrawn_files(earlier); !withdrawn.empty()) {
-        request.files = std::move(withdrawn);
+    if (const Paths withdrawn = withdrawn_files(profile, earlier); !withdrawn.empty()) {
+        request.files = {withdrawn.begin(), withdrawn.end()};
         return;
     }
     request.attached = stored;
@@ -142,10 +142,10 @@ void keep_files(const Json& earlier, Request& request) {
 
 // The same request once more. Of an answer that came in parts only the one that broke off: what was done
 // before that must not be done twice.
-void try_again(const Json& earlier, Request& request) {
+void try_again(const std::filesystem::path& profile, const Json& earlier, Request& request) {
     request.purpose = asked_between_agents(earlier);
     if (!request.branch) request.branch = place_of(earlier, request);
-    if (!request.files.empty()) keep_files(earlier, request);
+    if (!request.files.empty()) keep_files(profile, earlier, request);
     if (!base::flag(earlier, store::task::continued) || base::is_text(earlier, "status", "completed")) return;
     request.continued = true;
     request.prompt = base::text(earlier, "prompt");
@@ -171,7 +171,7 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         store::Savepoint savepoint{*db, "create_run"};
         note_for_next_time(*db, run);
         if (const Record earlier = store::load_record(*db, Table::tasks, run.again))
-            try_again(*earlier, request);
+            try_again(profile.folder, *earlier, request);
         task = steer(*db, request);
         if (task.is_null()) {
             request.without_tools = run.quick && begins_conversation(*db, request.conversation);

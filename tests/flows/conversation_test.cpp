@@ -108,26 +108,28 @@ TEST_F(Conversation, AnAgentGetsTheFilesOfAMessageAndReadsThemAgainLater) {
     EXPECT_THAT(last_request(), HasSubstr("3 lilies"));
 }
 
-TEST_F(Conversation, FilesOfARefusedRequestStayWithThePerson) {
+TEST_F(Conversation, FilesReachTheAgentWithTheApprovalOfTheirRequestOnly) {
     const std::string chat = chat_with("ada", {{"autoApprove", false}});
     base::write_file(home.path / "salaries.txt", "Eva: 5");
-    const auto decide = [&](const Json& request, bool approve) {
-        const Json task = tavrel->call("create_run", request);
+    const auto decide = [&](const Json& task, bool approve) {
         tavrel->call("decide_run", {{"id", task["id"]}, {"approve", approve}});
-        return end_of(task);
+        return ask("task", {{"id", task["id"]}});
     };
     Json request = message(chat, "ada", "Add them up");
     request["attachments"] = {home.path / "salaries.txt"};
-    const Json refused = tavrel->call("create_run", request);
-    tavrel->call("decide_run", {{"id", refused["id"]}, {"approve", false}});
-    EXPECT_EQ(decide(message(chat, "ada", "Hello"), true)["status"], "completed");
+    const Json waiting = tavrel->call("create_run", request);
+    end_of(decide(write(chat, "ada", "Hello"), true));
+    EXPECT_THAT(last_request(), Not(HasSubstr("salaries")));
+    const Json refused = decide(waiting, false);
+    end_of(decide(write(chat, "ada", "Are you there?"), true));
     EXPECT_THAT(last_request(), Not(HasSubstr("salaries")));
 
-    const Json task = ask("task", {{"id", refused["id"]}});
-    request["attachments"] = Json::array({task["attachments"][0]["path"]});
-    request["again"] = task["id"];
-    EXPECT_EQ(decide(request, true)["attachments"][0]["name"], "salaries.txt");
+    request["attachments"] = Json::array({refused["attachments"][0]["path"]});
+    request["again"] = refused["id"];
+    const Json done = end_of(decide(tavrel->call("create_run", request), true));
     EXPECT_THAT(last_request(), HasSubstr("Eva: 5"));
+    EXPECT_EQ(done["attachments"][0]["name"], "salaries.txt");
+    EXPECT_TRUE(std::filesystem::exists(done["attachments"][0]["path"].get<std::string>()));
 }
 
 TEST_F(Conversation, SixAgentsWorkAtOnceAndTheNextFollows) {
