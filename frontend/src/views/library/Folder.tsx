@@ -12,7 +12,7 @@ import { counted, formatBytes, t } from "../../texts";
 import { useListing } from "./cloud";
 import css from "./library.module.css";
 
-/** Where the list ends so far: whoever comes to it gets more. */
+/** Where the list ends so far: whoever comes near gets more. */
 function End({ onSeen }: { onSeen: () => void }) {
   const end = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -20,7 +20,11 @@ function End({ onSeen }: { onSeen: () => void }) {
     watch.observe(end.current!);
     return () => watch.disconnect();
   }, []);
-  return <div ref={end} />;
+  return (
+    <div className={css.end}>
+      <div ref={end} />
+    </div>
+  );
 }
 
 interface BrowserProps {
@@ -57,7 +61,7 @@ export function Browser({ load, path, onPath, file }: BrowserProps) {
       ) : problem !== undefined ? (
         <Problem problem={problem} onRetry={readOn} />
       ) : cursor ? (
-        <End onSeen={readOn} />
+        <End key={cursor} onSeen={readOn} />
       ) : (
         shown.length === 0 && <p>{t("This folder is empty.", "Nic tu není.")}</p>
       )}
