@@ -78,9 +78,11 @@ bool setup_of_a_run(const Entry& entry) {
 bool after_two_days(const Entry& entry) {
     return entry.age > 2 * day;
 }
-// What agents asked for is carried out first (agents/requests.h).
+// What agents asked for is carried out first (agents/requests.h; vision/requests.h has "vision-RUN").
 bool requests_of_no_run(const Entry& entry) {
-    return entry.age > 2 * day && !store::has_record(entry.db, store::Table::tasks, entry.name);
+    constexpr std::string_view of_boards = "vision-";
+    const std::string run = entry.name.substr(entry.name.starts_with(of_boards) ? of_boards.size() : 0);
+    return entry.age > 2 * day && !store::has_record(entry.db, store::Table::tasks, run);
 }
 bool half_written(const Entry& entry) {
     return entry.name.starts_with('.') && entry.name.ends_with(".part") && entry.age > 2 * day;
