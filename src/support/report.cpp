@@ -15,6 +15,7 @@
 #include "runs/why_failed.h"
 #include "store/health/profile_files.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace support {
 
@@ -92,6 +93,15 @@ std::int64_t creation(const Record& task) {
     return std::max<std::int64_t>(base::integer(*task, "createdAt"), 0);
 }
 
+// Some failures name a file that the person has attached.
+std::string error_of(const Json& task) {
+    std::string error{base::text(task, "error")};
+    for (const std::string& file : base::texts(task, store::task::chosen_files))
+        if (const std::string name = std::filesystem::path{file}.filename(); !name.empty())
+            error = base::replace_all(error, name, "[file]");
+    return error;
+}
+
 std::vector<std::string> failed_runs(Connection& db) {
     auto tasks = read_or([&] { return store::find_records(db, Table::tasks, {.statuses = {"failed"}}); },
                          std::vector<Record>{});
@@ -101,10 +111,20 @@ std::vector<std::string> failed_runs(Connection& db) {
     for (const Record& task : tasks) {
         lines.push_back(fmt::format("  {} UTC · {} · {}", base::utc_date_time(creation(task)),
                                     base::text(base::member(*task, "accountSnapshot"), "method", "?"),
-                                    describe_failed_run(base::text(*task, "error"))));
+                                    describe_failed_run(error_of(*task))));
     }
     if (lines.empty()) lines.emplace_back("  none");
     return lines;
+}
+
+// Names have blanks, so nobody knows where a path ends: what follows it is left out as well.
+std::string up_to_path(std::string_view text) {
+    constexpr std::string_view before = " \t\n\"'`([{<=:";
+    for (std::size_t at = text.find('/'); at < text.size(); at = text.find('/', at + 1)) {
+        const bool begins = at == 0 || before.find(text[at - 1]) != std::string_view::npos;
+        if (begins && !text.substr(at).starts_with("//")) return std::string{text.substr(0, at)} + "[cesta]";
+    }
+    return std::string{text};
 }
 
 std::string without_addresses(std::string_view text) {
@@ -135,7 +155,7 @@ std::string system_line() {
 
 std::string describe_failed_run(std::string_view error) {
     const auto others = providers::find_others_words(error);
-    std::string told = without_addresses(base::redacted_summary(error.substr(0, others)));
+    std::string told = without_addresses(base::redacted_summary(up_to_path(error.substr(0, others))));
     if (others != std::string_view::npos) {
         told += fmt::format(
             " (its text is left out{})",

@@ -54,11 +54,18 @@ TEST(Report, TellsStatesAndFailuresAndNothingOfThePerson) {
                             {"accountSnapshot", {{"method", "claude-cli"}}},
                             {"error", "Failure number " + std::to_string(i)}});
     }
+    store::save_record(*db, Table::tasks,
+                       {{"id", "with-file"},
+                        {"status", "failed"},
+                        {"createdAt", now + 3600},
+                        {"chosenFiles", {"/home/anna/My diary.zip"}},
+                        {"error", "My diary.zip is larger than 200 MB"}});
     const std::string report = write_report(*db, "/nowhere", now, "Debian");
+    EXPECT_THAT(report, HasSubstr("[file] is larger than 200 MB"));
     EXPECT_THAT(report, HasSubstr("  1: codex-cli (openai), connected, shared sign-in, 2 models\n"
                                   "  2: ? (?), ?, own sign-in\n"));
-    EXPECT_THAT(report, HasSubstr("secrets)\n  2023-11-14 22:32 UTC · claude-cli · Failure number 19\n"));
-    EXPECT_THAT(report, testing::EndsWith("Failure number 5"));
+    EXPECT_THAT(report, HasSubstr("\n  2023-11-14 22:32 UTC · claude-cli · Failure number 19\n"));
+    EXPECT_THAT(report, testing::EndsWith("Failure number 6"));
     for (const char* const own : {"Anna", "anna@", "secret plan"})
         EXPECT_THAT(report, Not(HasSubstr(own)));
 }
@@ -78,6 +85,11 @@ TEST(Report, LeavesOutWhatAgentsAndProgramsSaid) {
         {"The agent program ended before it answered (" + tail + ")",
          "The agent program ended before it answered (its text is left out)"},
         {"The agent program ended before it answered", "The agent program ended before it answered"},
+        {"Restore point failed: error: open(\"diary.txt\"): Permission denied",
+         "Restore point failed (its text is left out)"},
+        {"cannot copy: No such file or directory [/media/anna/my diary/may 2026.txt]",
+         "cannot copy: No such file or directory [[cesta]"},
+        {"No answer from https://example.com/v1", "No answer from https://example.com/v1"},
         {"Write to anna@example.com about /home/anna/diary.txt", "Write to [e-mail] about [cesta]"}};
     for (const auto& [error, told] : cases)
         EXPECT_EQ(describe_failed_run(error), told) << error;

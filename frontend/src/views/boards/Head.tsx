@@ -12,6 +12,7 @@ import { Add } from "./Add";
 import { AskAgent } from "./AskAgent";
 import { Colours } from "./Colours";
 import { openAll } from "./places";
+import { forgetRemoved } from "./removing";
 import { StyleDialog } from "./StyleDialog";
 import { cardsIn } from "./Tiles";
 import css from "./boards.module.css";
@@ -32,6 +33,7 @@ export function Head({ board, count, isEmpty }: Props) {
   const close = () => setDialog(undefined);
   const remove = async () => {
     await act("deleteBoard", { id: board.id, confirmed: true });
+    forgetRemoved(board.id);
     dropUnsaved(`boards/${board.id}`);
     if (board.daily) await offerCard();
     openAll();

@@ -90,7 +90,7 @@ export function StyleDialog({ board, onClose }: { board: Board; onClose: () => v
         <Select
           showLabel
           label={t("Project", "Projekt")}
-          value={draft.projectIds[0] ?? ""}
+          value={projects.find(({ id }) => draft.projectIds.includes(id))?.id ?? ""}
           options={[{ value: "", label: t("No project", "Žádný projekt") }, ...projects.map(projectOption)]}
           onChange={(project) => change({ projectIds: project ? [project] : [] })}
         />

@@ -15,7 +15,12 @@ export const removed = createStore<readonly Removed[]>([]);
 
 const putBack = (card: string) => removed.set((all) => all.filter((one) => one.card !== card));
 
-async function carryOut({ board, card }: Removed) {
+/** They have gone with their board. */
+export const forgetRemoved = (board: string) => removed.set((all) => all.filter((one) => one.board !== board));
+
+async function carryOut(one: Removed) {
+  if (!removed.get().includes(one)) return;
+  const { board, card } = one;
   removed.set((all) => all.map((one) => (one.card === card ? { ...one, isDone: true } : one)));
   try {
     await act("deleteCard", { boardId: board, id: card });

@@ -1,4 +1,4 @@
-import { type MouseEvent, type PointerEvent, useEffect, useRef } from "react";
+import { type MouseEvent, type PointerEvent, useEffect, useLayoutEffect, useRef } from "react";
 import { type Spot, indexAt } from "./placement";
 import type { Arrangement } from "./useArrangement";
 
@@ -89,6 +89,19 @@ export function useCarrying(arrangement: Arrangement, { free, order, onOrder, on
     arrangement.settle();
     return held;
   };
+
+  // Cards that come or go meanwhile have laid all of them out anew: the others make room again where it is held.
+  useLayoutEffect(() => {
+    const held = hand.current;
+    const element = held?.isCarried && elementOf(held.id);
+    if (!element) return;
+    Object.assign(element.style, { left: `${held.from.left}px`, top: `${held.from.top}px` });
+    if (free) return;
+    const others = order.filter((id) => id !== held.id);
+    const next = held.order.slice(held.order.indexOf(held.id) + 1).find((id) => others.includes(id));
+    held.order = others.toSpliced(next ? others.indexOf(next) : others.length, 0, held.id);
+    arrangement.tryOrder(held.order, held.id);
+  });
 
   // Only a listener of the page's own may keep a finger from scrolling.
   useEffect(() => {
