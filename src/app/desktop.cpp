@@ -52,6 +52,9 @@ class WindowDesktop : public platform::Desktop {
         is_restarting_ = true;
         window_.close();
     }
+    void ask_to_restart() override {
+        window_.ask_to_close([this] { is_restarting_ = true; });
+    }
     bool is_restarting() const { return is_restarting_; }
 
   private:

@@ -54,7 +54,8 @@ class Desktop {
     // Has them do so in a prompt above the window, in that language. False: they did not.
     virtual bool prove_person(const std::string& title, const std::string& language);
 
-    virtual void restart() {}  // the whole app
+    virtual void restart() {}                     // the whole app
+    virtual void ask_to_restart() { restart(); }  // unless the page has a reason to stay open
 
   private:
     std::mutex mutex_;

@@ -86,12 +86,22 @@ TEST(Window, ShowsThePageAndAnswersIt) {
             return [location.origin + location.pathname, opened === null, refused];)"),
                   (Json{"tavrel://app/", true, "refused"}));
 
+        // It stays open when the page has a reason.
+        EXPECT_EQ(page.run(R"(
+            const asked = new Promise((done) => addEventListener("tavrel-closing",
+                (event) => (event.preventDefault(), done("asked")), { once: true }));
+            void window.webkit.messageHandlers.tavrel.postMessage({ command: "close", args: {} });
+            return await asked;)"),
+                  "asked");
+        EXPECT_FALSE(std::filesystem::exists(folder.path / "closes"));
+
         // Closing gives the page time for a last word.
         page.run("localStorage.setItem('kept', 'yes')");
         page.run(R"(addEventListener("beforeunload", () =>
             void window.webkit.messageHandlers.tavrel.postMessage({ command: "keep", args: "last word" })))");
         page.close();
         EXPECT_EQ(base::read_file(folder.path / "kept", 100), "\"last word\"");
+        EXPECT_TRUE(std::filesystem::exists(folder.path / "closes"));
     }
     driver::Page again{screen, trial, folder.path};
     EXPECT_EQ(again.run("return localStorage.getItem('kept')"), "yes");

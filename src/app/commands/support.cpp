@@ -70,7 +70,7 @@ Json update_install(Services& services, const Arguments&) {
         health::make_safety_copy(services.workspace->file());
     });
     (*db)->keep_log_on_close(true);
-    services.profile.desktop.restart();
+    services.profile.desktop.ask_to_restart();
     return nullptr;
 }
 

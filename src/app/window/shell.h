@@ -45,6 +45,7 @@ class Shell {
     virtual void set_title(const std::string& title) = 0;
     virtual void reload() = 0;
     virtual void close() = 0;
+    virtual void ask_to_close(std::function<void()> closes) = 0;
     virtual void notify(const std::string& title, const std::string& body) = 0;
 
     using Chosen = std::function<void(std::vector<std::filesystem::path>)>;

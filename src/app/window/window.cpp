@@ -154,6 +154,10 @@ void Window::close() {
     state_->post([this] { state_->shell->close(); });
 }
 
+void Window::ask_to_close(std::function<void()> closes) {
+    state_->post([this, closes = std::move(closes)] { state_->shell->ask_to_close(closes); });
+}
+
 void Window::notify(std::string title, std::string body) {
     state_->post(
         [this, title = std::move(title), body = std::move(body)] { state_->shell->notify(title, body); });

@@ -77,6 +77,8 @@ class Window {
     void set_title(std::string title);
     void reload();
     void close();
+    // Unless the page has a reason to stay open. `closes` is called on the window's thread when it has none.
+    void ask_to_close(std::function<void()> closes);
 
     // A click on it brings the window to the front. Nothing happens where the desktop shows no notifications.
     void notify(std::string title, std::string body);

@@ -33,7 +33,8 @@ class Trial : public window::Host {
             base::write_file(folder_ / "kept", arguments);
             return reply({"null"});
         }
-        if (command == "close") return window_.close();
+        if (command == "close")
+            return window_.ask_to_close([this] { base::write_file(folder_ / "closes", "yes"); });
         reply({"Command " + command + " not found", true});
     }
 

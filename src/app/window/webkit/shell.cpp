@@ -226,7 +226,7 @@ void WebKitShell::create_window(const Settings& settings) {
     gtk_window_set_default_size(window_, std::min(width, screen.width), std::min(height, screen.height));
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
     on<gboolean(GdkEvent*)>(window_, "delete-event", [this](GdkEvent*) {
-        ask_to_close();
+        ask_to_close([] {});
         return TRUE;
     });
     follow_text_scale();
@@ -260,8 +260,9 @@ void WebKitShell::run() {
 }
 
 // The page may have a reason to stay open, and then asks the person. One that hangs has none.
-void WebKitShell::ask_to_close() {
+void WebKitShell::ask_to_close(std::function<void()> closes) {
     if (patience_) return;
+    closes_ = std::move(closes);
     patience_ = g_timeout_add(
         longest_farewell_ms,
         [](gpointer self) -> gboolean {
@@ -285,7 +286,9 @@ void WebKitShell::ask_to_close() {
 
 void WebKitShell::answered(bool may_close) {
     patience_ = 0;
-    if (may_close) close();
+    if (!may_close) return;
+    closes_();
+    close();
 }
 
 void WebKitShell::close() {

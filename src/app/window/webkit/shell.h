@@ -24,6 +24,7 @@ class WebKitShell final : public Shell {
     void set_title(const std::string& title) override;
     void reload() override;
     void close() override;
+    void ask_to_close(std::function<void()> closes) override;
     void notify(const std::string& title, const std::string& body) override;
     void choose(const platform::FileDialog& dialog, Chosen chosen) override;
     void ask_for_proof(const std::string& title, const std::string& language, Proved proved) override;
@@ -33,7 +34,6 @@ class WebKitShell final : public Shell {
     void create_window(const Settings& settings);
     void follow_text_scale();
     void speak(const std::string& text);
-    void ask_to_close();
     void answered(bool may_close);
     void load_changed(WebKitLoadEvent event);
     void page_failed(Program::Failure failure);
@@ -48,6 +48,7 @@ class WebKitShell final : public Shell {
     Dialogs dialogs_;
     Desktop desktop_;
     guint patience_ = 0;  // with a page that was asked whether the window may close
+    std::function<void()> closes_;
     bool closing_ = false;
     bool closed_ = false;
 };
