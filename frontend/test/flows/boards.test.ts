@@ -100,6 +100,40 @@ test("cards are moved by the keyboard, and one that was removed is deleted only 
   expect(faults).toEqual([]);
 });
 
+test("a card falls where it is let go, though others come meanwhile, and one removed goes with its board", async () => {
+  const records = { ...sample(5), boards: boards() };
+  const garden = records.boards[0];
+  await open(records);
+  await show("/vision-board:garden");
+  const middleOf = async ({ id }: { id: string }) => {
+    const { x, y, width, height } = (await page.locator(`[data-id="${id}"]`).boundingBox())!;
+    return [x + width / 2, y + height / 2] as const;
+  };
+  const [first, , , carried] = garden.cards;
+  await card("Unhurried").waitFor();
+  const [from, to] = [await middleOf(carried), await middleOf(first)];
+  await page.mouse.move(...from);
+  await page.mouse.down();
+  await page.mouse.move(...to, { steps: 5 });
+  for (const title of ["One more", "Two more"]) {
+    garden.cards.push({ id: title, kind: "note", title });
+    const detail = { event: "quarn:vision-changed", payload: {} };
+    await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
+    await card(title).waitFor();
+  }
+  await page.mouse.up();
+  await expect.poll(() => garden.cards[0], { timeout: patience }).toBe(carried);
+
+  await card("One more").press("Delete");
+  await page.getByRole("button", { name: "More", exact: true }).press("Enter");
+  await page.getByRole("menuitem", { name: "Remove the board" }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
+  await page.getByRole("heading", { name: "Boards", exact: true }).waitFor();
+  await page.getByRole("status").getByRole("button", { name: "Close" }).press("Enter");
+  await page.getByRole("status").getByRole("listitem").waitFor({ state: "detached" });
+  expect(faults).toEqual([]);
+});
+
 test("a board gives the Reception a card of the day, which leads back to it", async () => {
   await open(sample(5));
   await show("/vision-board:garden");
