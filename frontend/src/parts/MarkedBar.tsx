@@ -23,17 +23,22 @@ export function MarkedBar({ count, all, below, children, onClear }: Props) {
   clear.current = onClear;
   useEffect(() => {
     const escape = (event: KeyboardEvent) => {
-      if (event.key === "Escape" && !event.defaultPrevented && !document.querySelector("dialog[open]")) clear.current();
+      if (event.key !== "Escape" || event.defaultPrevented || document.querySelector("dialog[open]")) return;
+      // Whoever writes beside the list means something else.
+      const at = event.target as Node;
+      if (at === document.body || bar.current!.parentElement!.contains(at)) clear.current();
     };
     document.addEventListener("keydown", escape);
     return () => document.removeEventListener("keydown", escape);
   }, []);
   useLayoutEffect(() => {
     const element = bar.current!;
-    // The keyboard goes on in the list.
+    const place = element.parentElement!;
+    // The keyboard goes on in the list, or in the search if nothing is left there.
     return () => {
-      if (element.contains(document.activeElement))
-        element.parentElement?.querySelector<HTMLElement>('[role="list"] [tabindex="0"]')?.focus();
+      if (!element.contains(document.activeElement)) return;
+      const next = place.querySelector<HTMLElement>('[role="list"] [tabindex="0"]') ?? place.querySelector("input");
+      next?.focus({ preventScroll: true });
     };
   }, []);
   return (

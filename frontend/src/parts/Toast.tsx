@@ -88,7 +88,8 @@ function place(list: HTMLElement) {
   const margin = 12;
   const start = page.left + margin;
   const now = Number.parseFloat(list.style.left);
-  const spots = [now, start, page.right - margin - list.offsetWidth].filter((left) => left >= start);
+  const end = page.right - margin - list.offsetWidth; // a longer notice begins further left
+  const spots = [now, start, end].filter((left) => left >= start && left <= end);
   list.style.left = `${spots.find((left) => isFree(list, left)) ?? start}px`;
 }
 

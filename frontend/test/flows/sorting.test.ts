@@ -4,6 +4,7 @@ import { faults, open, page, patience } from "./pages";
 
 const list = () => page.getByRole("list", { name: "Chats" });
 const bar = () => page.getByRole("toolbar");
+const marked = async () => Number((await bar().getByRole("status").textContent())!.replace(/\D/g, ""));
 const row = (place: number) => list().locator(`[aria-posinset="${place}"]`);
 const choose = async (name: string) => {
   await bar().getByRole("button", { name: "Move to project" }).press("Enter");
@@ -28,8 +29,7 @@ test("chats are marked by mouse however far apart they are, also out of view, an
   await row(5).getByRole("checkbox").press("End");
   const last = list().getByRole("checkbox", { name: /19998/ });
   await last.click({ modifiers: ["Shift"] });
-  const count = await bar().getByRole("status").textContent();
-  expect(Number(count!.replace(/\D/g, ""))).toBeGreaterThan(19_000);
+  await expect.poll(marked).toBeGreaterThan(19_000);
   await page.keyboard.press("Escape");
   await bar().waitFor({ state: "detached" });
 
@@ -39,17 +39,21 @@ test("chats are marked by mouse however far apart they are, also out of view, an
     .first()
     .click({ modifiers: ["Control"] });
   await bar().getByRole("button", { name: /^All/ }).click();
+  await expect.poll(marked).toBeGreaterThan(1000);
+  const ofVienna = await marked();
   await page.getByRole("searchbox").fill("landlord");
   await list()
     .getByRole("checkbox", { name: /landlord/ })
     .first()
-    .click();
+    .press("Control+a");
+  await expect.poll(marked).toBeGreaterThan(ofVienna + 1000);
+  const all = await marked();
   await choose("Tea shop");
   await page
     .getByRole("status")
     .getByText(/chats moved/)
     .waitFor();
-  expect(inShop()).toBeGreaterThan(before + 1000);
+  expect(inShop()).toBe(before + all);
   await undo();
   await expect.poll(inShop, { timeout: patience }).toBe(before);
   expect(faults).toEqual([]);

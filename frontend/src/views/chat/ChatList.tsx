@@ -158,7 +158,10 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
       listen("quarn:task-progress", ({ status }) => status && void reloadChats()),
       listen("bridge:reconnected", () => void reloadChats()),
     ];
-    return () => ends.forEach((end) => end());
+    return () => {
+      ends.forEach((end) => end());
+      marking.set(({ marked }) => ({ marked })); // whoever comes back may want something else with them
+    };
   }, []);
 
   useEffect(() => {

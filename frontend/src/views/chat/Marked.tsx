@@ -1,4 +1,5 @@
-import { Trash2 } from "lucide-react";
+import { Plus, Trash2 } from "lucide-react";
+import { useState } from "react";
 import type { Organization } from "../../bridge/records";
 import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
@@ -8,7 +9,7 @@ import { MarkedBar } from "../../parts/MarkedBar";
 import { Menu } from "../../parts/Menu";
 import { ProjectIcon } from "../../parts/ProjectIcon";
 import { counted, formatNumber, t } from "../../texts";
-import { type Shown, endMarking, marking } from "./marking";
+import { type Shown, endMarking, marking, unmark } from "./marking";
 import { deleteChats, organizeMany } from "./organize";
 
 const movedText = (count: number) =>
@@ -44,9 +45,12 @@ export function Marked({ archive, items, onAll }: Props) {
   const { marked, into } = useStore(marking);
   const projects = useWorkspace(({ projects }) => projects);
   const target = projects.find(({ id }) => id === into);
+  const [isWorking, setWorking] = useState(false);
   const change = async (patch: Partial<Organization>, done: (count: number) => string) => {
-    await organizeMany([...marked], patch, done);
-    endMarking();
+    setWorking(true);
+    const ids = [...marked];
+    await organizeMany(ids, patch, done).finally(() => setWorking(false));
+    unmark(ids);
   };
   const moveTo = (projectId: string) => change({ projectId }, movedText);
   return (
@@ -83,9 +87,12 @@ export function Marked({ archive, items, onAll }: Props) {
                 })),
                 null,
                 { label: t("None", "Žádný"), onChoose: () => moveTo("") },
+                ...(projects.length > 1
+                  ? [{ label: t("New project", "Nový projekt"), icon: Plus, onChoose: () => go("projects", "new") }]
+                  : []),
               ]}
             >
-              <Button size="small">
+              <Button size="small" busy={isWorking}>
                 {projects.length > 1 ? t("Move to project", "Do projektu") : t("Move", "Přesunout")}
               </Button>
             </Menu>

@@ -1,7 +1,7 @@
 import type { Conversation } from "../../bridge/records";
 import { createStore } from "../../bridge/store";
 import { go } from "../../frame/place";
-import { filterChats, listAll } from "./list";
+import { filterChats, listAll, listing } from "./list";
 
 interface Marking {
   marked: ReadonlySet<string>;
@@ -17,6 +17,8 @@ export const marking = createStore(none);
 /** Where a range begins, and what it has marked: it takes that back when it is given another end. */
 let begin: string | undefined;
 let range: readonly string[] = [];
+/** With another search or filter a new range begins; what was marked stays. */
+let asked = listing.get().filter;
 /** What is still being looked up belongs to an earlier one. */
 let turn = 0;
 
@@ -24,6 +26,7 @@ function beginAt(id: string | undefined) {
   turn++;
   begin = id;
   range = [];
+  asked = listing.get().filter;
 }
 
 export function endMarking() {
@@ -47,9 +50,9 @@ export const unmark = (ids: readonly string[]) =>
   });
 
 async function markRange(ids: Promise<readonly string[]>) {
-  const asked = ++turn;
+  const own = ++turn;
   const next = await ids;
-  if (asked !== turn) return;
+  if (own !== turn) return;
   const before = new Set(range);
   range = next;
   marking.set(({ marked, into }) => ({
@@ -88,16 +91,18 @@ async function idsBetween(from: string, to: Entry, items: readonly Entry[]): Pro
 
 /** Marks what lies between; a range that has begun goes on from where it did. */
 export function markTo(to: Entry, from: string, { items, hidden }: Shown) {
-  begin ??= from;
-  return markRange(allBut(hidden, idsBetween(begin, to, items)));
+  if (begin === undefined || asked !== listing.get().filter) beginAt(from);
+  return markRange(allBut(hidden, idsBetween(begin!, to, items)));
 }
 
-export const markAll = ({ hidden }: Shown) => markRange(allBut(hidden, listAll()));
+export function markAll({ hidden }: Shown) {
+  beginAt(undefined);
+  return markRange(allBut(hidden, listAll()));
+}
 
-/** Shows the chats to choose from for a project. */
+/** Shows the chats to choose from for a project; what is marked already may have waited for it. */
 export async function chooseFor(project: string) {
-  endMarking();
   await filterChats({});
-  marking.set({ ...none, into: project });
+  marking.set(({ marked }) => ({ marked, into: project }));
   go("chat");
 }

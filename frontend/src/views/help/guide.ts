@@ -115,6 +115,7 @@ const names: Record<string, () => string> = {
   runNow: () => t("Run now", "Spustit teď"),
   saveCopy: () => t("Save a copy", "Uložit kopii"),
   scheduled: () => `${t("Catalog", "Katalog")} › ${t("Scheduled", "Naplánované")}`,
+  select: () => t("Select", "Označit"),
   send: () => t("Send", "Odeslat"),
   settings: () => t("Settings", "Nastavení"),
   showEvents: () => t("Show its events", "Ukázat události"),
