@@ -104,8 +104,13 @@ export function Toasts() {
     notices.showPopover();
     place(notices);
     // Often the page changes just after it has said something. What is reached for stays where it is.
-    const timer = setInterval(() => notices.matches(":hover, :focus-within") || place(notices), 300);
-    return () => clearInterval(timer);
+    let pause = 100;
+    let timer = setTimeout(function look() {
+      if (!notices.matches(":hover, :focus-within")) place(notices);
+      pause = Math.min(2 * pause, 1600);
+      timer = setTimeout(look, pause);
+    }, pause);
+    return () => clearTimeout(timer);
   }, [all]);
   return (
     <ul ref={list} popover="manual" role="status" aria-live="polite" className={css.toasts}>
