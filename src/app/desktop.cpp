@@ -96,10 +96,10 @@ bool show_window(Setup setup, bool automation) {
     if (is_first)
         second_starts.emplace(folder, [&](const std::string& token) { return window.bring_to_front(token); });
     PageHost page{bridge, desktop};
-    window.run(page);
+    const bool is_page_served = window.run(page);
     second_starts.reset();  // whoever starts now gets a window of its own as soon as this run has ended
     // What is still at work then, ends with the process: the workspace takes no harm from that.
-    const bool is_idle = bridge.wait(patience_at_the_end);
+    const bool is_idle = is_page_served && bridge.wait(patience_at_the_end);
     if (desktop.is_restarting() && !is_idle) platform::start_anew(support::program_to_start());
     if (!is_idle) ::_exit(0);
     return desktop.is_restarting();

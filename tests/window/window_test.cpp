@@ -107,6 +107,19 @@ TEST(Window, ShowsThePageAndAnswersIt) {
     EXPECT_EQ(again.run("return localStorage.getItem('kept')"), "yes");
 }
 
+TEST(Window, ClosesWhileAPictureIsBeingDrawnForThePage) {
+    if (!driver::Screen::is_installed() || !driver::Page::is_installed())
+        GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
+    const Folder folder;
+    const driver::Screen screen;
+    driver::Page page{screen, trial, folder.path};
+    page.run(R"(
+        const drawn = new Promise((begins) => addEventListener("tavrel-event", begins));
+        new Image().src = "/endless";
+        await drawn;)");
+    page.close();
+}
+
 TEST(Window, ReloadsAPageThatCrashedButNotForEver) {
     if (!driver::Screen::is_installed()) GTEST_SKIP() << "needs Xvfb";
     const Folder folder;

@@ -15,6 +15,8 @@
 namespace window {
 namespace {
 
+constexpr std::chrono::seconds patience_at_the_end{2};
+
 OpenShell* load_module() {
     return reinterpret_cast<OpenShell*>(platform::open_module("tavrel-window.so", open_shell));
 }
@@ -32,7 +34,7 @@ void tell_why_not(const std::string& reason) {
 struct Window::State : Program, std::enable_shared_from_this<State> {
     Settings settings;
     Host* host = nullptr;
-    std::shared_mutex serving;  // shared while the host is asked for a file
+    std::shared_timed_mutex serving;  // shared while the host is asked for a file
     Reloads reloads;
 
     std::mutex lock;
@@ -113,28 +115,37 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     }
 
     // Whoever still waits for a task learns that it will not run.
-    void close() {
+    bool close() {
         std::unique_ptr<Shell> gone;
         std::vector<std::function<void()>> dropped;
-        const std::lock_guard guard{lock};
-        closed = true;
-        dropped.swap(tasks);
-        gone.swap(shell);
-        const std::unique_lock nobody_asks{serving};
-        host = nullptr;
+        {
+            const std::lock_guard guard{lock};
+            closed = true;
+            dropped.swap(tasks);
+            gone.swap(shell);
+        }
+        // Whoever draws something for the page may tell it something, too, so this waits without the lock.
+        const std::unique_lock nobody_asks{serving, patience_at_the_end};
+        if (nobody_asks)
+            host = nullptr;
+        else
+            static_cast<void>(gone.release());  // its threads still wait for what is drawn
+        return nobody_asks.owns_lock();
     }
 };
 
 Window::Window(Settings settings) : state_(std::make_shared<State>(std::move(settings))) {}
 Window::~Window() = default;
 
-void Window::run(Host& host) {
-    struct Closing {
-        State& state;
-        ~Closing() { state.close(); }
-    } closing{*state_};
-    state_->open(host);
-    state_->shell->run();
+bool Window::run(Host& host) {
+    try {
+        state_->open(host);
+        state_->shell->run();
+    } catch (...) {
+        state_->close();
+        throw;
+    }
+    return state_->close();
 }
 
 void Window::emit(std::string event, std::string payload) {

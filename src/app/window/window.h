@@ -66,8 +66,9 @@ class Window {
     ~Window();
 
     // Shows the window and returns when it was closed. Only on the main thread, once. Fails with the reason
-    // when no window can be opened.
-    void run(Host& host);
+    // when no window can be opened. False: the host still draws something for the page, and is needed until
+    // the process ends.
+    bool run(Host& host);
 
     // From here on: callable from any thread, also before run(); what comes early waits for the window.
 

@@ -2,6 +2,8 @@
 // what it does; it tells on standard output when a page was loaded and when the window was closed.
 // WebKitWebDriver can drive it.
 #include <iostream>
+#include <thread>
+#include <unistd.h>
 
 #include "app/window/window.h"
 #include "base/failure.h"
@@ -39,6 +41,10 @@ class Trial : public window::Host {
     }
 
     std::optional<assets::Response> file(std::string_view path) override {
+        while (path == "/endless") {  // tells the page how far it is
+            window_.emit("trial", "1");
+            std::this_thread::sleep_for(std::chrono::milliseconds{10});
+        }
         if (path != "/picture") return std::nullopt;
         constexpr std::string_view drawing =
             R"(<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"></svg>)";
@@ -59,8 +65,9 @@ int main(int count, char** arguments) {
     try {
         window::Window window{{.folder = arguments[1], .automation = true}};
         Trial host{window, arguments[1]};
-        window.run(host);
+        const bool is_over = window.run(host);
         say("window closed");
+        if (!is_over) ::_exit(0);
         return 0;
     } catch (const std::exception& failure) {
         std::cerr << failure.what() << '\n';
