@@ -46,6 +46,10 @@ export const keepsDrafts = ({ platform }: Pick<Channel, "platform">) => platform
 /** Posts that go out only by the person's own hand. */
 export const isSentByHand = ({ platform, credentials }: Channel) => platform === "reddit" && !credentials.clientId;
 
+/** Its name on Reddit: "cooking". */
+export const communityOf = (credentials: Channel["credentials"]) =>
+  (credentials.subreddit ?? "").replace(/^(r\/)+/, "");
+
 export const isAccount = (setting: Setting): setting is ServiceAccount => setting.kind === "promotion-account";
 export const isChannel = (setting: Setting): setting is Channel => setting.kind === "publish-channel";
 

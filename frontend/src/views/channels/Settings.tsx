@@ -11,6 +11,7 @@ import { agentOption } from "../../parts/options";
 import { useAttempt } from "../../parts/useAttempt";
 import { formatNumber, t } from "../../texts";
 import { privacies } from "./Who";
+import { freeName } from "./finding";
 import css from "./channels.module.css";
 
 const limits = [1, 2, 3, 5, 10, 20, 50];
@@ -27,7 +28,7 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
 
   const save = () =>
     attempt(async () => {
-      await saveChannel(draft);
+      await saveChannel({ ...draft, name: freeName(draft.name, channel.platform, channel.id) });
       if (writer !== before) await setWriter(channel, writer || undefined);
       onClose();
     });
@@ -61,6 +62,7 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
       <details className={css.more}>
         <summary>{t("More", "Další")}</summary>
         <div>
+          <TextField label={t("Name", "Název")} value={draft.name} onChange={(name) => change({ name })} />
           {!alwaysAsks && (
             <Toggle
               label={t("Goes out without asking me", "Vychází, aniž se mě ptá")}

@@ -2,6 +2,7 @@ import { Refusal } from "../../bridge/call";
 import {
   type Channel,
   type ServiceAccount,
+  communityOf,
   isAccount,
   isChannel,
   removeChannel,
@@ -53,7 +54,7 @@ export function ownName(name: string, platform: string, taken: readonly string[]
   return names.find((one) => !taken.includes(one)) ?? `${wanted} (${network} ${taken.length + 1})`;
 }
 
-const freeName = (name: string, platform: string, own?: string) =>
+export const freeName = (name: string, platform: string, own?: string) =>
   ownName(
     name,
     platform,
@@ -87,7 +88,8 @@ async function findByKey(
   const asked = { ...newChannel(platform, projectId), credentials, enabled: false, unconfirmed: true };
   const { id } = await saveChannel(asked);
   try {
-    const name = await testChannel(id);
+    // Nobody is asked about a community, and agents call it by its name.
+    const name = platform === "reddit" ? `r/${communityOf(credentials)}` : await testChannel(id);
     const accept = async () => {
       if (before) await removeChannel(id);
       const { unconfirmed, ...kept } = asked;

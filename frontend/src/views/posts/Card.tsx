@@ -1,6 +1,6 @@
 import { Check, ExternalLink } from "lucide-react";
 import { useRef, useState } from "react";
-import { type Channel, isSentByHand, useAccounts } from "../../bridge/channels";
+import { type Channel, communityOf, isSentByHand, useAccounts } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { openLink } from "../../bridge/links";
 import { type Post, changePost } from "../../bridge/posts";
@@ -50,7 +50,7 @@ function Time({ post, channel, onOther }: { post: Post; channel?: Channel; onOth
 
 /** The form on Reddit with the post in it. */
 const formOf = ({ title = "", text }: Post, { credentials }: Channel) =>
-  `https://www.reddit.com/r/${encodeURIComponent((credentials.subreddit ?? "").replace(/^(r\/)+/, ""))}/submit/?${new URLSearchParams({ type: "TEXT", title, text })}`;
+  `https://www.reddit.com/r/${encodeURIComponent(communityOf(credentials))}/submit/?${new URLSearchParams({ type: "TEXT", title, text })}`;
 
 /** Whose form was opened in the browser: they are asked where the post is now. */
 const opened = new Set<string>();
