@@ -163,6 +163,7 @@ const changing: typeof reading = {
     for (const item of items) saveCard(find(workspace, boardId), item);
     return true;
   },
+  pictureFiles: ({ paths }) => paths,
   addImage: ({ boardId, path, title }, workspace) => {
     if (path && !/\.(png|jpe?g|webp|gif)$/i.test(path)) throw new Error("This is not a picture Tavrel can show");
     return saveCard(find(workspace, boardId), picture(++drawn, title));

@@ -19,6 +19,8 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::string_view_literals;
 
+constexpr const char* not_a_picture = "This is not a picture Tavrel can show";
+
 constexpr int for_agents = 2000;  // pixels on the longer side
 constexpr int for_page = 480;
 
@@ -60,7 +62,7 @@ bool begins(std::string_view bytes, std::string_view beginning) {
 std::string ending_for(std::string_view bytes) {
     const auto format =
         std::ranges::find_if(formats, [&](const Format& known) { return begins(bytes, known.beginning); });
-    if (format == std::end(formats)) throw Failure{"This is not a picture Tavrel can show"};
+    if (format == std::end(formats)) throw Failure{not_a_picture};
     if (!format->ending) throw Failure{"Use a JPEG, PNG, WebP or GIF picture"};
     return format->ending;
 }
@@ -140,6 +142,7 @@ std::string store_board_picture(const fs::path& profile, std::string_view bytes)
 
 std::string store_picture_file(const fs::path& profile, const fs::path& file) {
     std::error_code unreadable;
+    if (fs::is_directory(file, unreadable)) throw Failure{not_a_picture};
     const auto size = fs::file_size(file, unreadable);
     if (unreadable) throw Failure{"This picture cannot be opened"};
     if (size > largest_picture) {
@@ -149,6 +152,23 @@ std::string store_picture_file(const fs::path& profile, const fs::path& file) {
     }
     return store_board_picture(profile, base::or_say("This picture cannot be opened",
                                                      [&] { return base::read_file(file, largest_picture); }));
+}
+
+std::vector<std::string> picture_files(const std::vector<std::string>& dropped) {
+    constexpr std::string_view endings[] = {".jpg",  ".jpeg", ".png", ".webp", ".gif",
+                                            ".heic", ".heif", ".avif"};  // the page reads the last ones
+    std::vector<std::string> files;
+    for (const std::string& path : dropped) {
+        std::vector<fs::path> inside = base::entries_of(path);
+        std::erase_if(inside, [&](const fs::path& file) {
+            return file.filename().native().starts_with('.') ||
+                   std::ranges::count(endings, base::ascii_lower(file.extension().native())) == 0;
+        });
+        std::ranges::sort(inside);
+        if (inside.empty()) files.push_back(path);
+        files.insert(files.end(), inside.begin(), inside.end());
+    }
+    return files;
 }
 
 std::string picture_thumbnail_name(std::string_view picture) {

@@ -22,6 +22,9 @@ std::string store_board_picture(const std::filesystem::path& profile, std::strin
 // A file of the person's. Photos are often larger than boards take them: those come in as a smaller JPEG.
 std::string store_picture_file(const std::filesystem::path& profile, const std::filesystem::path& file);
 
+// What a person drops: in the place of a folder stand the pictures in it.
+std::vector<std::string> picture_files(const std::vector<std::string>& dropped);
+
 // Two smaller copies lie beside each: one for agents, and one that the page shows on the board.
 std::string picture_thumbnail_name(std::string_view picture);
 std::string small_picture_name(std::string_view picture);

@@ -61,6 +61,21 @@ TEST(BoardPictures, ComeInSmallerWhenAFileIsTooLarge) {
     EXPECT_TRUE(read_board_picture(profile.path, store_picture_file(profile.path, file)));
 }
 
+TEST(BoardPictures, ComeOutOfAFolder) {
+    const TestFolder home;
+    const auto in_home = [&](const char* name) { return (home.path / name).string(); };
+    for (const char* const name :
+         {"trip/b.jpg", "trip/a.PNG", "trip/plan.txt", "trip/.c.jpg", "letters/a.txt"}) {
+        fs::create_directories((home.path / name).parent_path());
+        base::write_file(home.path / name, "x");
+    }
+    EXPECT_THAT(picture_files({in_home("trip/plan.txt"), in_home("trip"), in_home("letters")}),
+                ElementsAre(in_home("trip/plan.txt"), in_home("trip/a.PNG"), in_home("trip/b.jpg"),
+                            in_home("letters")));
+    EXPECT_EQ(failure_of([&] { store_picture_file(home.path, in_home("letters")); }),
+              "This is not a picture Tavrel can show");
+}
+
 TEST(BoardPictures, StandOnTheirCards) {
     TestWorkspace test;
     const fs::path& profile = test.folder.path;

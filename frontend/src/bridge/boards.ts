@@ -99,6 +99,7 @@ interface Actions {
   reorder: { payload: { boardId: string; ids: string[] }; result: true };
   layout: { payload: { boardId: string; items: ({ id: string } & Partial<Place>)[] }; result: true };
   addImage: { payload: { boardId: string; data?: string; path?: string; title?: string }; result: Card };
+  pictureFiles: { payload: { paths: string[] }; result: string[] };
   importImages: {
     payload: { boardId: string; urls: string[]; page?: string; credits?: Record<string, Photo> };
     result: { added: Card[]; failed: number };

@@ -110,6 +110,10 @@ std::string store_picture(const std::filesystem::path& profile, const Json& payl
     return vision::store_board_picture(profile, *bytes);
 }
 
+Json name_pictures(Session&, const Json& payload) {
+    return vision::picture_files(base::texts(payload, "paths"));
+}
+
 Json add_image(Services& services, const Json& payload) {
     const std::filesystem::path& profile = services.profile.folder;
     const std::string picture = store_picture(profile, payload);
@@ -163,6 +167,7 @@ std::vector<Command> board_commands() {
                      {"layout", change_boards<lay_out>},
                      {"list", list_boards},
                      {"moveCard", change_boards<move_card>},
+                     {"pictureFiles", name_pictures},
                      {"previews", show_previews},
                      {"reorder", change_boards<reorder>},
                      {"saveBoard", save_board},

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { act } from "../../bridge/boards";
 import { type Dragged, listen } from "../../bridge/events";
 import { takerAt } from "../../bridge/useFileDrop";
 import { report } from "../../parts/Toast";
@@ -28,11 +29,13 @@ export function useThrowing(open?: { id: string; placeOf: (x: number, y: number)
       mark(isBusy() ? undefined : takerAt(x, y));
       return marked;
     };
-    const drop = (x: number, y: number, things: () => Thrown[]) => {
+    const drop = (x: number, y: number, things: () => Thrown[] | Promise<Thrown[]>) => {
       const board = over(x, y)?.dataset.takesDrops;
       mark();
-      if (board) void throwOn(board, things(), board === latest.current?.id ? latest.current.placeOf(x, y) : {});
-      return board !== undefined;
+      if (!board) return false;
+      const fallen = board === latest.current?.id ? latest.current.placeOf(x, y) : {};
+      Promise.resolve(things()).then((all) => throwOn(board, all, fallen), report);
+      return true;
     };
 
     const ends = [
@@ -41,7 +44,10 @@ export function useThrowing(open?: { id: string; placeOf: (x: number, y: number)
       ),
       listen("tavrel:drag-leave", () => mark()),
       listen("tavrel:drag-drop", ({ paths, x, y }) => {
-        drop(x, y, () => paths.map((path) => ({ kind: "file", path })));
+        drop(x, y, async () => {
+          const files = await act("pictureFiles", { paths });
+          return files.map((path) => ({ kind: "file", path }));
+        });
       }),
     ];
 
