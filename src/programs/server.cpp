@@ -1,7 +1,6 @@
 #include "programs/server.h"
 
 #include <algorithm>
-#include <fmt/format.h>
 #include <numeric>
 
 #include "base/failure.h"
@@ -111,15 +110,6 @@ void serve(const std::filesystem::path& file) {
                  {{.descriptor = descriptor(runner.policy()),
                    .run = [&](const Json& arguments) { return execute(runner, arguments); },
                    .is_long = true}});
-}
-
-std::optional<std::string> printed_in(std::string_view answer) {
-    for (const std::string_view line : base::lines(answer)) {
-        if (!line.starts_with(R"({"exitCode":)")) continue;
-        if (const auto told = base::read_json(line))
-            return fmt::format("{}{}", base::text(*told, "stdout"), base::text(*told, "stderr"));
-    }
-    return std::nullopt;
 }
 
 }  // namespace programs

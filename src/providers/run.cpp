@@ -4,7 +4,7 @@
 
 #include "base/failure.h"
 #include "base/text.h"
-#include "programs/server.h"
+#include "programs/printed.h"
 #include "providers/activity.h"
 #include "store/records.h"
 #include "store/task_members.h"
