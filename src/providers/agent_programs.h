@@ -59,6 +59,9 @@ struct AgentProgram {
     std::vector<const char*> left_folders;  // empty ones that it leaves where it worked when it is stopped
     bool needs_file_tools = false;          // where it may run no commands, it cannot look at files by itself
     void (*add_arguments)(platform::Program& start, const AgentRun& agent, const AgentInput& input) = nullptr;
+    // Changes the arguments so that what has failed can do no harm at another try; false where that is no
+    // help.
+    bool (*ask_less)(platform::Program& start, std::string_view failure) = nullptr;
     AgentEvent (*read_event)(const Json& event, const Json& plan) = nullptr;
     std::string_view heartbeat;  // the type of events that tell nothing but that it lives
     void (*count_turn)(Json& event, Session& session) = nullptr;  // when it counts a session as a whole

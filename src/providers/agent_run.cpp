@@ -153,6 +153,18 @@ void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
     if (!pictures.empty()) agent.run.task()["generatedImages"] = std::move(pictures);
 }
 
+Turn follow(AgentRun& agent, platform::Program& program, const AgentInput& input) {
+    while (true) {
+        try {
+            return follow_agent(
+                agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }),
+                input);
+        } catch (const Failure& failure) {
+            if (!agent.program.ask_less || !agent.program.ask_less(program, failure.what())) throw;
+        }
+    }
+}
+
 Turn start_agent(AgentRun& agent, platform::Program program) {
     Run& run = agent.run;
     if (may_change_files(agent.rights) || reads_project(agent))
@@ -179,8 +191,7 @@ Turn start_agent(AgentRun& agent, platform::Program program) {
     const auto began = fs::file_time_type::clock::now();
     const Leftovers leftovers{agent};
     if (agent.program.talk) return agent.program.talk(agent, program, input);
-    Turn turn = follow_agent(
-        agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }), input);
+    Turn turn = follow(agent, program, input);
     if (agent.program.draws_pictures) keep_pictures(agent, began);
     return turn;
 }

@@ -142,6 +142,19 @@ TEST_F(CodexRuns, GetThePersonsToolServersInAPrivateFile) {
     EXPECT_FALSE(std::filesystem::exists(test.folder.path / "profiles/codex/tavrel-task-1.config.toml"));
 }
 
+TEST_F(CodexRuns, WaitForThePersonsToolServersAndGoOnWithoutOneThatCannotStart) {
+    Json servers = Json::array();
+    for (const char* const name : {"Shop", "Gone"})
+        servers.push_back({{"name", name}, {"command", "serve"}, {"enabled", true}, {"agents", "all"}});
+    store::save_record(*test.lock(), store::Table::settings, {{"id", "mcp-servers"}, {"servers", servers}});
+    codex.play("read all\nplay " + (transcripts / "command.jsonl").string() +
+               "\n[mcp_servers.user_gone.required=true]\n"
+               "error required MCP servers failed to initialize: user_gone: No such file\nexit 1\n");
+    take_turn(work("full"));
+    EXPECT_THAT(arguments(), IsSupersetOf({"mcp_servers.user_shop.required=true",
+                                           "mcp_servers.user_gone.required=false"}));
+}
+
 TEST_F(CodexRuns, LeaveNoEmptyFoldersOfTheirSandbox) {
     std::filesystem::create_directories(folder.path / ".codex");
     std::filesystem::create_directories(folder.path / ".git" / "objects");

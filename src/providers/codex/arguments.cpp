@@ -17,6 +17,7 @@ using Names = std::vector<std::string>;
 constexpr const char* no_servers = "mcp_servers={}";
 constexpr const char* no_project_files = "project_doc_max_bytes=0";
 constexpr const char* no_skill_list = "skills.include_instructions=false";
+constexpr std::string_view of_the_person = "user_";
 constexpr const char* no_web = R"(web_search="disabled")";
 constexpr const char* never_asks = R"(approval_policy="never")";
 constexpr const char* system_sandbox = R"(windows.sandbox="mxc")";
@@ -43,6 +44,11 @@ class Arguments {
             }
             Json entry = server.entry;
             entry["default_tools_approval_mode"] = "approve";  // it has them from the app or the person
+            if (server.name.starts_with(of_the_person)) {
+                // Else the model is asked before a server is there that takes a second to start.
+                entry["required"] = true;
+                entry["startup_timeout_sec"] = 30;
+            }
             configure(codex_server(server.name, std::move(entry), *start_.environment));
         }
         for (const std::string& picture : input.pictures)
@@ -169,6 +175,23 @@ class Arguments {
 
 void add_codex_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input) {
     Arguments{start, agent}.add_all(input);
+}
+
+bool ask_less_of_codex(platform::Program& start, std::string_view failure) {
+    if (failure.find("required MCP servers failed to initialize") == failure.npos) return false;
+    constexpr std::string_view section = "mcp_servers.", required = ".required=true";
+    std::vector<std::string*> all, failed;
+    for (std::string& argument : start.arguments) {
+        if (!argument.starts_with(section) || !argument.ends_with(required)) continue;
+        const std::string server =
+            argument.substr(section.size(), argument.size() - section.size() - required.size());
+        if (!server.starts_with(of_the_person)) continue;
+        all.push_back(&argument);
+        if (failure.find(server + ":") != failure.npos) failed.push_back(&argument);
+    }
+    for (std::string* const argument : failed.empty() ? all : failed)
+        argument->replace(argument->size() - 4, 4, "false");
+    return !all.empty();
 }
 
 }  // namespace providers

@@ -12,6 +12,8 @@ namespace providers {
 AgentProgram codex_program();
 
 void add_codex_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
+// A tool server of the person's that can't be started keeps Codex from working; then it goes on without.
+bool ask_less_of_codex(platform::Program& start, std::string_view failure);
 AgentEvent read_codex_event(const Json& event, const Json& plan);
 
 // The user's own plugins and tool servers, as the run asks for them. An account with a home of its own gets
