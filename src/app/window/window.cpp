@@ -15,7 +15,8 @@
 namespace window {
 namespace {
 
-constexpr std::chrono::seconds patience_at_the_end{2};
+// Short: whoever starts Tavrel again waits for this one's end.
+constexpr std::chrono::seconds patience_at_the_end{1};
 
 OpenShell* load_module() {
     return reinterpret_cast<OpenShell*>(platform::open_module("tavrel-window.so", open_shell));
