@@ -136,7 +136,9 @@ async function findAccount({ way, values, projectId, before, stop }: Search): Pr
     .settings.filter(isChannel)
     .find(({ credentials }) => credentials.connectionId === id);
   const accept = async (privacy?: string) => {
-    const kept = channel?.name ?? (way.platforms.length > 0 ? freeName(name, service, id) : name);
+    // A name that the person has given stays; that of an account goes with it.
+    const isNamed = channel && account && channel.name !== nameOf(account);
+    const kept = isNamed ? channel.name : way.platforms.length > 0 ? freeName(name, service, channel?.id) : name;
     // A folder that was chosen stays chosen only as long as its account is not saved anew.
     if (checked.name !== kept) {
       await saveAccount({ ...checked, name: kept, clientSecret: checked.hasClientSecret ? "saved" : "" });
@@ -163,7 +165,8 @@ async function findChannel({ way, values, projectId, before, stop }: Search): Pr
       .get()
       .settings.filter(isChannel)
       .find((one) => one.id === id)!;
-    return saveChannel({ ...stored, name: known?.name ?? freeName(name, way.id, id), enabled: true });
+    const isNamed = known && !known.name.startsWith("@");
+    return saveChannel({ ...stored, name: isNamed ? known.name : freeName(name, way.id, id), enabled: true });
   };
   return [{ platform: way.id, name, accept, refuse: () => (known ? Promise.resolve() : removeChannel(id)) }];
 }
