@@ -10,6 +10,7 @@ import { Tools } from "./Tools";
 import {
   type Tested,
   type ToolServer,
+  checkWords,
   readCommand,
   readVariables,
   test,
@@ -63,6 +64,7 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
             tone="main"
             disabled={!name.trim() || !command.trim()}
             onPress={attempt(async () => {
+              checkWords(edited);
               await onSave({ ...edited, name: name.trim() });
               onClose();
             })}

@@ -80,3 +80,11 @@ export const writeVariables = (variables?: Record<string, string> | null) =>
   Object.entries(variables ?? {})
     .map(([name, value]) => `${name}=${value}`)
     .join("\n");
+
+/** No agent is ever given a server with such words or variables, so nobody saves one unaware. */
+export function checkWords({ command, args = [], env }: ToolServer) {
+  const variables = Object.entries(env ?? {});
+  const words = [command, ...args, ...variables.map(([, value]) => value)];
+  if (words.some((word) => word.includes("'")) || variables.some(([name]) => /\W/.test(name)))
+    throw new Error("Enter the program that starts the server");
+}
