@@ -235,10 +235,12 @@ export const AtOnce = ({ plan }: { plan: Parameters<typeof startsAtOnce>[0] }) =
   );
 
 const linesOf = (text: string) => text.split("\n");
+/** Cut between characters: with half an emoji the back end refuses the whole schedule. */
+const nameAfter = (prompt: string) => [...linesOf(prompt.trim())[0]!].slice(0, 60).join("");
 const tidy = (schedule: Schedule): Schedule => ({
   ...schedule,
   lastError: null, // said how it stood before
-  name: schedule.name.trim() || schedule.prompt.trim().split("\n")[0]!.slice(0, 60),
+  name: schedule.name.trim() || nameAfter(schedule.prompt),
   everyMinutes: schedule.watch ? (schedule.everyMinutes ?? 60) : schedule.everyMinutes,
   until: schedule.watch ? (schedule.until ?? "18:00") : schedule.until,
   watchUrls: schedule.watchUrls?.map((url) => url.trim()).filter(Boolean) ?? null,
@@ -358,7 +360,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
         <TextField
           label={t("Name", "Název")}
           maxLength={120}
-          placeholder={draft.prompt.trim().split("\n")[0]!.slice(0, 60)}
+          placeholder={nameAfter(draft.prompt)}
           value={draft.name}
           onChange={(name) => change({ name })}
         />
