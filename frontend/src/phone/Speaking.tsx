@@ -32,6 +32,7 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
   const [problem, setProblem] = useState<unknown>();
   const talk = useRef<Listening>(undefined);
   const isOver = useRef(false);
+  const isUnwanted = useRef(false);
   const begin = async () => {
     const start = Date.now();
     const listening = await listen((level) => {
@@ -47,11 +48,17 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
     try {
       if (!talk.current) return await begin();
       const words = await talk.current.end(currentLanguage());
+      if (isUnwanted.current) return;
       if (words) onWords(words);
       onClose();
     } catch (failure) {
       setProblem(explainMicrophone(failure));
     }
+  };
+  /** Also while the computer writes it down. Whoever only looks at something else finds the words later. */
+  const discard = () => {
+    isUnwanted.current = true;
+    onClose();
   };
   useEffect(() => {
     void post("/api/transcribe-warm", {}).catch(() => undefined);
@@ -74,7 +81,7 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
           ))}
         </div>
         <div className={css.foot}>
-          <IconButton icon={X} label={t("Discard", "Zahodit")} onPress={onClose} />
+          <IconButton icon={X} label={t("Discard", "Zahodit")} onPress={discard} />
           <time>{clock(seconds)}</time>
           <Button tone="main" onPress={goOn}>
             {problem === undefined ? t("Done", "Hotovo") : t("Try again", "Zkusit znovu")}

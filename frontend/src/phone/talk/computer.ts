@@ -75,7 +75,7 @@ export async function upload(file: File, signal: AbortSignal, onSent: (part: num
 
 export async function transcribe(sound: Blob, form: string, language: string): Promise<string> {
   const headers = { ...bytes, "X-Tavrel-Lang": language, "X-Tavrel-Audio": form };
-  const answer = await ask({ method: "POST", path: "/api/transcribe", headers, body: sound, time: 300_000 });
+  const answer = await ask({ method: "POST", path: "/api/transcribe", headers, body: sound, time: 900_000 });
   return readJson<{ text: string }>(answer).text.trim();
 }
 
