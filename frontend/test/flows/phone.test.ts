@@ -89,5 +89,11 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone.goto(await scan());
   await tap("Connect this phone");
   await phone.getByRole("navigation").waitFor();
+
+  // A phone that slept may have a connection that leads nowhere, and nobody tells it.
+  await fetch(new URL("/trial/forget", phone.url()), { method: "POST" });
+  const asleep = phone.getByText("is asleep or offline");
+  await asleep.waitFor();
+  await asleep.waitFor({ state: "detached" });
   expect(faults).toEqual([]);
 });

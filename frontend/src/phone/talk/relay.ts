@@ -7,6 +7,9 @@ import { type Answer, Away, type Request } from "./road";
 const { subtle } = globalThis.crypto ?? {};
 const curve = { name: "ECDH", namedCurve: "P-256" };
 const patience = 20_000;
+const patienceWhenBusy = 60_000;
+/** While somebody looks at the page, something comes every few seconds. */
+const longestSilence = 30_000;
 
 /** The computer takes 61 of one request. The smaller they are, the sooner something else gets in between. */
 const mostPieces = 60;
@@ -31,7 +34,7 @@ async function agree(computer: string, pair: string) {
   const material = await subtle.importKey("raw", secret, "HKDF", false, ["deriveKey"]);
   const how = { name: "HKDF", hash: "SHA-256", salt: bytesOf(pair), info: bytesOf("tavrel-relay-v1") };
   const key = await subtle.deriveKey(how, material, { name: "AES-GCM", length: 256 }, false, ["encrypt", "decrypt"]);
-  return { key, own: encode(new Uint8Array(await subtle.exportKey("raw", publicKey))) };
+  return { key, pub: encode(new Uint8Array(await subtle.exportKey("raw", publicKey))) };
 }
 
 async function seal(key: CryptoKey, plain: Uint8Array<ArrayBuffer>): Promise<string> {
@@ -55,13 +58,17 @@ interface Waiting {
   fail: (failure: unknown) => void;
   /** Nothing of the answer has come for so long that none will. */
   timer?: ReturnType<typeof setTimeout>;
-  isLarge?: boolean;
 }
 
 interface Line {
   socket: WebSocket;
   key: CryptoKey;
   waiting: Map<string, Waiting>;
+  /** When a piece of something large was sent last: on a slow line all else stands behind it. */
+  busyAt: number;
+  /** When anything came last. */
+  heardAt: number;
+  end: (why: Away["why"]) => void;
 }
 
 /** Keeps one line to the relay for as long as that holds, and makes another when somebody asks again. */
@@ -69,7 +76,7 @@ export function relay(pair: string, computer: string) {
   let line: Promise<Line> | undefined;
 
   const connect = async (): Promise<Line> => {
-    const { key, own } = await agree(computer, pair);
+    const { key, pub } = await agree(computer, pair);
     const base = location.href.slice(0, location.href.indexOf("/p/")).replace(/^http/, "ws");
     const socket = new WebSocket(`${base}/ws/phone?pair=${pair}&t=${encodeURIComponent(computer)}`);
     const waiting: Line["waiting"] = new Map();
@@ -81,23 +88,27 @@ export function relay(pair: string, computer: string) {
         }
         waiting.clear();
       };
-      const end = (why: "asleep" | "offline") => {
-        socket.onclose = null; // by then there may be another line
+      const end = (why: Away["why"]) => {
+        if (!socket.onclose) return; // there may be another line already
+        socket.onclose = null;
+        clearTimeout(timer);
         line = undefined;
         reject(new Away(why));
         failAll(new Away(why));
         socket.close();
       };
+      const own: Line = { socket, key, waiting, busyAt: 0, heardAt: 0, end };
       const timer = setTimeout(() => end("offline"), patience);
       socket.onclose = () => end("offline");
       socket.onmessage = ({ data }) => {
+        own.heardAt = Date.now();
         const message = JSON.parse(data);
         if (message.t === "pc" && !message.online) return end("asleep");
         if (message.t === "pc") {
           clearTimeout(timer);
           failAll(new Away("asleep")); // the computer has come back, and knows nothing of what was under way
-          socket.send(JSON.stringify({ t: "hello", pub: own }));
-          resolve({ socket, key, waiting });
+          socket.send(JSON.stringify({ t: "hello", pub }));
+          resolve(own);
         }
         if (message.t === "limit")
           failAll(
@@ -106,7 +117,7 @@ export function relay(pair: string, computer: string) {
               "Serverem Tavrel prošlo příliš mnoho dat. Zkuste to za chvíli znovu.",
             ),
           );
-        if (message.t === "msg") void receive({ socket, key, waiting }, message.d);
+        if (message.t === "msg") void receive(own, message.d);
       };
     });
   };
@@ -129,33 +140,38 @@ export function relay(pair: string, computer: string) {
   };
 
   /** Piece by piece, so that what is asked meanwhile gets in between. */
-  const send = async ({ socket, waiting }: Line, id: string, sealed: string, { time = patience, onSent }: Request) => {
-    const request = waiting.get(id)!;
-    const wait = () => {
-      clearTimeout(request.timer);
-      request.timer = setTimeout(() => {
-        // On a slow line it stands behind a photo.
-        if (!request.isLarge && [...waiting.values()].some(({ isLarge }) => isLarge)) return wait();
-        waiting.delete(id);
-        request.fail(new Away("asleep"));
-      }, time);
-    };
+  const send = async (own: Line, id: string, sealed: string, { time = patience, onSent }: Request) => {
+    const { socket, waiting } = own;
     const length = Math.max(shortestPiece, Math.ceil(sealed.length / mostPieces));
     const count = Math.ceil(sealed.length / length);
-    request.isLarge = count > 1;
+    const wait = () => {
+      const request = waiting.get(id);
+      if (!request) return;
+      clearTimeout(request.timer);
+      request.timer = setTimeout(() => {
+        if (count === 1 && Date.now() - own.busyAt < patienceWhenBusy) wait();
+        else own.end("asleep");
+      }, time);
+    };
     for (let index = 0; index < count; index++) {
       // The computer keeps what is not whole: if nobody waits any more, the rest goes empty.
       const piece = waiting.has(id) ? sealed.slice(index * length, (index + 1) * length) : "";
       socket.send(JSON.stringify({ t: "msg", d: [id, index, count, piece].join(":") }));
-      if (waiting.has(id)) wait();
-      while (request.isLarge && socket.bufferedAmount > 0 && waiting.has(id)) await pause(50);
+      wait();
+      while (count > 1 && socket.bufferedAmount > 0 && waiting.has(id)) await pause(50);
+      if (count > 1) own.busyAt = Date.now();
       onSent?.((index + 1) / count);
     }
   };
 
   return async (request: Request): Promise<Answer> => {
     if (!computer) throw new Refusal("Kód je špatně nebo vypršel. Na počítači zobraz nový.");
-    const own = await (line ??= connect());
+    let own = await (line ??= connect());
+    // After a phone has slept, its line may lead nowhere, and nobody tells it.
+    if (own.waiting.size === 0 && Date.now() - own.heardAt > longestSilence) {
+      own.end("offline");
+      own = await (line ??= connect());
+    }
     const { method, path, headers, body } = request;
     const plain = new Uint8Array(await new Blob(body === undefined ? [] : [body]).arrayBuffer());
     const id = encode(crypto.getRandomValues(new Uint8Array(18)));
