@@ -183,16 +183,19 @@ TEST_F(SigningIn, ConnectsEachServiceAndTakesNothingFromStrangers) {
 
 TEST_F(Outside, AccountsGoWithTheirProjectUnlessAChannelPostsThroughThem) {
     const std::string drive = account("drive")["id"];
-    const std::string linkedin = account("linkedin")["id"];
-    save(store::Table::settings, {{"id", "publish-channel:1"},
-                                  {"kind", "publish-channel"},
-                                  {"credentials", {{"connectionId", linkedin}}}});
-    const auto db = shop.lock();
-    connected::forget_accounts_of(*db, "another");
-    EXPECT_TRUE(store::has_record(*db, store::Table::settings, drive));
-    connected::forget_accounts_of(*db, "shop");
-    EXPECT_FALSE(store::has_record(*db, store::Table::settings, drive));
-    EXPECT_TRUE(store::has_record(*db, store::Table::settings, linkedin));
+    Json channel = channel_through("linkedin");
+    channel["mode"] = "auto";
+    save(store::Table::settings, channel);
+    connected::leave_project(*shop.lock(), "another");
+    EXPECT_TRUE(store::has_record(*shop.lock(), store::Table::settings, drive));
+    connected::leave_project(*shop.lock(), "shop");
+    EXPECT_FALSE(store::has_record(*shop.lock(), store::Table::settings, drive));
+
+    // Its agent reaches it from every chat now.
+    channel = setting("publish-channel:linkedin");
+    EXPECT_EQ(channel["projectId"], "");
+    EXPECT_EQ(channel["mode"], "approve");
+    EXPECT_EQ((*connected::account_of_channel(shop.profile, channel))["service"], "linkedin");
 }
 
 }  // namespace

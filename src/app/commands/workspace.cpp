@@ -100,7 +100,7 @@ void delete_project(Connection& db, const std::string& id) {
     store::Savepoint savepoint{db, "delete_project"};
     std::ignore = store::delete_with_references(db, "projects", id);
     promotion::forget_media_of(db, id);
-    connected::forget_accounts_of(db, id);
+    connected::leave_project(db, id);
     savepoint.release();
 }
 

@@ -181,14 +181,24 @@ Json disconnect(Connection& db, const Json& payload) {
     return save(db, account);
 }
 
-void forget_accounts_of(Connection& db, std::string_view project) {
+void leave_project(Connection& db, std::string_view project) {
+    const auto belongs = [&](const Json& record) { return base::is_text(record, "projectId", project); };
     std::set<std::string> used;
-    for (const Record& channel : find_records(db, Table::settings, {.id_prefix = publishing::channel_prefix}))
-        used.emplace(base::text(base::member(*channel, "credentials"), "connectionId"));
-    for (const Record& account : find_records(db, Table::settings, {.id_prefix = account_prefix})) {
-        const std::string id{base::text(*account, "id")};
-        if (base::is_text(*account, "projectId", project) && !used.contains(id))
-            delete_record(db, Table::settings, id);
+    for (const Record& record : publishing::load_channels(db)) {
+        used.emplace(base::text(base::member(*record, "credentials"), "connectionId"));
+        if (!belongs(*record)) continue;
+        Json channel = *record;
+        channel.update({{"projectId", ""}, {"mode", "approve"}});
+        save_record(db, Table::settings, channel);
+    }
+    for (const Record& record : find_records(db, Table::settings, {.id_prefix = account_prefix})) {
+        if (!belongs(*record)) continue;
+        Json account = *record;
+        account["projectId"] = "";
+        if (used.contains(std::string{base::text(account, "id")}))
+            save_record(db, Table::settings, account);
+        else
+            delete_record(db, Table::settings, base::text(account, "id"));
     }
 }
 

@@ -27,9 +27,12 @@ store::Record account_of_channel(const promotion::Library& library, const Json& 
 Json list_accounts(store::Connection& db);
 Json save_account(store::Connection& db, const Json& wanted);
 Json disconnect(store::Connection& db, const Json& payload);
-// Those of a project that is gone, but for the ones through which channels post: no page would show them any
-// more.
-void forget_accounts_of(store::Connection& db, std::string_view project);
+
+// The project is gone. Its channels belong to none from then on, else no agent could write for them; as
+// agents reach them from every chat now, each post is asked about. Other accounts go: no page would show
+// them.
+void leave_project(store::Connection& db, std::string_view project);
+
 Json create_channel(store::Connection& db, const Json& payload);  // that posts through the account
 Json check_account(const promotion::Library& library, std::string_view id);
 

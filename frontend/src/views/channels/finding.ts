@@ -141,7 +141,12 @@ async function findAccount({ way, values, projectId, before, stop }: Search): Pr
     const kept = isNamed ? channel.name : way.platforms.length > 0 ? freeName(name, service, channel?.id) : name;
     // A folder that was chosen stays chosen only as long as its account is not saved anew.
     if (checked.name !== kept) {
-      await saveAccount({ ...checked, name: kept, clientSecret: checked.hasClientSecret ? "saved" : "" });
+      await saveAccount({
+        ...checked,
+        name: kept,
+        projectId: checked.projectId || projectId, // the one that it had may be gone
+        clientSecret: checked.hasClientSecret ? "saved" : "",
+      });
       await checkAccount(id); // what is saved anew no longer knows whose it is
     }
     return way.platforms.length > 0 ? createChannel(id, privacy) : checked;
