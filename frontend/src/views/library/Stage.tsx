@@ -104,6 +104,7 @@ export function Stage({ kind, draft, change, pieces, current, onCurrent, from, t
   const piece = pieces[current]!;
   const plays = kind === "video" && (pieces.length > 1 || piece.type === "video");
   const [size, setSize] = useState({ width: 1, height: 1 });
+  const [unreadable, setUnreadable] = useState<string>();
   const drag = useRef<{ x: number; y: number; focusX: number; focusY: number; moved: boolean }>(undefined);
 
   const next = () => {
@@ -159,7 +160,10 @@ export function Stage({ kind, draft, change, pieces, current, onCurrent, from, t
       onPointerCancel={() => (drag.current = undefined)}
       onKeyDown={steer}
     >
-      {(kind === "video" || kind === "cover") && piece.type === "video" ? (
+      <img hidden src={smallPicture(piece.id)} alt="" onError={() => setUnreadable(piece.id)} />
+      {unreadable === piece.id ? (
+        <Problem problem="Cannot read selected media" />
+      ) : (kind === "video" || kind === "cover") && piece.type === "video" ? (
         <>
           {draft.whole && <img className={css.blurred} src={smallPicture(piece.id)} alt="" />}
           <Player
