@@ -39,6 +39,8 @@ interface Message {
   request: string;
   /** With its files: whoever changes anything sends another message. */
   whole: string;
+  words: string;
+  /** As it stands in the field. */
   text: string;
   files: Sent[];
   /** The same words may have been said before. */
@@ -69,24 +71,32 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
     if (isEmpty || isSending) return;
     setSending(true);
     setProblem(undefined);
-    const words = text.trim();
+    const words =
+      text.trim() ||
+      t(
+        "Look at the attached files and tell me what is in them.",
+        "Podívej se na přiložené soubory a řekni mi, co v nich je.",
+      );
     try {
       const brought = await paths();
+      if (!text.trim() && brought.length === 0) return; // taken back meanwhile
       const whole = [words, ...brought].join("\n");
       let message = underway.get(place);
-      if (message?.whole !== whole) message = { request: newRequest(), whole, text, files, isNew: !hasCome?.(words) };
+      if (message?.whole !== whole)
+        message = { request: newRequest(), whole, words, text, files, isNew: !hasCome?.(words) };
       underway.set(place, message);
       await onSend(words, brought, message.request);
       if (underway.get(place) === message) finish(message);
     } catch (failure) {
       if (!(failure instanceof Away)) underway.delete(place);
       setProblem(failure);
+    } finally {
+      setSending(false);
     }
-    setSending(false);
   };
   useEffect(() => {
     const message = underway.get(place);
-    if (message?.isNew && hasCome?.(message.text.trim())) finish(message);
+    if (message?.isNew && hasCome?.(message.words)) finish(message);
   });
 
   if (isSpeaking)
