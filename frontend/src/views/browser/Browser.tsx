@@ -70,6 +70,12 @@ function Address({ url, agentId, field }: { url: string; agentId: string; field:
         spellCheck={false}
         value={typed ?? shownAddress(url)}
         onChange={setTyped}
+        // The first press chooses the whole address; WebKit would put the cursor into it after that.
+        onMouseDown={(event) => {
+          if (event.currentTarget === document.activeElement) return;
+          event.preventDefault();
+          event.currentTarget.focus();
+        }}
         onFocus={(event) => event.currentTarget.select()}
         onBlur={() => setTyped(undefined)}
         onKeyDown={(event) => event.key === "Escape" && event.currentTarget.blur()}
