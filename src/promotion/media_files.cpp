@@ -120,6 +120,12 @@ bool has_lost_its_file(const Json& copy) {
     return !path.empty() && !fs::exists(path, error) && !error;
 }
 
+bool is_full(const fs::path& folder) {
+    constexpr std::uintmax_t enough = 1 << 20;
+    std::error_code error;
+    return fs::space(folder, error).available < enough;
+}
+
 }  // namespace
 
 std::string check_media_file_type(const fs::path& file) {
@@ -227,10 +233,12 @@ void remove_media_library_copy(const store::Profile& profile, const std::string&
                 "This copy is used by a post or active task; keep it until those references are removed"};
         }
         base::or_say("Cannot remove media record", [&] { delete_record(*db, Table::attachments, id); });
+        // A full disk has no room even for this change, before the file makes some.
+        if (is_full(profile.folder)) ::unlink(file.c_str());
         write.release();
     }
     ::unlink(small_picture_file(profile.folder, id).c_str());
-    if (file.empty() || ::unlink(file.c_str()) == 0) return;
+    if (::unlink(file.c_str()) == 0 || errno == ENOENT) return;
     base::or_say(("Media removal could not roll back. The copy is preserved at " + file.string()).c_str(),
                  [&] { save_record(*profile.workspace.lock(), Table::attachments, *copy); });
     throw Failure{"Close the media preview before removing this copy"};

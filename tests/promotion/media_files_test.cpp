@@ -6,6 +6,7 @@
 #include "base/ids.h"
 #include "promotion/bakery.h"
 #include "promotion/media_use.h"
+#include "small_disk.h"
 #include "store/failure_of.h"
 
 using promotion::check_media_asset_path;
@@ -168,6 +169,18 @@ TEST(MediaLibrary, RemovesACopyWhoseFileStayedOnAnotherComputer) {
     fs::remove_all(promotion::library_folder(bakery.folder.path));
     remove_media_library_copy(bakery.profile, id);
     EXPECT_EQ(bakery.load(Table::attachments, id), nullptr);
+}
+
+TEST(MediaLibrary, MakesRoomOnAFullDisk) {
+    const SmallDisk disk;
+    if (!disk) GTEST_SKIP() << "needs to mount a disk";
+    Bakery bakery;
+    const std::string id = import_selected_media(bakery.profile, "shop",
+                                                 bakery.file("film.mp4", std::string(2 << 20, 'x')))["id"];
+    disk.fill();
+    remove_media_library_copy(bakery.profile, id);
+    EXPECT_EQ(bakery.load(Table::attachments, id), nullptr);
+    EXPECT_GT(disk.free(), 1 << 20);
 }
 
 TEST(MediaLibrary, SavesADuplicateWithoutLosingWhatIsThere) {
