@@ -54,7 +54,7 @@ const reasons: Reason[] = [
   },
   {
     holds: isWritingDown,
-    title: () => t("A recording is still being written down", "Nahrávka se ještě zapisuje"),
+    title: () => t("A recording is still being turned into text", "Nahrávka se ještě přepisuje na text"),
     lead: beginsAgain,
   },
   {

@@ -86,7 +86,7 @@ function Decisions({ task }: { task: Task }) {
               )
             : t(
                 "Restores the whole folder to how it was before, undoing later changes too. You can bring them back.",
-                "Vrátí celou složku do předchozího stavu, i s pozdějšími změnami. Můžete je zase obnovit.",
+                "Vrátí celou složku do předchozího stavu a zruší i pozdější změny. Můžete je zase obnovit.",
               )
       }
       onPress={() => revertRun(task.id, task.reverted === true)}

@@ -11,12 +11,17 @@ import { Progress } from "./Progress";
 
 const minutes = (seconds: number) => formatNumber(Math.floor(seconds / 60));
 
-/** "18 of 58 minutes written down, about 35 min left" */
+/** "18 of 58 minutes turned into text, about 35 min left" */
 export function tellProgress({ seconds, length, began, stopping, problem }: Transcription): string {
   if (problem !== undefined) return explain(problem);
   if (stopping) return t("Stopping…", "Zastavuje se…");
   if (!length || began === undefined) return t("Opening the recording…", "Otevírá se nahrávka…");
-  const done = t("{0} of {1} minutes written down", "Zapsáno {0} z {1} minut", minutes(seconds), minutes(length + 59));
+  const done = t(
+    "{0} of {1} minutes turned into text",
+    "Přepsáno {0} z {1} minut",
+    minutes(seconds),
+    minutes(length + 59),
+  );
   if (seconds === 0) return done;
   const left = ((Date.now() - began) / 1000 / seconds) * (length - seconds);
   return t("{0}, about {1} left", "{0}, zbývá asi {1}", done, formatDuration(left));

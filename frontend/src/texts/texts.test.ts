@@ -28,7 +28,7 @@ test.each([
   ["en", 5, "5 agents at work"],
   ["cs", 3, "3 agenti pracují"],
   ["cs", 5, "5 agentů pracuje"],
-  ["pl", 3, "3 agenty pracują"],
+  ["pl", 3, "3 agenci pracują"],
   ["pl", 5, "5 agentów pracuje"],
 ] as const)("numbers choose the form of the word: %s %i", async (language, count, expected) => {
   await setLanguage(language);

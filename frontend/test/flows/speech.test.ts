@@ -101,7 +101,7 @@ test("a recording becomes a text beside it while the person writes on", async ()
   await page.getByRole("button", { name: "Turn it into text" }).click();
   await page.evaluate(() => dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
   await page.getByRole("dialog").getByRole("button", { name: "Stay" }).click();
-  await page.getByText(/\d of 58 minutes written down, about/).waitFor();
+  await page.getByText(/\d of 58 minutes turned into text, about/).waitFor();
   await page.getByRole("textbox", { name: "Write to Ada" }).fill("Who promised what?");
   await page.getByText("Meeting – transcript.txt", { exact: true }).waitFor();
   expect(await page.getByRole("button", { name: "Turn it into text" }).count()).toBe(0);

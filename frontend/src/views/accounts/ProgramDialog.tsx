@@ -128,7 +128,7 @@ export function ProgramDialog({ account, onClose }: { account?: Account; onClose
       {(lenders.length > 0 || home) && (
         <Select
           showLabel
-          label={t("Signed in as", "Přihlášen jako")}
+          label={t("Signed in as", "Přihlášení")}
           value={home}
           options={[
             { value: "", label: t("Its own sign-in", "Vlastní přihlášení") },

@@ -107,7 +107,7 @@ export default function Agenda() {
           <p className={css.foot}>
             {t(
               "These are the events up to {0}. Those on days such as “every second Tuesday of the month” are left out.",
-              "Toto začíná do {0}. Události ve dnech jako „každé druhé úterý v měsíci“ tu chybějí.",
+              "Tady jsou události do {0}. Chybějí ty ve dnech jako „každé druhé úterý v měsíci“.",
               dateOf(dayAfter(14), { day: "numeric", month: "long" }),
             )}
             {full.length > 0 &&

@@ -233,8 +233,8 @@ export const allWays = (): Way[] => [
       {
         title: t("Paste it here", "Vložte ji sem"),
         text: t(
-          "Whoever has this address can write there. Tavrel keeps it sealed.",
-          "Kdo tuto adresu má, může tam psát. Tavrel ji uchovává zapečetěnou.",
+          "Whoever has this address can write there. Tavrel stores it encrypted.",
+          "Kdo tuto adresu má, může tam psát. Tavrel ji uchovává zašifrovanou.",
         ),
         fields: [
           { name: "webhook", label: "Webhook URL", secret: true, placeholder: "https://discord.com/api/webhooks/…" },

@@ -38,7 +38,7 @@ function Recording({ files, path }: { files: Files; path: string }) {
   // The person may have gone elsewhere when it is done, or sent the recording already.
   const attach = (text: string) => {
     if (!attachTo(files.place, [text]).includes(path))
-      notify(t("{0} is written down", "{0}: text je hotový", fileName(path)), {
+      notify(t("The text of {0} is ready", "{0}: text je hotový", fileName(path)), {
         label: t("Show", "Zobrazit"),
         run: () => (files.place === "reception" ? go("reception") : go("chat", files.place)),
       });

@@ -154,7 +154,7 @@ function Phones({ access, reload }: PhonesProps) {
           detail={
             enabled
               ? t(
-                  "Sealed from the phone to this computer. Nobody in between can read it.",
+                  "Encrypted from the phone to this computer. Nobody in between can read it.",
                   "Zašifrované od telefonu až k počítači. Nikdo po cestě nic nepřečte.",
                 )
               : t("They can't get in now, but stay on the list.", "Teď se dovnitř nedostanou. Na seznamu zůstávají.")

@@ -43,8 +43,8 @@ export function Start({ workflow, onClose, onStarted }: Props) {
           ? undefined
           : workflow.steps.some(({ kind }) => kind === "approve")
             ? t(
-                "The first agent begins at once. The workflow waits where it needs your yes.",
-                "První agent začne hned. Postup počká tam, kde potřebuje vaše ano.",
+                "The first agent begins at once. The workflow waits where it needs your approval.",
+                "První agent začne hned. Postup počká tam, kde potřebuje váš souhlas.",
               )
             : t(
                 "The first agent begins at once. Each step starts without a further question.",
