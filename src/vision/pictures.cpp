@@ -1,6 +1,7 @@
 #include "vision/pictures.h"
 
 #include <algorithm>
+#include <mutex>
 #include <set>
 
 #include "base/failure.h"
@@ -77,7 +78,27 @@ fs::path removed_folder_of(const fs::path& profile) {
     return profile / "vision-removed";
 }
 
+// Since this start. Whoever still holds one of their cards doesn't bring them back: an older copy is gone
+// back to by starting anew.
+class JustRemoved {
+  public:
+    void add(const std::string& name) {
+        const std::lock_guard held{mutex_};
+        names_.insert(name);
+    }
+    bool has(const std::string& name) {
+        const std::lock_guard held{mutex_};
+        return names_.contains(name);
+    }
+
+  private:
+    std::mutex mutex_;
+    std::set<std::string> names_;
+};
+JustRemoved just_removed;
+
 void set_aside(const fs::path& profile, const std::string& name) {
+    just_removed.add(name);
     std::error_code error;
     fs::create_directory(removed_folder_of(profile), error);
     fs::rename(folder_of(profile) / name, removed_folder_of(profile) / name, error);
@@ -200,7 +221,7 @@ Json card_with_picture_paths(Json card, const fs::path& profile) {
     const fs::path thumbnail = folder_of(profile) / picture_thumbnail_name(name);
     std::error_code ignored;
     const bool has_thumbnail = fs::exists(thumbnail, ignored);
-    if (!has_thumbnail && !fs::exists(picture, ignored))
+    if (!has_thumbnail && !fs::exists(picture, ignored) && !just_removed.has(name))
         fs::rename(removed_folder_of(profile) / name, picture, ignored);
     card["src"] = picture.string();
     card["thumb"] = has_thumbnail ? thumbnail.string() : picture.string();

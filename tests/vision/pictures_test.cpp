@@ -126,10 +126,16 @@ TEST(BoardPictures, GoWithTheLastCardThatShowsThem) {
     EXPECT_EQ(files_in(profile), 0);
     EXPECT_TRUE(fs::exists(profile / "other.jpg"));
 
-    // The person goes back to a copy of the workspace that still has the card.
+    // Somebody has looked at the board just before.
     card_with_picture_paths({{"kind", "image"}, {"image", name}}, profile);
-    EXPECT_TRUE(read_board_picture(profile, name));
-    EXPECT_TRUE(read_board_picture(profile, small_picture_name(name)));
+    EXPECT_EQ(files_in(profile), 0);
+
+    // The person goes back to a copy of the workspace that still has the card; the app has started anew.
+    const fs::path removed = profile / "vision-removed";
+    fs::rename(removed / name, removed / "earlier.png");
+    card_with_picture_paths({{"kind", "image"}, {"image", "earlier.png"}}, profile);
+    EXPECT_TRUE(read_board_picture(profile, "earlier.png"));
+    EXPECT_TRUE(read_board_picture(profile, "earliers.jpg"));
 }
 
 TEST(CardOfTheDay, ComesFromTheChosenBoardsAndChangesWithTheDay) {
