@@ -97,6 +97,14 @@ TEST_F(AnswerPosts, AreStoredOnceWhateverCutsTheAppOff) {
     EXPECT_THAT(posts(), SizeIs(2));
 }
 
+TEST_F(AnswerPosts, ThatCannotBeReadAreToldToThePerson) {
+    end(task({}, {{"output", "```tavrel-posts\n[{\"channel\":\"x\",\"text\":\"two\nlines\"}]\n```"}}));
+    EXPECT_THAT(posts(), IsEmpty());
+    EXPECT_EQ(load(Table::tasks, "t")["postsTaken"], true);
+    end(task({}, {{"id", "none"}, {"output", "No posts today"}}));
+    EXPECT_FALSE(load(Table::tasks, "none").contains("postsTaken"));
+}
+
 TEST_F(AnswerPosts, GoOutUnaskedOnlyWhereNobodyElseCouldHaveWrittenThem) {
     const std::vector<Json> post = {item("auto", "free")};
     end(task(post, {{"id", "1"}, {"activity", {{{"text", "read_mail"}}}}}));

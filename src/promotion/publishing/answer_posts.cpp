@@ -30,15 +30,16 @@ constexpr const char* done = "postsTaken";  // the task's mark
 constexpr std::size_t most_posts = 20;
 constexpr std::size_t most_media = 4;
 
-// The posts that the answer asks for; null when it asks for none.
+// The posts that the answer asks for; null when it asks for none. Of a block that can't be read there are no
+// posts, and the page says so.
 Json read_block(std::string_view answer) {
     const std::size_t start = answer.find(opening);
     if (start == std::string_view::npos) return nullptr;
     const std::string_view rest = answer.substr(start + opening.size());
     const std::size_t end = rest.find("```");
-    if (end == std::string_view::npos) return nullptr;
-    const Json posts = base::read_json(rest.substr(0, end)).value_or(Json());
-    return posts.is_array() ? posts : Json();
+    Json posts =
+        end == std::string_view::npos ? Json() : base::read_json(rest.substr(0, end)).value_or(Json());
+    return posts.is_array() ? posts : Json::array();
 }
 
 // Of a team only the lead's final answer counts. What looks at other answers may quote their posts.
