@@ -100,7 +100,7 @@ test("cards are moved by the keyboard, and one that was removed is deleted only 
   expect(faults).toEqual([]);
 });
 
-test("a card falls where it is let go, though others come meanwhile, and one removed goes with its board", async () => {
+test("a card falls where it is let go, though others come meanwhile, and a removed one comes back to its place", async () => {
   const records = { ...sample(5), boards: boards() };
   const garden = records.boards[0];
   await open(records);
@@ -123,6 +123,16 @@ test("a card falls where it is let go, though others come meanwhile, and one rem
   }
   await page.mouse.up();
   await expect.poll(() => garden.cards[0], { timeout: patience }).toBe(carried);
+
+  const placeOf = (name: string) => garden.cards.findIndex(({ title }: { title?: string }) => title === name);
+  const place = placeOf("Unhurried");
+  await card("Unhurried").press("Delete");
+  await card("Unhurried").waitFor({ state: "detached" });
+  await card("Two more").press("Alt+ArrowUp");
+  await expect.poll(() => placeOf("Two more"), { timeout: patience }).toBeLessThan(garden.cards.length - 1);
+  await page.getByRole("button", { name: "Undo" }).press("Enter");
+  await card("Unhurried").waitFor();
+  expect(placeOf("Unhurried")).toBe(place);
 
   await card("One more").press("Delete");
   await page.getByRole("button", { name: "More", exact: true }).press("Enter");

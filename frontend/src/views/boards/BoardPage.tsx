@@ -61,7 +61,12 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
   useThrowing({ id, placeOf: (x, y) => where.current?.(x, y) ?? {} });
 
   const change = (change: (cards: Card[]) => Card[]) => set({ ...board, cards: change(board.cards) });
-  const reorder = (ids: string[]) => {
+  const reorder = (shown: string[]) => {
+    const ids = [...shown];
+    // One that may still come back keeps its place behind the card before it.
+    board.cards.forEach(({ id }, at) => {
+      if (!shown.includes(id)) ids.splice(at && ids.indexOf(board.cards[at - 1]!.id) + 1, 0, id);
+    });
     const rank = new Map(ids.map((id, index) => [id, index]));
     change((all) =>
       all.toSorted((left, right) => (rank.get(left.id) ?? ids.length) - (rank.get(right.id) ?? ids.length)),

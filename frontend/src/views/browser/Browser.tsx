@@ -47,6 +47,9 @@ interface Props {
 
 const mostTabs = 8;
 
+/** Of the page that it shows; an empty tab has none. */
+const webAddress = (tab?: Tab) => (tab && /^https?:/.test(tab.url) ? tab.url : "");
+
 const openDownloads = async () => {
   const { path } = (await call("browser_downloads", { action: "get", payload: {} })) as { path: string };
   await call("open_local", { path, folder: true });
@@ -250,7 +253,7 @@ export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
                   hint: t("With sign-ins of its own", "S vlastními přihlášeními"),
                   icon: AppWindow,
                   onChoose: () =>
-                    call("browser_action", { action: "open", payload: { agentId, url: front?.url ?? "" } }),
+                    call("browser_action", { action: "open", payload: { agentId, url: webAddress(front) } }),
                 },
               ]}
             >
