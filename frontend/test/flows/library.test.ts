@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { mediaCommands } from "../../dev/media";
 import { sample } from "../../dev/sample";
 import { connected, faults, open, page } from "./pages";
 
@@ -41,6 +42,29 @@ test("two clips and a photo become one video, which is still there after a look 
   await page.getByRole("button", { name: "Stop" }).press("Enter");
   await page.getByRole("button", { name: "1, street.mp4" }).waitFor();
   await expect.poll(mayClose).toBe(true);
+  expect(faults).toEqual([]);
+});
+
+test("files go on coming in while the person looks at another page", async () => {
+  let arrive = () => {};
+  const arrival = new Promise<void>((done) => (arrive = done));
+  await open(sample(10), {
+    promotion_media_action: async (given, workspace) => {
+      if (given.payload.paths?.[0] === "/home/me/late.jpg") await arrival;
+      return mediaCommands.promotion_media_action(given, workspace);
+    },
+  });
+  await library();
+  await page.getByRole("button", { name: "Photo, rye.jpg" }).waitFor();
+  await drop("/home/me/first.jpg", "/home/me/late.jpg", "/home/me/list.txt");
+  await page.getByText("Adding 2 of 3…").waitFor();
+  await page.evaluate(() => (location.hash = "#/help"));
+  await page.getByText("Adding 2 of 3…").waitFor({ state: "detached" });
+  await library();
+  await page.getByText("Adding 2 of 3…").waitFor();
+  arrive();
+  await page.getByRole("button", { name: "Photo, late.jpg" }).waitFor();
+  await page.getByText(/^list\.txt: /).waitFor();
   expect(faults).toEqual([]);
 });
 

@@ -1,6 +1,7 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { untilAdded } from "../../bridge/adding";
 import { call } from "../../bridge/call";
+import { createStore, useStore } from "../../bridge/store";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace } from "../../bridge/workspace";
 import { report } from "../../parts/Toast";
@@ -38,36 +39,43 @@ export const reasons = (failures: Failure[]): string[] =>
     return `${formatList(named)}: ${words}`;
   });
 
+// Files go on coming in while the person looks at another page, and back at the library.
+const progress = createStore<{ done: number; all: number } | undefined>(undefined);
+const leftOut = createStore<string[]>([]);
+let queue = Promise.resolve();
+let isOpen = false;
+
+async function bring(files: Given[], project: string) {
+  const failures: Failure[] = [];
+  leftOut.set([]);
+  for (const [done, { name, add }] of files.entries()) {
+    progress.set({ done, all: files.length });
+    await add(project).catch((problem) => failures.push({ name, words: explain(problem) }));
+  }
+  if (isOpen) leftOut.set(reasons(failures));
+  else reasons(failures).forEach(report);
+  await refreshWorkspace(); // from now on the page stays in the dock
+}
+
 /** Files come in by a dialog, by dropping them anywhere, or from the clipboard; a bad one keeps out no other. */
 export function useAdding(project: string, chooseProject: (id: string) => void, reload: () => Promise<void>) {
-  const [adding, setAdding] = useState<{ done: number; all: number }>();
-  const [leftOut, setLeftOut] = useState<string[]>([]);
-  const queue = useRef(Promise.resolve());
-  const isOpen = useRef(false);
+  const adding = useStore(progress);
+  const problems = useStore(leftOut);
+  const tens = adding && Math.floor(adding.done / 10);
+  useEffect(() => void reload(), [tens]);
 
   const addAll = (files: Given[]) => {
-    // Once only: while files come in, the person may look at another project.
-    if (project) chooseProject(project);
     const work = async () => {
-      const failures: Failure[] = [];
-      setLeftOut([]);
       const home = await projectFor(project);
       if (!project) chooseProject(home);
-      for (const [done, { name, add }] of files.entries()) {
-        setAdding({ done, all: files.length });
-        await add(home).catch((problem) => failures.push({ name, words: explain(problem) }));
-        if (done % 10 === 0) void reload();
-      }
-      void reload();
-      // Whoever looks at another page by now hears of it there.
-      if (isOpen.current) setLeftOut(reasons(failures));
-      else reasons(failures).forEach(report);
-      await refreshWorkspace(); // from now on the page stays in the dock
+      await bring(files, home);
     };
-    queue.current = queue.current
+    // Once only: while files come in, the person may look at another project.
+    if (project) chooseProject(project);
+    queue = queue
       .then(() => untilAdded(work))
       .catch(report)
-      .finally(() => setAdding(undefined));
+      .finally(() => progress.set(undefined));
   };
 
   const addPaths = (paths: string[]) => {
@@ -93,12 +101,13 @@ export function useAdding(project: string, chooseProject: (id: string) => void, 
     const drop = (event: DragEvent) => receive(event, event.dataTransfer);
     const paste = (event: ClipboardEvent) => receive(event, event.clipboardData);
     const allow = (event: DragEvent) => event.dataTransfer?.types.includes("Files") && event.preventDefault();
-    isOpen.current = true;
+    isOpen = true;
     document.addEventListener("dragover", allow);
     document.addEventListener("drop", drop);
     document.addEventListener("paste", paste);
     return () => {
-      isOpen.current = false;
+      isOpen = false;
+      leftOut.set([]);
       document.removeEventListener("dragover", allow);
       document.removeEventListener("drop", drop);
       document.removeEventListener("paste", paste);
@@ -106,5 +115,5 @@ export function useAdding(project: string, chooseProject: (id: string) => void, 
   }, []);
 
   const choose = async () => addPaths(await call("choose_files", { purpose: "media" }));
-  return { adding, leftOut, over, choose, addAll };
+  return { adding, leftOut: problems, over, choose, addAll };
 }
