@@ -35,7 +35,7 @@ export function readJson<Value>({ bytes }: Answer): Value {
   return JSON.parse(new TextDecoder().decode(bytes) || "{}");
 }
 
-export const get = (path: string) => ask({ method: "GET", path });
+export const get = (path: string, time?: number) => ask({ method: "GET", path, time });
 
 /** By its name the computer knows a request that comes again. Over plain http there is no `randomUUID`. */
 export const newRequest = () =>
@@ -91,7 +91,7 @@ export function pictureAt(path: string): string | Promise<string> {
   if (!pair && !path.startsWith("/api/")) return path;
   let picture = pictures.get(path);
   if (!picture) {
-    picture = get(path).then(({ bytes, type }) => URL.createObjectURL(new Blob([bytes], { type })));
+    picture = get(path, 60_000).then(({ bytes, type }) => URL.createObjectURL(new Blob([bytes], { type })));
     picture.catch(() => pictures.delete(path));
     pictures.set(path, picture);
   }

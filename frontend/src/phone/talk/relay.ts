@@ -56,8 +56,9 @@ interface Waiting {
   pieces: string[];
   take: (answer: Answer) => void;
   fail: (failure: unknown) => void;
-  /** Nothing of the answer has come for so long that none will. */
+  /** Ends it when nothing more of the answer comes for too long. */
   timer?: ReturnType<typeof setTimeout>;
+  wait?: () => void;
 }
 
 interface Line {
@@ -69,13 +70,17 @@ interface Line {
   /** When anything came last. */
   heardAt: number;
   end: (why: Away["why"]) => void;
+  /** Whoever asks next gets another line. What is still on its way here may come. */
+  leave: () => void;
 }
 
 /** Keeps one line to the relay for as long as that holds, and makes another when somebody asks again. */
 export function relay(pair: string, computer: string) {
   let line: Promise<Line> | undefined;
+  let latest = 0;
 
   const connect = async (): Promise<Line> => {
+    const number = ++latest;
     const { key, pub } = await agree(computer, pair);
     const base = location.href.slice(0, location.href.indexOf("/p/")).replace(/^http/, "ws");
     const socket = new WebSocket(`${base}/ws/phone?pair=${pair}&t=${encodeURIComponent(computer)}`);
@@ -88,16 +93,16 @@ export function relay(pair: string, computer: string) {
         }
         waiting.clear();
       };
+      const leave = () => {
+        if (number === latest) line = undefined;
+        if (waiting.size === 0) socket.close();
+      };
       const end = (why: Away["why"]) => {
-        if (!socket.onclose) return; // there may be another line already
-        socket.onclose = null;
-        clearTimeout(timer);
-        line = undefined;
         reject(new Away(why));
         failAll(new Away(why));
-        socket.close();
+        leave();
       };
-      const own: Line = { socket, key, waiting, busyAt: 0, heardAt: 0, end };
+      const own: Line = { socket, key, waiting, busyAt: 0, heardAt: 0, end, leave };
       const timer = setTimeout(() => end("offline"), patience);
       socket.onclose = () => end("offline");
       socket.onmessage = ({ data }) => {
@@ -127,7 +132,7 @@ export function relay(pair: string, computer: string) {
     const request = waiting.get(id);
     if (!request) return;
     request.pieces[Number(index)] = text.split(":").slice(3).join(":");
-    if (Object.keys(request.pieces).length < Number(count)) return;
+    if (Object.keys(request.pieces).length < Number(count)) return request.wait?.();
     waiting.delete(id);
     clearTimeout(request.timer);
     try {
@@ -144,15 +149,17 @@ export function relay(pair: string, computer: string) {
     const { socket, waiting } = own;
     const length = Math.max(shortestPiece, Math.ceil(sealed.length / mostPieces));
     const count = Math.ceil(sealed.length / length);
-    const wait = () => {
-      const request = waiting.get(id);
-      if (!request) return;
+    const request = waiting.get(id)!;
+    const wait = (request.wait = () => {
       clearTimeout(request.timer);
+      if (!waiting.has(id)) return;
       request.timer = setTimeout(() => {
-        if (count === 1 && Date.now() - own.busyAt < patienceWhenBusy) wait();
-        else own.end("asleep");
+        if (count === 1 && Date.now() - own.busyAt < patienceWhenBusy) return wait();
+        if (!waiting.delete(id)) return;
+        request.fail(new Away("asleep"));
+        own.leave();
       }, time);
-    };
+    });
     for (let index = 0; index < count; index++) {
       // The computer keeps what is not whole: if nobody waits any more, the rest goes empty.
       const piece = waiting.has(id) ? sealed.slice(index * length, (index + 1) * length) : "";
@@ -182,7 +189,6 @@ export function relay(pair: string, computer: string) {
     return new Promise((take, fail) => {
       own.waiting.set(id, { pieces: [], take, fail });
       request.signal?.addEventListener("abort", () => {
-        clearTimeout(own.waiting.get(id)?.timer);
         own.waiting.delete(id);
         fail(request.signal!.reason);
       });
