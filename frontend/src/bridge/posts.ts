@@ -4,6 +4,7 @@ import { type Channel, isSentByHand, useChannels } from "./channels";
 import { listen } from "./events";
 import { addressOfShown } from "./shownFiles";
 import { createStore, useStore } from "./store";
+import { useWorkspace } from "./workspace";
 
 /** What an agent has written for a channel. */
 export interface Post {
@@ -102,13 +103,9 @@ export const isWaiting = ({ status }: Post, channel: Channel | undefined) =>
 
 export function useWaitingPosts(): number {
   const channels = useChannels();
-  return usePosts(
-    ({ posts = [] }) =>
-      posts.filter((post) =>
-        isWaiting(
-          post,
-          channels.find(({ id }) => id === post.channelId),
-        ),
-      ).length,
+  const isLoading = useWorkspace(({ state }) => state === "loading");
+  const channelOf = (post: Post) => channels.find(({ id }) => id === post.channelId);
+  return usePosts(({ posts = [] }) =>
+    isLoading ? 0 : posts.filter((post) => isWaiting(post, channelOf(post))).length,
   );
 }

@@ -14,13 +14,13 @@ import { approveAll } from "./answers";
 import css from "./posts.module.css";
 import { faultOf } from "./rules";
 
-/** What could not be sent comes first, then what goes out soonest. */
+/** What could not be sent comes first, then what goes out soonest; those of one answer stay as they were written. */
 const inOrder = (posts: readonly Post[]) =>
   posts.toSorted(
     (left, right) =>
       Number(right.status === "failed") - Number(left.status === "failed") ||
       left.at - right.at ||
-      left.id.localeCompare(right.id),
+      left.createdAt - right.createdAt,
   );
 
 function ForAll({ count, onPress }: { count: number; onPress: () => Promise<void> }) {
