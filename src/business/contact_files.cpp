@@ -7,13 +7,27 @@
 
 namespace business {
 
+namespace {
+
+// Some programs fold the lines of a card in the middle of a letter.
+std::string mend_letters(std::string bytes) {
+    if (base::is_utf8(bytes)) return bytes;
+    std::string whole = bytes;
+    for (const char* const fold : {"\r\n ", "\r\n\t", "\n ", "\n\t"})
+        whole = base::replace_all(std::move(whole), fold, "");
+    return base::is_utf8(whole) ? whole : bytes;
+}
+
+}  // namespace
+
 std::vector<Contact> read_contact_file(const std::filesystem::path& file) {
     constexpr std::uintmax_t most_bytes = 5 << 20;
     constexpr const char* unreadable = "Cannot read the file";
     if (!file.is_absolute()) throw Failure{unreadable};
     if (base::or_say(unreadable, [&] { return std::filesystem::file_size(file); }) > most_bytes)
         throw Failure{"The file is too large (at most 5 MB)"};
-    std::string bytes = base::or_say(unreadable, [&] { return base::read_file(file, most_bytes); });
+    std::string bytes =
+        mend_letters(base::or_say(unreadable, [&] { return base::read_file(file, most_bytes); }));
 
     constexpr const char* nothing_found = "No contacts found in the file";
     const std::string text =

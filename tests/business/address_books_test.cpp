@@ -98,6 +98,8 @@ END:VCARD
 )",
          "MUDr. Anna Marie Malá / Ordinace, s.r.o. /  / anna@ordinace.example / +420 601 000 005 /  /  / "
          "Volat jen\ndopoledne, ne v pátek"},
+        {"folded within a letter", "BEGIN:VCARD\r\nFN:Jana Nov\xC3\r\n \xA1kov\xC3\xA1\r\nEND:VCARD\r\n",
+         "Jana Nováková"},
         {"version 4", R"(BEGIN:VCARD
 VERSION:4.0
 N:Girard;Luc;;;
