@@ -147,42 +147,47 @@ function Phones({ access, reload }: PhonesProps) {
       )}
       actions={enabled && button}
     >
-      {trouble}
-      <Card>
-        <Entry
-          title={t("Let these phones in", "Pouštět tyhle telefony dovnitř")}
-          detail={
-            enabled
-              ? t(
-                  "Encrypted from the phone to this computer. Nobody in between can read it.",
-                  "Zašifrované od telefonu až k počítači. Nikdo po cestě nic nepřečte.",
-                )
-              : t("They can't get in now, but stay on the list.", "Teď se dovnitř nedostanou. Na seznamu zůstávají.")
-          }
-        >
-          <Toggle
-            quiet
-            label={t("Let these phones in", "Pouštět tyhle telefony dovnitř")}
-            checked={enabled}
-            onChange={(on) => letIn(on).then(again, setProblem)}
-          />
-          <Menu
-            placement="bottom-end"
-            items={[
-              {
-                label: t("New keys: every phone has to connect again", "Nové klíče: každý telefon se připojí znovu"),
-                icon: KeyRound,
-                onChoose: () => setMakesKeys(true),
-              },
-            ]}
+      <div className={css.phones}>
+        {trouble}
+        <Card>
+          <Entry
+            title={t("Let these phones in", "Pouštět tyhle telefony dovnitř")}
+            detail={
+              enabled
+                ? t(
+                    "Encrypted from the phone to this computer. Nobody in between can read it.",
+                    "Zašifrované od telefonu až k počítači. Nikdo po cestě nic nepřečte.",
+                  )
+                : t("They can't get in now, but stay on the list.", "Teď se dovnitř nedostanou. Na seznamu zůstávají.")
+            }
           >
-            <IconButton icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", t("Phone", "Telefon"))} />
-          </Menu>
-        </Entry>
-        {lastFirst.map((phone) => (
-          <PhoneLine key={phone.id} phone={phone} onChange={reload} />
-        ))}
-      </Card>
+            <Toggle
+              quiet
+              label={t("Let these phones in", "Pouštět tyhle telefony dovnitř")}
+              checked={enabled}
+              onChange={(on) => letIn(on).then(again, setProblem)}
+            />
+            <Menu
+              placement="bottom-end"
+              items={[
+                {
+                  label: t("New keys: every phone has to connect again", "Nové klíče: každý telefon se připojí znovu"),
+                  icon: KeyRound,
+                  onChoose: () => setMakesKeys(true),
+                },
+              ]}
+            >
+              <IconButton
+                icon={MoreHorizontal}
+                label={t("More for {0}", "Další možnosti: {0}", t("Phone", "Telefon"))}
+              />
+            </Menu>
+          </Entry>
+          {lastFirst.map((phone) => (
+            <PhoneLine key={phone.id} phone={phone} onChange={reload} />
+          ))}
+        </Card>
+      </div>
       {makesKeys && <NewKeys access={access} onClose={() => reload().then(() => setMakesKeys(false))} />}
       {connect.dialog}
     </Page>
