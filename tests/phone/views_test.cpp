@@ -240,6 +240,8 @@ TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
         save_run("run", status, now, {{"conversationId", chat}});
         EXPECT_EQ(get("/api/chat?agent=ann").json()["ended"], nullptr) << status;
     }
+    save_run("run", "failed", now, {{"conversationId", chat}, {"hidden", true}});
+    EXPECT_EQ(get("/api/chat?agent=ann").json()["failed"], nullptr);
 }
 
 TEST_F(PhoneViews, OfferWhatAChatCanBeAnsweredWith) {

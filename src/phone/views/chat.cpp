@@ -78,12 +78,12 @@ Json shown_run(const Json& task) {
         {"last", activity.empty() ? Json() : Json(base::collapse(base::text(activity.back(), "text"), 160))}};
 }
 
-// What was done last in the chat, or is being done; null where nothing was.
+// What was done last in the chat, or is being done; null where nothing was, or the person has put it away.
 Record last_work(Connection& db, std::string_view conversation) {
     for (const std::int64_t row :
          store::find_rows(db, Table::tasks, {.conversation = conversation}) | std::views::reverse) {
         Record task = store::load_row(db, Table::tasks, row);
-        if (task && store::purpose_of(*task).is_work) return task;
+        if (task && store::purpose_of(*task).is_work) return base::flag(*task, "hidden") ? nullptr : task;
     }
     return nullptr;
 }
