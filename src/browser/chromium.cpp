@@ -35,11 +35,12 @@ void remove_left_lock(const fs::path& profile) {
     }
 }
 
-// What the browser would ask in a dialog of its own stands in no picture, and the page takes no press until
-// it is answered. Pages that find one of these missing do without it: they show a sign-in page or take files
-// as usual.
+// What the browser would show in a window of its own stands in no picture: the page takes no press until that
+// is answered, or the browser ends at once. Pages that find one of these missing do without it: they show a
+// sign-in page or take files as usual.
 constexpr const char* not_offered =
-    "EyeDropperAPI,FedCm,FileSystemAccessLocal,GetDisplayMedia,PaymentRequest";
+    "DocumentPictureInPictureAPI,EyeDropperAPI,FedCm,FileSystemAccessLocal,GetDisplayMedia,PaymentRequest,"
+    "WebIdentityDigitalCredentials";
 
 // Nor can anybody answer whether a link may open another program. The browser doesn't ask when the desktop
 // says that such links belong to the browser itself.

@@ -26,6 +26,8 @@ body > * { position: absolute; left: 0; width: 300px; height: 30px }</style>
 <a style="top: 240px" href="/program">open</a>
 <button style="top: 280px" onclick="navigator.credentials.get({ publicKey: { challenge: new Uint8Array(9) } })">key</button>
 <button style="top: 320px" onclick="tell('busy'); while (true);">work</button>
+<button style="top: 360px" onclick="tell('shows ' + ['showOpenFilePicker', 'EyeDropper',
+  'documentPictureInPicture', 'IdentityCredential', 'DigitalCredential'].filter((name) => name in window))">more</button>
 <script>requestAnimationFrame(() => tell("here"))</script>)HTML";
 
 // Ada's browser in the real program, and a site on this computer.
@@ -162,7 +164,9 @@ TEST_F(Pane, ThePersonWorksInThePage) {
 TEST_F(Pane, NothingHoldsAPageUpForGood) {
     pane("show", {{"url", fmt::format("http://localhost:{}/", server.port())}});
     wait_for("here");
-    press(240);  // the browser would ask about the program, and for a key, where nobody sees it
+    press(360);
+    wait_for("shows ");  // nothing that has a window of its own
+    press(240);          // the browser would ask about the program, and for a key, where nobody sees it
     press(280);
     press(320);
     wait_for("busy");
