@@ -12,7 +12,7 @@ import { Row } from "../../parts/Row";
 import { projectOption } from "../../parts/options";
 import { formatAgo, formatBytes, t, useMinute } from "../../texts";
 import { Some } from "./Some";
-import { type Document, documentsChanged, letAgentsKnow, useDocuments } from "./documents";
+import { type Document, documentsChanged, letAgentsKnow, ownerIsGone, useDocuments } from "./documents";
 import css from "./files.module.css";
 
 const nameOf = ({ title }: Document) => title || t("Document", "Dokument");
@@ -107,6 +107,7 @@ export function Documents({ project }: { project: string }) {
             key={document.id}
             leading={<BookOpenText aria-hidden />}
             title={nameOf(document)}
+            detail={!project && document.projectId && ownerIsGone()}
             trailing={[document.bytes && formatBytes(document.bytes), document.addedAt && formatAgo(document.addedAt)]
               .filter(Boolean)
               .join(" · ")}

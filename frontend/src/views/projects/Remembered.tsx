@@ -1,4 +1,4 @@
-import { Bot, Check, Ellipsis, History, PenLine, Plus, Trash2 } from "lucide-react";
+import { Bot, Check, Ellipsis, History, Layers, PenLine, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useAnswer } from "../../bridge/useAnswer";
 import { refreshWorkspace, saveRecord, workspaceCall } from "../../bridge/workspace";
@@ -14,6 +14,7 @@ import { Row } from "../../parts/Row";
 import { notify } from "../../parts/Toast";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Some } from "./Some";
+import { ownerIsGone } from "./documents";
 import css from "./files.module.css";
 
 interface Note {
@@ -136,8 +137,15 @@ export function Remembered({ project }: { project: string }) {
   };
   const write = () => setWriting({ id: crypto.randomUUID(), text: "", createdAt: Math.floor(Date.now() / 1000) });
 
+  const isLeft = ({ projectId, scope }: Note) => !project && !!projectId && scope !== "shared";
+
   const more = (note: Note) => {
     const items: (MenuItem | false)[] = [
+      isLeft(note) && {
+        label: t("For all projects", "Pro všechny projekty"),
+        icon: Layers,
+        onChoose: () => save(note),
+      },
       isUnconfirmed(note) && {
         label: t("That's right", "To platí"),
         icon: Check,
@@ -194,7 +202,9 @@ export function Remembered({ project }: { project: string }) {
                   key={note.id}
                   leading={note.source === "agent" ? <Bot aria-hidden /> : <PenLine aria-hidden />}
                   title={note.text}
-                  detail={[writtenBy(note), note.createdAt && formatAgo(note.createdAt)].filter(Boolean).join(" · ")}
+                  detail={[writtenBy(note), note.createdAt && formatAgo(note.createdAt), isLeft(note) && ownerIsGone()]
+                    .filter(Boolean)
+                    .join(" · ")}
                   actions={more(note)}
                   onPress={() => setWriting(note)}
                 />

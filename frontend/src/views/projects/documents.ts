@@ -39,6 +39,10 @@ export function useBelongs(project: string): (record: { projectId?: string | nul
   return ({ projectId }) => !projects.some(({ id }) => id === projectId);
 }
 
+/** What belonged to a removed project is listed with what serves all, though agents don't get it. */
+export const ownerIsGone = () =>
+  t("Its project is gone: agents don't use it", "Projekt už neexistuje: agenti to nepoužívají");
+
 const changes = createStore(0);
 export const documentsChanged = () => changes.set((count) => count + 1);
 
