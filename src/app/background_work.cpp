@@ -12,6 +12,7 @@
 #include "providers/acp/kept_talks.h"
 #include "providers/agent_jobs.h"
 #include "providers/put_away.h"
+#include "runs/after_run.h"
 #include "runs/changes.h"
 #include "runs/kept_runs.h"
 #include "store/disk_room.h"
@@ -39,7 +40,12 @@ void start_background_work(Services& services) {
     background.once(providers::put_away_left(folder));
     background.once(providers::acp::forget_left_talks(folder));
     vision::set_next_round(background.when_asked(vision::carry_out_board_requests(services.profile)));
-    background.once(agents::requests_left(services.profile, services.queue));
+    background.once(
+        [next_parts = runs::next_parts_left(services.profile, services.queue),
+         requests = agents::requests_left(services.profile, services.queue)](const std::stop_token& stop) {
+            next_parts(stop);  // they bring the answers that other agents wait for
+            requests(stop);
+        });
     background.once(sweep(services.profile));
     // The first request need not wait for what is known of documents.
     background.once([&workspace = *services.workspace](const std::stop_token& stop) {

@@ -101,15 +101,16 @@ constexpr runs::AfterRunStep after_run[] = {
     {automation::note_report},
     {publishing::queue_posts_of_answer, "Příspěvky z této odpovědi se nepodařilo uložit do Propagace: {0}"},
     // folders: where its project came from
-    {agents::carry_out_requests},
+    {.take = agents::carry_out_requests, .also_after_kill = true},
     {vision::take_board_requests},
     {runs::tell_what_was_ended},
     {runs::tell_what_was_switched_off},
     {runs::ask_advisor, "Kontrola poradcem se nespustila: {0}"},
     {runs::bring_summary_up_to_date},
-    {runs::do_what_the_answer_asks,
-     "Nástroje pro tento úkol se nepodařilo zapnout: {0}. Napište prosím zprávu znovu."},
-    {agents::answer_asking_agent},
+    {.take = runs::do_what_the_answer_asks,
+     .failure = "Nástroje pro tento úkol se nepodařilo zapnout: {0}. Napište prosím zprávu znovu.",
+     .also_after_kill = true},
+    {.take = agents::answer_asking_agent, .also_after_kill = true},
     {runs::tell_the_person},
 };
 

@@ -9,13 +9,17 @@
 #include "runs/preparation.h"
 #include "runs/request_text.h"
 #include "runs/review.h"
+#include "runs/settings_rows.h"
 #include "runs/summary.h"
 #include "runs/title.h"
+#include "store/records.h"
 #include "store/settings.h"
 
 namespace runs {
 
 namespace {
+
+using store::Table;
 
 std::span<const AfterRunStep> steps;
 
@@ -26,6 +30,35 @@ void take(const AfterRunStep& step, Finished& run) {
         if (step.failure)
             post_note(run.profile, run.task, base::replace_all(step.failure, "{0}", failure.what()));
     }
+}
+
+std::string next_part_row(const Json& task) {
+    return std::string{next_part_rows}.append(base::text(task, "id"));
+}
+
+// Also where it was refused.
+void forget_next_part(Finished& run) {
+    if (!read_follow_up(run.task)) return;
+    store::delete_record(*run.profile.workspace.lock(), Table::settings, next_part_row(run.task));
+}
+
+void take_left(store::Profile& profile, Queue& queue, const std::string& row) {
+    Json task;
+    {
+        const auto db = profile.workspace.lock();
+        const store::Record note = store::load_if_readable(*db, Table::settings, row);
+        const store::Record stored =
+            store::load_if_readable(*db, Table::tasks, row.substr(next_part_rows.size()));
+        if (!note || !stored || base::flag(*note, "restored"))
+            return store::delete_record(*db, Table::settings, row);
+        task = *stored;
+    }
+    Finished run{profile, queue, task};
+    for (const AfterRunStep& step : steps)
+        if (step.also_after_kill) take(step, run);
+    store::delete_record(*profile.workspace.lock(), Table::settings, row);
+    profile.events("quarn:task-progress",
+                   {{"id", base::member(task, "id")}, {"status", base::member(task, "status")}});
 }
 
 std::string say(const Finished& run, const char* text, const std::vector<std::string>& names = {}) {
@@ -73,7 +106,14 @@ void do_what_the_answer_asks(Finished& run) {
             post_note(run.profile, task, say(run, "continue-stuck"), {{"continued", true}});
         return;
     }
-    const Json next = prepare(*run.profile.workspace.lock(), run.profile.folder, *request);
+    Json next;
+    {
+        const auto db = run.profile.workspace.lock();
+        store::Savepoint savepoint{*db, "next_part"};
+        next = prepare(*db, run.profile.folder, *request);
+        store::delete_record(*db, Table::settings, next_part_row(task));
+        savepoint.release();
+    }
     run.next = base::text(next, "id");
     run.is_followed = base::is_text(next, "status", "queued");
     if (run.is_followed) run.queue.start_next();
@@ -84,6 +124,27 @@ void tell_the_person(Finished& run) {
     run.next.empty() ? announce_end(run.profile, run.task) : announce_question(run.profile, run.task);
 }
 
+void note_next_part(store::Connection& db, const Json& task) {
+    // A workflow that the app's end cuts off begins nothing more.
+    if (!read_follow_up(task) || !base::text(task, "workflowRunId").empty()) return;
+    store::save_record(db, Table::settings, {{"id", next_part_row(task)}, {"kind", "next-part"}});
+}
+
+std::function<void(const std::stop_token&)> next_parts_left(store::Profile& profile, Queue& queue) {
+    return [&profile, &queue,
+            left = store::find_ids(*profile.workspace.lock(), Table::settings,
+                                   {.id_prefix = next_part_rows})](const std::stop_token& stop) {
+        for (const std::string& row : left) {
+            if (stop.stop_requested()) return;
+            try {
+                take_left(profile, queue, row);
+            } catch (const std::exception&) {
+                // It stays for the next start.
+            }
+        }
+    };
+}
+
 void set_after_run_steps(std::span<const AfterRunStep> all) {
     steps = all;
 }
@@ -91,6 +152,7 @@ void set_after_run_steps(std::span<const AfterRunStep> all) {
 void take_after_run_steps(Finished run) {
     for (const AfterRunStep& step : steps)
         take(step, run);
+    take({forget_next_part}, run);
 }
 
 void take_steps_without_run(Finished run) {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <span>
+#include <stop_token>
 
 #include "runs/queue.h"
 
@@ -20,6 +22,7 @@ struct AfterRunStep {
     void (*take)(Finished& run);
     const char* failure = nullptr;
     bool even_without_run = false;  // also where the task ended without one, or without its answer
+    bool also_after_kill = false;  // at the next start, when the app was killed before the answer's next part
 };
 
 // What every room lets follow, in this order. Handed over once, before the first run.
@@ -29,6 +32,12 @@ void take_after_run_steps(Finished run);
 // The same for a task that was rejected, taken back or blocked, or whose answer could not be saved, so that
 // whoever waits for it does not do so for ever.
 void take_steps_without_run(Finished run);
+
+// That the answer asks for another part, until that is prepared.
+void note_next_part(store::Connection& db, const Json& task);
+
+// What such notes of an earlier start ask for. Finds them at once, and gives what does the work.
+std::function<void(const std::stop_token&)> next_parts_left(store::Profile& profile, Queue& queue);
 
 // What this room lets follow.
 void give_title(Finished& run);

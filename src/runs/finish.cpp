@@ -8,6 +8,7 @@
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "runs/after_run.h"
 #include "runs/new_status.h"
 #include "runs/queue.h"
 #include "runs/request_text.h"
@@ -149,7 +150,10 @@ Saved save_end(providers::Run& run, bool has_answer) {
     const auto save = [&](const Json& task, bool with_answer) {
         try {
             const auto db = run.profile().workspace.lock();
+            store::Savepoint savepoint{*db, "end_of_run"};
             save_finished_run(*db, task, with_answer);
+            if (with_answer) note_next_part(*db, task);
+            savepoint.release();
             return true;
         } catch (const std::exception&) {
             return false;

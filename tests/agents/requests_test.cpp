@@ -3,6 +3,7 @@
 #include "agents/colleagues.h"
 #include "planning/plans.h"
 #include "planning/todos.h"
+#include "runs/finish.h"
 
 using store::Table;
 using testing::ElementsAre;
@@ -171,6 +172,37 @@ TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
                 testing::UnorderedElementsAre("Agent Bob did not answer: The app ended",
                                               "Agent Ada writes:\n\nTwo", "Agent Bob answered:\n\nYes"));
     EXPECT_THAT(kept(Table::settings, "agent-requests:"), IsEmpty());
+}
+
+// The answer was stored and asks for another part; the app was killed before that was prepared.
+TEST_F(Requests, TheNextPartOfAnAnswerComesAlsoAfterAKill) {
+    turns["ada"] = {{"Good"}};
+    turns["bob"] = {{"The rest"}};
+    const std::string inbox = store::create_conversation(*test.lock(), "a", "", "bob");
+    const Json asked{{"id", "asked"},
+                     {"agentId", "bob"},
+                     {"accountId", "a"},
+                     {"conversationId", inbox},
+                     {"prompt", "Dig"},
+                     {"askDepth", 1},
+                     {"askedBy", {{"runId", "t"}, {"agentId", "ada"}, {"conversationId", chat}}}};
+    save(Table::settings, {{"id", "agent-requests:asked"}, {"kind", "agent-requests"}});
+    {
+        providers::Run run{test.profile, asked, test.active.begin("run:asked")};
+        runs::finish(run, {.turn = providers::Turn{"Half of it.\n[[tavrel:continue]]", nullptr}});
+        ASSERT_EQ(runs::save_end(run, true), runs::Saved::all);
+    }
+    for (int start = 0; start < 2; ++start) {
+        const auto next_parts = runs::next_parts_left(test.profile, queue);
+        const auto requests = agents::requests_left(test.profile, queue);
+        next_parts({});
+        requests({});
+        wait_for_rest();
+    }
+    EXPECT_THAT(messages_in(inbox), ElementsAre("Half of it.", "The rest"));
+    EXPECT_EQ(tasks().back()["prompt"], "Agent Bob answered:\n\nHalf of it.\n\nThe rest");
+    EXPECT_EQ(tasks().size(), 3u);
+    EXPECT_THAT(kept(Table::settings, "next-part:"), IsEmpty());
 }
 
 // An older copy of the workspace does not know what of them was done since.
