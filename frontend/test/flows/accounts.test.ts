@@ -130,12 +130,18 @@ walk("an answer that the end of a sign-in cut off leads to the accounts, where i
   const expired = page.getByText("sign-in expired", { exact: true });
   await expired.waitFor();
 
-  play(
-    "[auth login]",
-    "print Visit: https://claude.ai/oauth/authorize?code=true",
-    "read",
-    ...status({ loggedIn: false }),
-  );
+  const logIn = ["[auth login]", "print Visit: https://claude.ai/oauth/authorize?code=true", "read"];
+  play(...logIn, ...status({ loggedIn: false }));
+  await press("Add an account");
+  await press("Connect Claude"); // another one, not this one
+  const another = page.getByRole("dialog", { name: "Sign in to Claude 3" });
+  await another.waitFor();
+  await page.keyboard.press("Escape");
+  await another.waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+
+  play(...logIn, ...status({ loggedIn: false }));
   await press("Connect");
   await page.getByRole("textbox", { name: "Code from the page" }).fill("abcdefghij0123456789#state");
   play(...status({ loggedIn: true, email: "ivo@example.org" }));

@@ -97,8 +97,14 @@ function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
   );
 }
 
+interface Props {
+  /** Beside those that there are. */
+  another?: boolean;
+  onConnected?: () => void;
+}
+
 /** The ways to connect an AI, those found on this computer first. */
-export function Connect({ onConnected }: { onConnected?: () => void }) {
+export function Connect({ another = false, onConnected }: Props) {
   const found = useAnswer(
     () => Promise.all(programs.map(({ method }) => workspaceCall("detectCli", { method }).catch(() => undefined))),
     [],
@@ -133,7 +139,7 @@ export function Connect({ onConnected }: { onConnected?: () => void }) {
   };
   const connect = async (program: Program) => {
     setProblem(undefined);
-    const account = await connectProgram(program);
+    const account = await connectProgram(program, another);
     if (account.status === "connected") finish(account);
     else if (methodOf(program).signin) setSigningIn(account);
     else setProblem(account.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", program.name));

@@ -119,12 +119,16 @@ export async function check(id: string): Promise<Account> {
   return account;
 }
 
-/** Makes an account for a program, or takes the one that an earlier try left, and checks it. */
-export async function connectProgram({ method, provider, name }: Program): Promise<Account> {
+/**
+ * Makes an account for a program, or takes the one that an earlier try left, and checks it. Whoever wants another one
+ * doesn't mean one whose sign-in has expired.
+ */
+export async function connectProgram({ method, provider, name }: Program, another: boolean): Promise<Account> {
   const known = workspace.get().accounts.filter((account) => account.method === method);
   // The program's own sign-in can belong to one account only; a further one gets a place of its own.
   const isTaken = known.some(({ profile }) => profile === "default");
-  const unfinished = isTaken && known.find(({ status }) => status !== "connected");
+  const unfinished =
+    isTaken && known.find(({ status, lastSuccess }) => status !== "connected" && !(another && lastSuccess));
   if (unfinished) return check(unfinished.id);
   const profile = isTaken ? "isolated" : "default";
   const id = crypto.randomUUID();

@@ -148,7 +148,7 @@ export default function Accounts() {
       )}
       {adding && (
         <Dialog wide title={t("Add an account", "Přidat účet")} onClose={() => setAdding(false)}>
-          <Connect onConnected={() => setAdding(false)} />
+          <Connect another onConnected={() => setAdding(false)} />
         </Dialog>
       )}
       {account && open?.what === "sign-in" && <SignIn account={account} onClose={close} />}
