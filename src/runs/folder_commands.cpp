@@ -1,5 +1,7 @@
 #include "runs/folder_commands.h"
 
+#include <algorithm>
+
 #include "base/failure.h"
 #include "base/json.h"
 #include "base/time.h"
@@ -39,9 +41,21 @@ std::string text_or(const Json& task, const char* key, const char* message) {
     return std::move(*text);
 }
 
+// Somebody has moved or renamed it: one that is made anew in its place would be a second project.
+void check_folder_is_there(const std::string& folder) {
+    std::error_code error;
+    if (!fs::exists(folder, error)) throw Failure{folder + " is no longer there; nothing was changed"};
+}
+
+bool removed_everything(const Json& task) {
+    const Json& changes = base::array(task, "changes");
+    return std::ranges::all_of(changes, [](const Json& file) { return base::is_text(file, "status", "D"); });
+}
+
 Json apply_copy(store::Profile& profile, const std::string& id, const Json& task, const std::string& copy) {
     const auto checkpoint = text_or(task, store::task::restore_point, "This run has no restore point");
     const auto folder = text_or(task, store::task::work_folder, "Missing work folder");
+    check_folder_is_there(folder);
     // An apply that was interrupted had changed files already; undoing goes back to before the first attempt.
     auto before = base::optional_text(task, "mergeCheckpoint");
     const auto keep = [&](const std::string& safety_point) {
@@ -107,6 +121,7 @@ Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
     const auto target = text_or(task, undo ? "undoRevertCheckpoint" : store::task::restore_point,
                                 "This run has no restore point");
     const auto folder = text_or(task, store::task::work_folder, "Missing work folder");
+    if (!removed_everything(task)) check_folder_is_there(folder);
 
     // As with an apply, an interrupted restore counts from before its first attempt.
     auto before = base::optional_text(task, "revertCheckpoint");

@@ -91,6 +91,23 @@ TEST_F(FolderCommands, GoingBackAndForthLosesNothingThatThePersonDidInBetween) {
     EXPECT_EQ(read("b.txt"), "the person's");
 }
 
+TEST_F(FolderCommands, AFolderThatThePersonMovedIsNotMadeAnew) {
+    const std::string gone = folder.string() + " is no longer there; nothing was changed";
+    const fs::path elsewhere = profile.folder / "elsewhere";
+    const Json changed{{"status", "M"}, {"path", "a.txt"}};
+    work_in_copy();
+    fs::rename(folder, elsewhere);
+    EXPECT_EQ(failure_of([&] { runs::merge_run(profile, "t", true); }), gone);
+    save({{"changes", {changed}}});
+    EXPECT_EQ(failure_of([&] { runs::revert_run(profile, "t", false); }), gone);
+    EXPECT_FALSE(fs::exists(folder));
+
+    // A run may have removed all of it.
+    save({{"changes", {{{"status", "D"}, {"path", "a.txt"}}, {{"status", "D"}, {"path", "b.txt"}}}}});
+    runs::revert_run(profile, "t", false);
+    EXPECT_EQ(read("a.txt"), "old");
+}
+
 // As after a crash: some files were back, and the record knows the restore point from before.
 TEST_F(FolderCommands, AnInterruptedRevertIsFinishedAndUndoneAsOne) {
     write(folder / "a.txt", "the run's");
