@@ -4,8 +4,10 @@
 #include <fmt/format.h>
 
 #include "base/failure.h"
+#include "base/ids.h"
 #include "base/one_line.h"
 #include "base/text.h"
+#include "base/utf16.h"
 #include "mail/session.h"
 
 namespace mail {
@@ -55,6 +57,25 @@ const Folder& drafts_among(const std::vector<Folder>& folders) {
     return *found;
 }
 
+// Servers write what is not English as "Entw&APw-rfe" (RFC 3501, 5.1.3).
+std::string as_people_read(std::string_view folder) {
+    std::string name;
+    while (true) {
+        const std::size_t start = folder.find('&');
+        const std::size_t end = folder.find('-', start);
+        if (end == std::string_view::npos) return name.append(folder);
+        const std::string_view written = folder.substr(start, end + 1 - start);
+        std::string code = base::replace_all(std::string{written.substr(1, written.size() - 2)}, ",", "/");
+        code.resize((code.size() + 3) / 4 * 4, '=');
+        const std::string letters = base::from_utf16(base::read_base64(code).value_or(""), true);
+        name.append(folder.substr(0, start))
+            .append(written == "&-"   ? "&"
+                    : letters.empty() ? written
+                                      : letters);
+        folder.remove_prefix(end + 1);
+    }
+}
+
 }  // namespace
 
 std::vector<Listed> newest_messages(const Mailbox& mailbox, std::size_t most, bool only_unread) {
@@ -91,7 +112,7 @@ std::string add_to_drafts(const Mailbox& mailbox, std::string_view message) {
         const std::vector<Folder> folders = session.folders();
         const Folder& drafts = drafts_among(folders);
         session.append(drafts.name, message);
-        return drafts.name;
+        return as_people_read(drafts.name);
     });
 }
 

@@ -62,7 +62,7 @@ TEST_F(MailboxTest, AnAgentReadsWithoutATraceAndLeavesADraft) {
             answer("- 12: " + about + "Nabídka"),
             answer("Nothing found among the senders and subjects of the newest 300 messages."),
             failure("Message not found"),
-            answer("Saved to My \"new\" ones. Not sent; the user sends it from their mail app.")));
+            answer("Saved to My \"new\" écrits. Not sent; the user sends it from their mail app.")));
     EXPECT_THAT(server_.file("drafts/1"), HasSubstr("To: Petr <petr@example.com>"));
     EXPECT_THAT(server_.file("log"), Not(HasSubstr("SELECT")));
 }
@@ -91,7 +91,7 @@ TEST_F(MailboxTest, AServerWithBadMannersEndsNothingButTheCall) {
     const auto began = std::chrono::steady_clock::now();
     EXPECT_THAT(
         call({draft}, server_.credentials("mute")),
-        ElementsAre(answer("Saved to My \"new\" ones. Not sent; the user sends it from their mail app.")));
+        ElementsAre(answer("Saved to My \"new\" écrits. Not sent; the user sends it from their mail app.")));
     EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds{20});
     EXPECT_THAT(call({draft}, server_.credentials("bare")),
                 ElementsAre(failure("This mailbox has no Drafts folder")));

@@ -49,6 +49,11 @@ TEST(Messages, AreReadAsTheirSendersMeantThem) {
         {"Subject: a\nContent-Type: multipart/alternative; boundary=b\n\n"
          "--b\nContent-Type: text/plain\n\n \n--b\nContent-Type: text/html\n\n<p>Offer</p>\n--b--\n",
          " |  | a |  | <p>Offer</p>"},
+        {"Subject: a\nContent-Type: multipart/mixed; boundary=b\n\n"
+         "--b\nContent-Type: text/plain\n\nLook:\n--b\nContent-Type: image/png; name=cat.png\n\nx\n"
+         "--b\nContent-Type: text/plain\n\nNice?\n--b\nContent-Type: text/plain; "
+         "name=notes.txt\n\nlong\n--b--\n",
+         " |  | a | cat.png; notes.txt | Look:\nNice?"},
     };
     for (const auto& [source, expected] : cases) {
         for (const bool has_returns : {false, true}) {

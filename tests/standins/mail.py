@@ -81,8 +81,8 @@ def imap(connection):
             fetch(say, wanted[1], wanted[2], user)
         elif command == 'LIST "" *' and user != "bare":
             say('* LIST (\\HasNoChildren) "/" "Old drafts"')
-            say('* LIST (\\HasNoChildren \\Drafts) "/" "My \\"new\\" ones"')
-        elif append := re.fullmatch(r'APPEND "My \\"new\\" ones" \{(\d+)\}', command):
+            say('* LIST (\\HasNoChildren \\Drafts) "/" "My \\"new\\" &AOk-crits"')
+        elif append := re.fullmatch(r'APPEND "My \\"new\\" &AOk-crits" \{(\d+)\}', command):
             say("+ go on")
             keep("drafts", lines.read(int(append[1])))
             lines.readline()

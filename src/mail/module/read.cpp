@@ -169,23 +169,29 @@ std::string text_of(GMimeTextPart* part) {
     return base::valid_utf8(text_or_empty(text.get()));
 }
 
-// The first part that says something: some programs put an empty text before the page that they mean.
-GMimeObject* read_body(const Parts& parts, Message& message) {
-    for (const char* const kind : {"plain", "html"}) {
-        for (GMimeObject* const part : parts.all) {
-            if (!is_text(part, kind)) continue;
-            message.text = base::replace_all(text_of(GMIME_TEXT_PART(part)), "\r\n", "\n");
-            message.is_html = std::string_view{kind} == "html";
-            if (!base::trim(message.text).empty()) return part;
-        }
-    }
-    return nullptr;
-}
-
 std::string name_of(GMimeObject* part) {
     if (const char* const name = g_mime_object_get_content_disposition_parameter(part, "filename"))
         return name;
     return text_or_empty(g_mime_object_get_content_type_parameter(part, "name"));
+}
+
+// The first part that says something, since some programs put an empty text before the page that they mean,
+// and what has no name behind it: others split a letter around its pictures.
+GMimeObject* read_body(const Parts& parts, Message& message) {
+    for (const char* const kind : {"plain", "html"}) {
+        GMimeObject* first = nullptr;
+        for (GMimeObject* const part : parts.all) {
+            if (!is_text(part, kind) || (first && !name_of(part).empty())) continue;
+            const std::string text = base::replace_all(text_of(GMIME_TEXT_PART(part)), "\r\n", "\n");
+            if (base::trim(text).empty()) continue;
+            if (first && !message.text.ends_with('\n')) message.text += '\n';
+            message.text += text;
+            if (!first) first = part;
+        }
+        message.is_html = first && std::string_view{kind} == "html";
+        if (first) return first;
+    }
+    return nullptr;
 }
 
 }  // namespace
