@@ -45,8 +45,9 @@ bool is_watch_due(const Json& schedule, const Moment& moment) {
     if (interval < 15 || interval > 1440) return false;
     const Json& last = base::member(schedule, "lastRunAt");
     if (!last.is_number_integer() || last < 0) return true;
-    const std::int64_t since = moment.now - last.get<std::int64_t>();
-    return since >= interval * 60 || since < -interval * 60;
+    // By the minute: the seconds between two looks would add up, until a daily check falls out of its hours.
+    const std::int64_t since = moment.now / 60 - last.get<std::int64_t>() / 60;
+    return since >= interval || since < -interval;
 }
 
 bool is_daily_due(const Json& schedule, const Moment& moment) {

@@ -127,8 +127,11 @@ TEST(AYear, HasWorkflowsAndWatchesInTheirTime) {
     Json workflow{{"schedule", {{"enabled", true}, {"time", "02:30"}, {"days", {1, 3}}}}};
     Json watch{{"enabled", true},  {"watch", true},      {"time", "08:00"},
                {"until", "18:00"}, {"everyMinutes", 30}, {"days", {1, 2, 3, 4, 5, 6, 7}}};
+    Json once_a_day = watch;
+    once_a_day.update({{"until", "09:00"}, {"everyMinutes", 1440}});
     int starts = 0;
     int looks = 0;
+    int daily_looks = 0;
     for (std::int64_t time = new_year; time < new_year + 365 * day; time += between_looks) {
         const Moment moment = moment_at(time);
         if (is_workflow_due(workflow, moment)) {
@@ -139,9 +142,14 @@ TEST(AYear, HasWorkflowsAndWatchesInTheirTime) {
             ++looks;
             count_start(watch, moment);
         }
+        if (is_due(once_a_day, moment, {})) {
+            ++daily_looks;
+            count_start(once_a_day, moment);
+        }
     }
     EXPECT_EQ(starts, 104);
     EXPECT_EQ(looks, 365 * 20);
+    EXPECT_GE(daily_looks, 364);  // on the shortest day 24 hours have not passed
 }
 
 class Dues : public testing::Test {
