@@ -59,6 +59,33 @@ char32_t without_accent(char32_t c) {
     return is_accent(next) ? letter : c;
 }
 
+std::string_view as_typed(char32_t c) {
+    switch (c) {
+        case U'ß':
+        case U'ẞ':
+            return "ss";
+        case U'æ':
+        case U'Æ':
+            return "ae";
+        case U'œ':
+        case U'Œ':
+            return "oe";
+        case U'ø':
+        case U'Ø':
+            return "o";
+        case U'ł':
+        case U'Ł':
+            return "l";
+        case U'đ':
+        case U'Đ':
+            return "d";
+        case U'ı':
+            return "i";
+        default:
+            return {};
+    }
+}
+
 char32_t next_character(std::string_view& rest) {
     const auto first = static_cast<unsigned char>(rest.front());
     if (first < 0x80) {
@@ -133,7 +160,11 @@ std::string as_searched(std::string_view text) {
     std::string plain;
     for (std::string_view rest = lowered; !rest.empty();) {
         const char32_t c = next_character(rest);
-        if (!is_accent(c)) append_character(plain, without_accent(c));
+        if (const std::string_view typed = as_typed(c); !typed.empty()) {
+            plain += typed;
+        } else if (!is_accent(c)) {
+            append_character(plain, without_accent(c));
+        }
     }
     return plain;
 }

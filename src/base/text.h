@@ -17,6 +17,8 @@ bool is_alphanumeric(char32_t c);  // a letter or any kind of number
 bool is_control(char32_t c);
 bool is_accent(char32_t c);  // a sign of its own, as some systems write them
 char32_t without_accent(char32_t c);
+// What many people type for a letter that is none with an accent: "ss" for "ß". Nothing: itself.
+std::string_view as_typed(char32_t c);
 
 bool is_utf8(std::string_view text);
 std::string valid_utf8(std::string_view text);  // what is invalid becomes U+FFFD

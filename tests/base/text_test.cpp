@@ -27,7 +27,7 @@ TEST(Text, KnowsLettersAndCaseBeyondAscii) {
     EXPECT_TRUE(is_alphanumeric(U'٣'));
     EXPECT_FALSE(is_alphanumeric(U'_'));
     EXPECT_EQ(lower("ČÁPI İ"), "čápi i̇");
-    EXPECT_EQ(as_searched("Ku\u030An KŮŇ が"), "kun kun が");
+    EXPECT_EQ(as_searched("Ku\u030An KŮŇ が Łódź GROẞ"), "kun kun が lodz gross");
 }
 
 TEST(Text, ReplacesInvalidBytes) {

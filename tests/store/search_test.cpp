@@ -82,6 +82,7 @@ TEST(Search, FindsWordsInEveryScript) {
         {"Мой йогурт", {"иогурт", "йогурт"}},
         {"Ο Πλάτων", {"πλατ", "Πλάτων"}},
         {"안녕하세요 세계", {"안녕", "세계"}},
+        {"Die Straße nach Łódź", {"strasse", "Straße", "lodz", "łódź"}},
         {"party 🎉 time", {"party 🎉", "tim"}},
     };
     for (const auto& [text, queries] : texts) {

@@ -90,7 +90,9 @@ std::string as_indexed(std::string_view text) {
         const char32_t c = base::next_character(text);
         const bool is_alone = is_written_without_gaps(c);
         if (is_alone) words += ' ';
-        if (c < first_beyond_latin || is_alone) {
+        if (const std::string_view typed = base::as_typed(c); !typed.empty()) {
+            words += typed;
+        } else if (c < first_beyond_latin || is_alone) {
             words.append(at, text.data());
         } else if (!base::is_accent(c)) {
             base::append_character(words, base::without_accent(c));

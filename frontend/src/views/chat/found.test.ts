@@ -23,6 +23,7 @@ test.each([
 test.each([
   ["Příliš žluťoučký", "zlut", "žluť"],
   ["İstanbul'da güzel bir gün", "gun", "gün"],
+  ["Die Straße nach Łódź", "strasse", "Straße"],
   ["회고 한국", "한국", "한국"],
   ["قال: شكرًا يا أحمد", "شكرا", "شكرًا"],
   ["No match", "other", undefined],
