@@ -188,6 +188,15 @@ function detailOf(item: Item): string {
 }
 
 function Refused({ item: { facts, problem } }: { item: Item }) {
+  if (facts.filename.endsWith(".tavrel-backup"))
+    return (
+      <Problem
+        problem={t(
+          "This is a copy of a whole workspace. Open it under Settings › Backups.",
+          "Tohle je kopie celého pracovního prostoru. Otevřete ji v Nastavení › Zálohy.",
+        )}
+      />
+    );
   if (problem !== undefined) return <Problem problem={problem} />;
   const [inner] = facts.archives ?? [];
   return (
