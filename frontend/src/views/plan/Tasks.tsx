@@ -1,7 +1,7 @@
 import { Check, Play, Plus } from "lucide-react";
 import { type FormEvent, type KeyboardEvent, useMemo, useRef, useState } from "react";
 import { type Todo, clearDoneTodos, deleteTodo, saveTodo, useTodos } from "../../bridge/todos";
-import { useWorkspace } from "../../bridge/workspace";
+import { useWorkspace, workspace } from "../../bridge/workspace";
 import { Badge } from "../../parts/Badge";
 import { Button } from "../../parts/Button";
 import { Choices } from "../../parts/Choice";
@@ -28,11 +28,19 @@ const groupOf = ({ status, owner }: Todo): Group => (status === "done" ? "done" 
 const byDay = (left: Todo, right: Todo) => (left.due || "9").localeCompare(right.due || "9");
 const lastDone = (left: Todo, right: Todo) => (right.doneAt ?? 0) - (left.doneAt ?? 0);
 
+/** Its agent or project may be gone, and no new task can have those. */
+const restore = (todo: Todo) => {
+  const { agents, projects } = workspace.get();
+  const isOwned = todo.owner === "user" || agents.some(({ id }) => id === todo.owner);
+  const hasProject = projects.some(({ id }) => id === todo.projectId);
+  return saveTodo({ ...todo, owner: isOwned ? todo.owner : "", projectId: hasProject ? todo.projectId : "" });
+};
+
 async function remove(todo: Todo) {
   await deleteTodo(todo.id);
   notify(t("“{0}” was deleted", "„{0}“ je smazaný", todo.title), {
     label: t("Restore it", "Vrátit"),
-    run: () => saveTodo(todo).catch(report),
+    run: () => restore(todo).catch(report),
   });
 }
 
