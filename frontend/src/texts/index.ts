@@ -142,8 +142,9 @@ export function useMinute() {
 export const formatList = (items: readonly string[]) =>
   formatOf(Intl.ListFormat, { type: "conjunction" }).format(items);
 
+/** Nothing where a record lacks its time: one that is damaged must not take the page with it. */
 export const formatDate = (date: Date, options: Intl.DateTimeFormatOptions) =>
-  formatOf(Intl.DateTimeFormat, options).format(date);
+  Number.isNaN(date.getTime()) ? "" : formatOf(Intl.DateTimeFormat, options).format(date);
 export const formatTime = (seconds: number) => formatDate(new Date(seconds * 1000), { timeStyle: "short" });
 
 /** The days of the week from Monday on. */
@@ -163,7 +164,7 @@ export function formatComing(date: Date, now = new Date()): string {
 
 /** "31 Jan 2026, 14:05" */
 export const formatMoment = (seconds: number) =>
-  formatOf(Intl.DateTimeFormat, { dateStyle: "medium", timeStyle: "short" }).format(seconds * 1000);
+  formatDate(new Date(seconds * 1000), { dateStyle: "medium", timeStyle: "short" });
 
 /** "now", "5 min ago", "yesterday", else the date. */
 export function formatAgo(seconds: number, now = Date.now() / 1000): string {
@@ -175,11 +176,7 @@ export function formatAgo(seconds: number, now = Date.now() / 1000): string {
   if (past < 7 * 86_400) return relative.format(-Math.floor(past / 86_400), "day");
   const date = new Date(seconds * 1000);
   const sameYear = date.getFullYear() === new Date(now * 1000).getFullYear();
-  return formatOf(Intl.DateTimeFormat, {
-    day: "numeric",
-    month: "short",
-    ...(sameYear ? {} : { year: "numeric" }),
-  }).format(date);
+  return formatDate(date, { day: "numeric", month: "short", ...(sameYear ? {} : { year: "numeric" }) });
 }
 
 /** "today", "tomorrow", "Friday" within a week, else the date. Takes a day such as 2026-11-20. */
@@ -189,10 +186,10 @@ export function formatDay(day: string, now = new Date()): string {
   const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
   const days = Math.round((then.getTime() - today.getTime()) / 86_400_000);
   if (Math.abs(days) <= 1) return formatOf(Intl.RelativeTimeFormat, { numeric: "auto" }).format(days, "day");
-  if (days > 1 && days < 7) return formatOf(Intl.DateTimeFormat, { weekday: "long" }).format(then);
-  return formatOf(Intl.DateTimeFormat, {
+  if (days > 1 && days < 7) return formatDate(then, { weekday: "long" });
+  return formatDate(then, {
     day: "numeric",
     month: "short",
     ...(year === now.getFullYear() ? {} : { year: "numeric" }),
-  }).format(then);
+  });
 }
