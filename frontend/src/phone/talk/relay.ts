@@ -69,7 +69,7 @@ interface Line {
   busyAt: number;
   /** When anything came last. */
   heardAt: number;
-  end: (why: Away["why"]) => void;
+  end: () => void;
   /** Whoever asks next gets another line. What is still on its way here may come. */
   leave: () => void;
 }
@@ -97,21 +97,21 @@ export function relay(pair: string, computer: string) {
         if (number === latest) line = undefined;
         if (waiting.size === 0) socket.close();
       };
-      const end = (why: Away["why"]) => {
-        reject(new Away(why));
-        failAll(new Away(why));
+      const end = () => {
+        reject(new Away());
+        failAll(new Away());
         leave();
       };
       const own: Line = { socket, key, waiting, busyAt: 0, heardAt: 0, end, leave };
-      const timer = setTimeout(() => end("offline"), patience);
-      socket.onclose = () => end("offline");
+      const timer = setTimeout(end, patience);
+      socket.onclose = end;
       socket.onmessage = ({ data }) => {
         own.heardAt = Date.now();
         const message = JSON.parse(data);
-        if (message.t === "pc" && !message.online) return end("asleep");
+        if (message.t === "pc" && !message.online) return end();
         if (message.t === "pc") {
           clearTimeout(timer);
-          failAll(new Away("asleep")); // the computer has come back, and knows nothing of what was under way
+          failAll(new Away()); // the computer has come back, and knows nothing of what was under way
           socket.send(JSON.stringify({ t: "hello", pub }));
           resolve(own);
         }
@@ -137,7 +137,7 @@ export function relay(pair: string, computer: string) {
     clearTimeout(request.timer);
     try {
       const { id: answered, s, ty, b = "" } = JSON.parse(await open(key, request.pieces.join("")));
-      if (answered !== id) throw new Away("asleep"); // the relay gave the answer to something else
+      if (answered !== id) throw new Away(); // the relay gave the answer to something else
       request.take({ status: s, type: ty, bytes: decode(b) });
     } catch (failure) {
       request.fail(failure);
@@ -156,7 +156,7 @@ export function relay(pair: string, computer: string) {
       request.timer = setTimeout(() => {
         if (count === 1 && Date.now() - own.busyAt < patienceWhenBusy) return wait();
         if (!waiting.delete(id)) return;
-        request.fail(new Away("asleep"));
+        request.fail(new Away());
         own.leave();
       }, time);
     });
@@ -176,7 +176,7 @@ export function relay(pair: string, computer: string) {
     let own = await (line ??= connect());
     // After a phone has slept, its line may lead nowhere, and nobody tells it.
     if (own.waiting.size === 0 && Date.now() - own.heardAt > longestSilence) {
-      own.end("offline");
+      own.end();
       own = await (line ??= connect());
     }
     const { method, path, headers, body } = request;
@@ -185,7 +185,7 @@ export function relay(pair: string, computer: string) {
     const named = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
     const letter = { id, ts: Date.now(), m: method, p: path, h: named, b: encode(plain) };
     const sealed = await seal(own.key, bytesOf(JSON.stringify(letter)));
-    if (own.socket.readyState !== WebSocket.OPEN) throw new Away("offline");
+    if (own.socket.readyState !== WebSocket.OPEN) throw new Away();
     return new Promise((take, fail) => {
       own.waiting.set(id, { pieces: [], take, fail });
       request.signal?.addEventListener("abort", () => {

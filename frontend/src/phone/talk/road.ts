@@ -3,7 +3,7 @@ import { noAnswer } from "../../bridge/call";
 /** No answer came: the computer sleeps or Tavrel is closed there, or the phone has no network. */
 export class Away extends Error {
   override name = "Away";
-  constructor(readonly why: "asleep" | "offline") {
+  constructor(readonly why: "asleep" | "offline" = navigator.onLine ? "asleep" : "offline") {
     super(noAnswer);
   }
 }
@@ -37,7 +37,7 @@ export const straight = ({ method, path, headers, body, time = patience, signal,
       fail(signal.reason);
       request.abort();
     });
-    const away = () => fail(new Away(navigator.onLine ? "asleep" : "offline"));
+    const away = () => fail(new Away());
     request.open(method, path);
     for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);
     request.responseType = "arraybuffer";
