@@ -61,8 +61,9 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
       >
         <thead>
           <tr>
+            {/* Some languages have no short names: in Portugal the first one is "segunda". */}
             {formatDays("short").map((name) => (
-              <th key={name}>{name}</th>
+              <th key={name}>{name.replace(".", "").slice(0, 3)}</th>
             ))}
           </tr>
         </thead>
