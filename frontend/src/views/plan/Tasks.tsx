@@ -77,7 +77,7 @@ function QuickEntry() {
         label={t("What needs to be done?", "Co je potřeba udělat?")}
         placeholder={t(
           "What needs to be done? Type “/fri” to make it due on Friday",
-          "Co je potřeba udělat? Napište „/pá“ a termín bude v pátek",
+          "Co je potřeba udělat? „/pá“: termín v pátek",
         )}
         value={text}
         maxLength={260}
