@@ -371,16 +371,9 @@ std::string Browser::address() const {
     return front().address;
 }
 
-// A script that never ends would hold up whatever leads away from its page.
 std::string Browser::page_to_leave() const {
-    constexpr std::chrono::seconds patience{1};
     const std::string session = front().session;
-    if (!question().is_null()) return session;  // it waits for the answer
-    try {
-        devtools()->ask("Runtime.evaluate", {{"expression", "0"}}, session, patience);
-    } catch (const Failure&) {
-        devtools()->tell("Runtime.terminateExecution", Json::object(), session);
-    }
+    if (question().is_null()) devtools()->free_page(session);  // else it waits for the answer
     return session;
 }
 

@@ -1,5 +1,6 @@
 #include "browser/gate.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 #include "base/ids.h"
@@ -9,6 +10,7 @@ namespace browser {
 namespace {
 
 constexpr std::size_t longest_message = 64 << 20;
+constexpr std::string_view leaving[] = {"Page.navigate", "Page.navigateToHistoryEntry", "Page.reload"};
 
 // One program's talk with the browser. It believes that it has the browser for itself.
 class Guest : public std::enable_shared_from_this<Guest> {
@@ -32,6 +34,8 @@ class Guest : public std::enable_shared_from_this<Guest> {
         if (!message.is_object()) return;
         const Json id = base::member(message, "id"), session = base::member(message, "sessionId");
         if (session.is_null()) message["sessionId"] = own_;
+        if (std::ranges::count(leaving, base::text(message, "method")) > 0)
+            devtools_->free_page(std::string{base::text(message, "sessionId")});
         devtools_->pass(std::move(message), [self = shared_from_this(), id, session](Json answer) {
             if (answer.is_null()) return self->send(nullptr);
             answer["id"] = id;

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "net/server.h"
+#include "net/web_socket.h"
 #include "platform/folders.h"
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
@@ -186,6 +187,34 @@ TEST_F(Pane, NothingHoldsAPageUpForGood) {
     pane("navigate", {{"url", site}});
     wait_for("here");
     wait_until([&] { return pane("tabs")["question"].is_null(); }, "end of the question");
+}
+
+TEST_F(Pane, AnAgentLeavesAPageThatHangs) {
+    const int port = open("/")["port"];
+    wait_for("here");
+    const Json gate =
+        base::read_json(net::send({.url = fmt::format("http://127.0.0.1:{}/json/version", port)}).body)
+            .value();
+    const auto agent = net::connect({.url = gate["webSocketDebuggerUrl"].get<std::string>()});
+    int id = 0;
+    const auto ask = [&](const char* method, const Json& params, const std::string& session = "") {
+        Json message{{"id", ++id}, {"method", method}, {"params", params}};
+        if (!session.empty()) message["sessionId"] = session;
+        agent->send(base::write_json(message));
+        Json answer;
+        while (answer["id"] != id)
+            answer = base::read_json(agent->receive().value()).value();
+        return answer["result"];
+    };
+    const Json targets = ask("Target.getTargets", Json::object())["targetInfos"];
+    const auto page = std::ranges::find_if(targets, [](const Json& one) { return one["type"] == "page"; });
+    ASSERT_NE(page, targets.end());
+    const std::string session =
+        ask("Target.attachToTarget", {{"targetId", (*page)["targetId"]}, {"flatten", true}})["sessionId"];
+    press(320);
+    wait_for("busy");
+    ask("Page.navigate", {{"url", site}}, session);
+    wait_for("here");
 }
 
 TEST_F(Pane, PagesOpenTabs) {
