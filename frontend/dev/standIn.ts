@@ -72,7 +72,8 @@ const workspaceActions: Record<string, Answer> = {
   ...skillActions,
   backups: (_, { records }) => records.backups ?? [],
   backup: (_, { records }) => {
-    (records.backups ??= []).unshift({ filename: `workspace-${now()}.zip`, bytes: 4_812_000, createdAt: now() });
+    const kept = { conversations: [...(records.conversations ?? [])] };
+    (records.backups ??= []).unshift({ filename: `workspace-${now()}.zip`, bytes: 4_812_000, createdAt: now(), kept });
     return { path: "" };
   },
   backupPolicy: (_, { records }) => ({
@@ -84,7 +85,10 @@ const workspaceActions: Record<string, Answer> = {
     token: "seen",
     counts: { conversations: 812, messages: 14_230, tasks: 640, agents: 7, projects: 12 },
   }),
-  restoreBackup: () => ({ safetyBackup: "" }),
+  restoreBackup: ({ filename }, { records }) => {
+    Object.assign(records, records.backups?.find((backup) => backup.filename === filename)?.kept);
+    return { safetyBackup: "" };
+  },
   task: ({ id }, { tasks }) => tasks.find((task) => task.id === id),
   cloudFolders: () => [],
   agentFolders: ({ base }, { records }) => ({

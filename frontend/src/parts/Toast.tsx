@@ -26,10 +26,13 @@ let next = 0;
 function change(next: Toast[]) {
   const gone = toasts.get().filter((toast) => !next.includes(toast));
   toasts.set(next);
-  for (const { action } of gone) action?.otherwise?.();
+  return Promise.all(gone.map(({ action }) => action?.otherwise?.()));
 }
 
-const close = (id: number) => change(toasts.get().filter((toast) => toast.id !== id));
+/** Closes them all. What waited for the end of one has happened once the promise is kept. */
+export const closeNotices = () => change([]);
+
+const close = (id: number) => void change(toasts.get().filter((toast) => toast.id !== id));
 
 function takeBack({ id, action }: Toast) {
   toasts.set((all) => all.filter((toast) => toast.id !== id));
@@ -40,7 +43,7 @@ function show(toast: Omit<Toast, "id">) {
   speak([toast.text, toast.action?.label].filter(Boolean).join(". "));
   // The same words twice say nothing new, unless each has a way back of its own.
   const others = toasts.get().filter(({ text, action }) => action || text !== toast.text);
-  change([...others.slice(-4), { ...toast, id: ++next }]);
+  void change([...others.slice(-4), { ...toast, id: ++next }]);
 }
 
 /** Says for a moment that something is done, with the way back if there is one. */
@@ -82,16 +85,26 @@ function isFree(list: HTMLElement, left: number) {
   return true;
 }
 
-/** At the left of the page's foot, or at its right where only that covers no control. */
+/**
+ * At the left of the page's foot, or at its right where only that covers no control. Where both would, it stands above
+ * what can be done with marked ones.
+ */
 function place(list: HTMLElement) {
+  list.style.bottom = "";
   const page = document.querySelector("main")?.getBoundingClientRect() ?? document.body.getBoundingClientRect();
   const margin = 12;
   const start = page.left + margin;
   const now = Number.parseFloat(list.style.left);
   const end = page.right - margin - list.offsetWidth; // a longer notice begins further left
   const spots = [now, start, end].filter((left) => left >= start && left <= end);
-  list.style.left = `${spots.find((left) => isFree(list, left)) ?? start}px`;
+  const free = spots.find((left) => isFree(list, left));
+  list.style.left = `${free ?? start}px`;
+  const bar = document.querySelector('[role="toolbar"]');
+  if (bar && free === undefined) list.style.bottom = `${innerHeight - bar.getBoundingClientRect().top + margin}px`;
 }
+
+// The end of the window is that of every notice.
+window.addEventListener("beforeunload", () => void closeNotices());
 
 export function Toasts() {
   const all = useStore(toasts);

@@ -105,3 +105,35 @@ test("a project is given earlier chats from its page", async () => {
   await page.getByRole("main").getByRole("link", { name: /^Trip/ }).first().waitFor();
   expect(faults).toEqual([]);
 });
+
+test("a chat that was deleted a moment ago is back with an earlier copy of the workspace", async () => {
+  const records = sample(40);
+  await open(records);
+  await page.evaluate(() => (location.hash = "#/settings/copies"));
+  await page.getByRole("button", { name: "Back up now" }).press("Enter");
+  await page.getByRole("button", { name: "See what's inside" }).waitFor();
+  await page.evaluate(() => (location.hash = "#/chat"));
+  await row(5).getByRole("button").first().press("Control+Space");
+  await bar().getByRole("button", { name: "Delete" }).press("Enter");
+  await page.getByRole("status").getByText("Chat deleted").waitFor();
+  await page.evaluate(() => (location.hash = "#/settings/copies"));
+  await page.getByRole("button", { name: "See what's inside" }).press("Enter");
+  const reloaded = page.waitForEvent("load");
+  await page.getByRole("button", { name: "Restore" }).press("Enter");
+  await reloaded;
+  await page.evaluate(() => (location.hash = "#/chat"));
+  await row(3).getByRole("button").first().waitFor();
+  expect(records.conversations).toHaveLength(40);
+  expect(faults).toEqual([]);
+});
+
+test("a notice leaves free what can be done with marked chats", async () => {
+  await open(sample(40));
+  await page.evaluate(() => (location.hash = "#/chat"));
+  await row(3).getByRole("button").first().press("Control+Space");
+  await bar().getByRole("button", { name: "Delete" }).press("Enter");
+  await page.getByRole("status").getByText("An agent still works in this chat").waitFor();
+  await bar().getByRole("button", { name: "Archive" }).click();
+  await page.getByRole("status").getByText("1 chat archived").waitFor();
+  expect(faults).toEqual([]);
+});

@@ -41,8 +41,3 @@ export function removeCard(board: string, card: string) {
     otherwise: () => carryOut(one),
   });
 }
-
-// Closing the window is the end of every notice.
-window.addEventListener("beforeunload", () => {
-  for (const one of removed.get()) if (!one.isDone) void carryOut(one);
-});

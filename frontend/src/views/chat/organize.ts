@@ -108,6 +108,3 @@ export function deleteChats(chosen: readonly string[]) {
     },
   );
 }
-
-// Closing the window is the end of every notice.
-window.addEventListener("beforeunload", () => leaving.get().length > 0 && void carryOut(leaving.get()));

@@ -11,7 +11,7 @@ import { Select } from "../../parts/Menu";
 import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
 import { OpenPortableCopy } from "../../parts/PortableCopy";
 import { Working } from "../../parts/Progress";
-import { notify } from "../../parts/Toast";
+import { closeNotices, notify } from "../../parts/Toast";
 import { counted, formatAgo, formatBytes, formatMoment, formatNumber, t, useMinute } from "../../texts";
 
 interface Backup {
@@ -68,8 +68,8 @@ function contents({ counts }: Preview) {
 function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () => void; onMended: () => unknown }) {
   const preview = useAnswer(() => workspaceCall("previewBackup", { filename: backup.filename }), [backup.filename]);
   const restore = async () => {
-    // What is written here now must not be saved over what comes back.
-    await flushInterfaceState();
+    // What is written here now must not be saved over what comes back, nor what was removed here be removed there.
+    await Promise.all([flushInterfaceState(), closeNotices()]);
     const connected = workspace.get().accounts.filter(({ status }) => status === "connected");
     await workspaceCall("restoreBackup", { filename: backup.filename, token: preview.value!.token, confirmed: true });
     // No account of a copy is used unchecked. Most still answer, and the page need not begin without any.
