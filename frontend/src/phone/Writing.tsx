@@ -6,6 +6,7 @@ import { TextArea } from "../parts/Field";
 import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
 import { Progress } from "../parts/Progress";
+import { withoutSent } from "../parts/withoutSent";
 import { t } from "../texts";
 import { useDraft } from "./drafts";
 import { Quiet } from "./Quiet";
@@ -63,7 +64,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
   /** What was written and chosen meanwhile stays. */
   const finish = ({ text, files }: Message) => {
     underway.delete(place);
-    write((now) => (now.startsWith(text) ? now.slice(text.length).trimStart() : now));
+    write(withoutSent(text));
     forget(files);
     setProblem(undefined);
   };

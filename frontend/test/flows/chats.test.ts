@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { chatCommands } from "../../dev/chats";
 import { sample } from "../../dev/sample";
 import { faults, open, page, patience } from "./pages";
 
@@ -20,6 +21,29 @@ test("a message that is refused stays, and its next try opens no second chat", a
   await page.getByRole("alert").waitFor();
   expect(await field.inputValue()).toBe("Important words");
   expect(await page.getByRole("list", { name: "Chats" }).getByRole("listitem").count()).toBe(4);
+});
+
+test("what is written on while a message is on its way stays, also after a look elsewhere", async () => {
+  let arrive = () => {};
+  const arrival = new Promise<void>((done) => (arrive = done));
+  await open(sample(3), {
+    create_run: async (request, workspace) => {
+      await arrival;
+      return chatCommands.create_run!(request, workspace);
+    },
+  });
+  const chat = () => page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  await chat();
+  const field = page.getByRole("textbox", { name: /^Write to/ });
+  await field.fill("Cut the price");
+  await field.press("Enter");
+  await page.evaluate(() => (location.hash = "#/plan"));
+  await field.waitFor({ state: "detached" });
+  await chat();
+  await field.fill("Cut the price of tins");
+  arrive();
+  await expect.poll(() => field.inputValue()).toBe("of tins");
+  expect(faults).toEqual([]);
 });
 
 test("one of twenty thousand chats is found, named, archived and deleted, and comes back", async () => {

@@ -1,5 +1,5 @@
 import { FileUp, FolderUp, Paperclip } from "lucide-react";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
@@ -10,6 +10,7 @@ import { fileName } from "../../parts/FileChip";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { Status } from "../../parts/Status";
+import { withoutSent } from "../../parts/withoutSent";
 import { t } from "../../texts";
 import { Members, TeamButton } from "../team/Members";
 import { Preview } from "../team/Preview";
@@ -53,9 +54,6 @@ export function Write({
   const [sending, setSending] = useState(false);
   const [problem, setProblem] = useState<unknown>();
   const over = useFileDrop(files.add);
-
-  const latest = useRef(text);
-  latest.current = text;
   const team = useTeam(teamPlace);
 
   /** `work` tells whether the message has arrived. */
@@ -64,8 +62,7 @@ export function Write({
     setProblem(undefined);
     try {
       if ((await work()) === false) return setSending(false);
-      // The person may have written on meanwhile.
-      write(latest.current.startsWith(text) ? latest.current.slice(text.length).trimStart() : latest.current);
+      write(withoutSent(text));
       files.paths.forEach(files.remove);
     } catch (failure) {
       setProblem(failure);

@@ -1,4 +1,4 @@
-import { type ClipboardEvent, useMemo, useRef, useState } from "react";
+import { type ClipboardEvent, useMemo, useState } from "react";
 import { toBase64 } from "../../bridge/base64";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
@@ -96,12 +96,11 @@ export function useFiles(place: string): Files {
     [looked.value],
   );
   // A file dialog or a paste may take a while, and others may have come meanwhile.
-  const latest = useRef(paths);
-  latest.current = paths;
-  const save = (next: string[]) => {
-    latest.current = next;
-    store(next.length > 0 ? JSON.stringify(next) : "");
-  };
+  const change = (next: (paths: string[]) => string[]) =>
+    store((stored) => {
+      const paths = next(read(stored));
+      return paths.length > 0 ? JSON.stringify(paths) : "";
+    });
   // Until its JPEG takes its place, a photo goes along as it is.
   const [converting, setConverting] = useState<string[]>([]);
   const convert = async (path: string) => {
@@ -109,11 +108,11 @@ export function useFiles(place: string): Files {
     const data = await toJpeg(path).catch(() => null);
     const jpeg =
       data && (await call("save_pasted_image", { mediaType: "image/jpeg", data, madeOf: path }).catch(() => null));
-    if (jpeg) save(latest.current.map((one) => (one === path ? jpeg : one)));
+    if (jpeg) change((paths) => paths.map((one) => (one === path ? jpeg : one)));
     setConverting((all) => all.filter((one) => one !== path));
   };
   const add = (more: readonly string[]) => {
-    save([...new Set([...latest.current, ...more])]);
+    change((paths) => [...new Set([...paths, ...more])]);
     more.filter((path) => phonePhoto.test(path)).forEach((path) => void convert(path));
   };
   return {
@@ -124,7 +123,7 @@ export function useFiles(place: string): Files {
     look: looked.reload,
     unseen: paths.filter((path) => phonePhoto.test(path) && !converting.includes(path)),
     add,
-    remove: (path) => save(latest.current.filter((one) => one !== path)),
+    remove: (path) => change((paths) => paths.filter((one) => one !== path)),
     paste: (event) => {
       const pictures = pastedPictures(event.clipboardData);
       if (!pictures) return;

@@ -17,6 +17,7 @@ import { Strands } from "../../parts/Empty";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
+import { withoutSent } from "../../parts/withoutSent";
 import { currentLanguage, t } from "../../texts";
 import { Attached } from "../chat/Attached";
 import { Write } from "../chat/Write";
@@ -191,7 +192,7 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
     try {
       chat.current ??= (await workspaceCall("newConversation", { accountId: "auto" })).id;
       onAsked(await ask(chat.current, text, files.paths));
-      write("");
+      write(withoutSent(text));
       files.paths.forEach(files.remove);
     } catch (failure) {
       setProblem(failure);
