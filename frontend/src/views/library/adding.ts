@@ -58,11 +58,9 @@ async function bring(files: Given[], project: string) {
 }
 
 /** Files come in by a dialog, by dropping them anywhere, or from the clipboard; a bad one keeps out no other. */
-export function useAdding(project: string, chooseProject: (id: string) => void, reload: () => Promise<void>) {
+export function useAdding(project: string, chooseProject: (id: string) => void) {
   const adding = useStore(progress);
   const problems = useStore(leftOut);
-  const tens = adding && Math.floor(adding.done / 10);
-  useEffect(() => void reload(), [tens]);
 
   const addAll = (files: Given[]) => {
     const work = async () => {

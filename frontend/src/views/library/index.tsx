@@ -10,8 +10,8 @@ import css from "./library.module.css";
 
 export default function Library({ rest: [what = "", ...ids] }: ViewProps) {
   const [project, chooseProject] = useProject();
-  const library = useLibrary(project);
-  const { adding, leftOut, over, choose, addAll } = useAdding(project, chooseProject, library.reload);
+  const { adding, leftOut, over, choose, addAll } = useAdding(project, chooseProject);
+  const library = useLibrary(project, adding && Math.floor(adding.done / 10));
   if (what === "connect") return <ConnectFolder service={ids[0]} id={ids[1]} />;
   const pieces = ids.flatMap((id) => library.copies?.find((copy) => copy.id === id) ?? []);
   const isEditing = kinds.includes(what) && ids.length > 0;

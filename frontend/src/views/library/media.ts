@@ -158,11 +158,11 @@ export interface Library {
 
 const none: Job[] = [];
 
-/** The photos and videos of a project and what is being made of them, agents' work included. */
-export function useLibrary(projectId: string): Library {
+/** The photos and videos of a project and what is being made of them, agents' work included. Looks anew with other `news`. */
+export function useLibrary(projectId: string, news?: unknown): Library {
   const copies = useAnswer(
     async () => (projectId ? latestFirst(await act<Copy[]>("list", { projectId })) : []),
-    [projectId],
+    [projectId, news],
   );
   const jobs = useAnswer(() => (projectId ? act<Job[]>("jobs", { projectId }) : Promise.resolve(none)), [projectId]);
   const all = useRef(none);
