@@ -24,15 +24,18 @@ const nothing = {};
 /** Puts changes into a form before it opens. */
 export const keepUnsaved = (place: string, changes: object) => void unsaved.set(place, changes);
 
-/** What it belongs to is gone, and all that stood below it. */
+/** A place, and all that stands below it. */
+const from = (place: string) => [...unsaved.keys()].filter((one) => `${one}/`.startsWith(`${place}/`));
+
+/** What it belongs to is gone. */
 export function dropUnsaved(place: string) {
-  for (const one of [...unsaved.keys()].filter((one) => `${one}/`.startsWith(`${place}/`))) {
+  for (const one of from(place)) {
     unsaved.delete(one);
     changedAt.delete(one);
   }
 }
 
-export const hasUnsaved = (place: string) => Object.keys(unsaved.get(place) ?? nothing).length > 0;
+export const hasUnsaved = (place: string) => from(place).some((one) => Object.keys(unsaved.get(one)!).length > 0);
 
 /** Where something waits to be saved that the person has changed. */
 export const placeOfUnsaved = () => [...changedAt.values()].at(-1);

@@ -6,6 +6,7 @@ import { listen } from "../bridge/events";
 import { isWritingDown } from "../bridge/recordings";
 import { isShown } from "../bridge/runs";
 import { workspace } from "../bridge/workspace";
+import { Settled } from "../parts/Asking";
 import { Button } from "../parts/Button";
 import { Dialog, hasWrittenText } from "../parts/Dialog";
 import { t } from "../texts";
@@ -117,10 +118,12 @@ export function Leaving() {
       onClose={stay}
       footer={
         <>
-          <Button tone="danger" onPress={close}>
-            {reason.close?.() ?? t("Close anyway", "Přesto zavřít")}
-          </Button>
-          <Button tone="main" onPress={stay}>
+          <Settled>
+            <Button tone="danger" onPress={close}>
+              {reason.close?.() ?? t("Close anyway", "Přesto zavřít")}
+            </Button>
+          </Settled>
+          <Button tone="main" data-first onPress={stay}>
             {t("Stay", "Zůstat")}
           </Button>
         </>

@@ -40,6 +40,16 @@ export function useSettled(ref: RefObject<HTMLElement | null>) {
   };
 }
 
+/** Holds a button that takes no press that was meant for what stood there before. */
+export function Settled({ children }: { children: ReactNode }) {
+  const place = useRef<HTMLSpanElement>(null);
+  return (
+    <span ref={place} {...useSettled(place)}>
+      {children}
+    </span>
+  );
+}
+
 /** Whoever has answered by keyboard goes on with the next question, else where they write. */
 function goOn() {
   if (document.activeElement !== document.body) return;

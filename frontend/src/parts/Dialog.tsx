@@ -38,12 +38,13 @@ function goRound(event: KeyboardEvent) {
  */
 export function showModal(dialog: HTMLDialogElement): () => void {
   const opener = document.activeElement as HTMLElement | null;
-  const above = document.querySelector<HTMLDialogElement>("dialog[data-above][open]");
+  const above = document.querySelectorAll<HTMLDialogElement>("dialog[data-above][open]");
   dialog.showModal();
-  if (above && dialog.dataset.above === undefined) {
-    above.close();
-    above.showModal();
-  }
+  if (dialog.dataset.above === undefined)
+    for (const one of above) {
+      one.close();
+      one.showModal();
+    }
   dialog.addEventListener("keydown", goRound);
   return () => {
     dialog.close();

@@ -79,7 +79,8 @@ test("the window asks before what was written into a form is lost, and leads bac
 });
 
 test("the window asks for a contact, a card and a dialog, until what was written there is saved or taken back", async () => {
-  await open(sample(3));
+  const records = sample(3);
+  await open(records);
   const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
   const stay = async () => {
     expect(await mayClose()).toBe(false);
@@ -107,6 +108,18 @@ test("the window asks for a contact, a card and a dialog, until what was written
   await field("Next step").waitFor({ state: "detached" });
   expect(await mayClose()).toBe(true);
 
+  await goal.press("Enter");
+  await field("Next step").fill("Write to the mayor");
+  await page.keyboard.press("Escape");
+  await field("Next step").waitFor({ state: "detached" });
+  const garden = records.boards!.find(({ id }) => id === "vision-board:garden");
+  garden.cards = garden.cards.filter(({ title }: { title?: string }) => !title?.startsWith("Open the garden"));
+  const detail = { event: "quarn:vision-changed", payload: {} };
+  await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
+  await goal.waitFor({ state: "detached" });
+  await stay(); // nothing is left there to stay for
+  await expect.poll(mayClose).toBe(true);
+
   await page.getByRole("button", { name: "More", exact: true }).press("Enter");
   await page.getByRole("menuitem", { name: "Name and style" }).press("Enter");
   await field("Name").fill("Orchard");
@@ -115,6 +128,25 @@ test("the window asks for a contact, a card and a dialog, until what was written
   await page.keyboard.press("Escape");
   await field("Name").waitFor({ state: "detached" });
   expect(await mayClose()).toBe(true);
+  expect(faults).toEqual([]);
+});
+
+test("a double press on the first question before closing does not answer the next one", async () => {
+  await open(sample(3));
+  await page.evaluate(() => {
+    addEventListener("beforeunload", () => (document.body.dataset.closed = "yes"));
+    location.hash = "#/chat/new/cleo";
+  });
+  const field = page.getByRole("textbox", { name: /Cleo/ });
+  await field.fill("A long answer, please");
+  await field.press("Enter");
+  await lastAnswer().getByText("Three steps").first().waitFor();
+  await page.evaluate(() => (location.hash = "#/agents/new"));
+  await page.getByRole("textbox", { name: "Name" }).fill("Nora");
+  await page.evaluate(() => void dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
+  await page.getByRole("button", { name: "Stop them and close" }).dblclick();
+  await page.getByRole("dialog", { name: "Changes aren't saved yet" }).waitFor();
+  expect(await page.locator("body[data-closed]").count()).toBe(0);
   expect(faults).toEqual([]);
 });
 

@@ -73,7 +73,7 @@ test("what the person writes or reads of a plan stays while its agent writes, to
   expect(await text.inputValue()).toBe("On a Sunday");
   await page.evaluate(() => (location.hash = "#/plan/tasks"));
   await page.getByRole("textbox", { name: "What needs to be done?" }).waitFor();
-  await page.evaluate(() => (location.hash = "#/plan/plans/ada"));
+  await page.evaluate(() => (location.hash = "#/plan/plans"));
   await text.waitFor();
   expect(await text.inputValue()).toBe("On a Sunday");
   await page.getByRole("button", { name: "Save" }).press("Enter");

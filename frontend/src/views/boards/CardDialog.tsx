@@ -71,7 +71,9 @@ export function CardDialog({ board, cards, id }: Props) {
   useEffect(() => content.current?.focus(), [id]);
   // An agent's note may lead to a card that is gone.
   useEffect(() => {
-    if (!card) close();
+    if (card) return;
+    forget();
+    close();
   }, [card]);
   if (!card) return null;
 

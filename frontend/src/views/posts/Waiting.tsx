@@ -1,12 +1,12 @@
 import { Check } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { isChannel, isSentByHand, useChannels, writesFor } from "../../bridge/channels";
 import { type Post, isWaiting, mostPosts, usePosts } from "../../bridge/posts";
 import type { Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { useNewMessage } from "../../frame/newMessage";
 import { address } from "../../frame/place";
-import { useSettled } from "../../parts/Asking";
+import { Settled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
 import { counted, t } from "../../texts";
 import { Card } from "./Card";
@@ -22,17 +22,6 @@ const inOrder = (posts: readonly Post[]) =>
       left.at - right.at ||
       left.createdAt - right.createdAt,
   );
-
-function ForAll({ count, onPress }: { count: number; onPress: () => Promise<void> }) {
-  const place = useRef<HTMLSpanElement>(null);
-  return (
-    <span ref={place} {...useSettled(place)}>
-      <Button tone="main" icon={Check} onPress={onPress}>
-        {t("Approve all {0}", "Schválit všechny: {0}", count)}
-      </Button>
-    </span>
-  );
-}
 
 /** Those among the posts that wait for the person's word: a card for each, and one press for all of them. */
 export function useWaiting(posts: readonly Post[]) {
@@ -55,7 +44,11 @@ export function useWaiting(posts: readonly Post[]) {
       ["{0} příspěvek čeká na vás", "{0} příspěvky čekají na vás", "{0} příspěvků čeká na vás"],
     ),
     forAll: ready.length > 1 && (
-      <ForAll count={ready.length} onPress={async () => setProblems(await approveAll(ready))} />
+      <Settled>
+        <Button tone="main" icon={Check} onPress={async () => setProblems(await approveAll(ready))}>
+          {t("Approve all {0}", "Schválit všechny: {0}", ready.length)}
+        </Button>
+      </Settled>
     ),
     cards: waiting.length > 0 && (
       <div className={css.posts}>
