@@ -95,7 +95,7 @@ export function Person({ contact, isNew }: { contact: Contact; isNew: boolean })
             <TextField autoFocus={isNew} label={t("Full name", "Jméno")} {...field("name")} />
             <TextField
               label={t("How you address them", "Jak je oslovujete")}
-              placeholder={t("“Dear Peter” or “Hi Pete”", "„Petře, tykáme si“")}
+              placeholder={t("“Dear Peter” or “Hi Pete”", "„Vážený pane Petře“ nebo „Ahoj Petře“")}
               {...field("addressAs")}
             />
             <TextField label={t("Company", "Firma")} {...field("company")} />
