@@ -88,7 +88,7 @@ TEST_F(RunsWithABrowser, GoOnAfreshWhenTheyHaveTakenManySteps) {
         run(claude, "full", "Vyplň prosím formulář na té stránce a pak mi řekni, jak to dopadlo");
     EXPECT_EQ(task["browserStopped"], 35);
     EXPECT_THAT(base::text(task, "output"),
-                AllOf(StartsWith("Tavrel běh zastavila po 35 krocích"), HasSubstr("\n- click\n- click"),
+                AllOf(StartsWith("Tavrel běh zastavil po 35 krocích"), HasSubstr("\n- click\n- click"),
                       EndsWith("\n\n[[tavrel:continue]]")));
     EXPECT_TRUE(store::has_record(*test.lock(), store::Table::settings, "browser-used:chat"));
     EXPECT_THAT(test.events(), Contains(Json{{"agentId", "ada"}}).Times(1));

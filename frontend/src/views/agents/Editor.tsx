@@ -37,7 +37,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     record: agent,
     isNew,
     create: t("Create the agent", "Vytvořit agenta"),
-    created: ({ name }) => t("{0} is ready", "{0} je připraven", name),
+    created: ({ name }) => t("{0} is ready", "{0} může začít", name),
   });
   const accounts = useWorkspace(({ accounts }) => accounts);
   const hasMedia = useWorkspace(({ settings }) => doesPromotion(draft, settings));

@@ -31,7 +31,7 @@ function whoDecides(channel: Channel): string {
   if (keepsDrafts(channel))
     return t("Ready as drafts in {0}, you send them", "Koncepty v {0}, odesíláte je vy", network);
   if (isSentByHand(channel)) return t("You press Send yourself", "Odesíláte sami");
-  if (channel.mode === "auto") return t("Goes out without asking you", "Vychází, aniž se vás ptá");
+  if (channel.mode === "auto") return t("Goes out without asking you", "Zveřejňuje se bez ptaní");
   return t("you approve", "schvalujete vy");
 }
 

@@ -65,8 +65,8 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
           <TextField label={t("Name", "Název")} value={draft.name} onChange={(name) => change({ name })} />
           {!alwaysAsks && (
             <Toggle
-              label={t("Goes out without asking me", "Vychází, aniž se mě ptá")}
-              hint={t("The posts go out without anyone checking them.", "Nikdo příspěvky neuvidí dřív než ostatní.")}
+              label={t("Goes out without asking me", "Zveřejňovat bez ptaní")}
+              hint={t("The posts go out without anyone checking them.", "Příspěvky vyjdou, aniž je někdo zkontroluje.")}
               checked={draft.mode === "auto"}
               onChange={(auto) => change({ mode: auto ? "auto" : "approve" })}
             />

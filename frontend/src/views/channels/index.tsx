@@ -65,7 +65,7 @@ export default function Channels({ rest: [wanted, id] }: ViewProps) {
 
   const isConnected = ({ platforms }: Way) =>
     platforms.every((platform) => channels.some((channel) => channel.platform === platform));
-  const nothingUnasked = t("Nothing goes out until you approve it.", "Nic nevyjde, dokud neřeknete ano.");
+  const nothingUnasked = t("Nothing goes out until you approve it.", "Nic nevyjde, dokud to neschválíte.");
   if (channels.length === 0)
     return (
       <Page wide title={t("Where should your posts go?", "Kam mají vaše příspěvky chodit?")} lead={nothingUnasked}>

@@ -124,7 +124,7 @@ function microsoft(id: string, name: string, note?: string): Way {
         page,
       },
       {
-        title: t("Add the way back to Tavrel", "Přidejte cestu zpátky do Tavrelu"),
+        title: t("Add the way back to Tavrel", "Přidejte adresu pro návrat do Tavrelu"),
         text: t(
           "Open **Manifest**. Put this address between quotation marks into the list **redirectUris** of **publicClient**, and press **Save**.",
           "Otevřete **Manifest**. Tuto adresu vložte v uvozovkách do seznamu **redirectUris** v části **publicClient** a stiskněte **Save**.",
@@ -191,7 +191,7 @@ function meta(): Way {
         page: page("tools/explorer/"),
       },
       {
-        title: t("Make the key last", "Prodlužte klíči život"),
+        title: t("Make the key last", "Prodlužte platnost klíče"),
         text: t(
           "Paste the key, press **Debug** and below that **Extend Access Token**. Copy the new key: the first one expires within hours.",
           "Vložte klíč, stiskněte **Debug** a dole **Extend Access Token**. Zkopírujte nový klíč: ten první za pár hodin skončí.",
@@ -285,7 +285,7 @@ export const allWays = (): Way[] => [
         page: { name: "LinkedIn", url: "https://www.linkedin.com/developers/apps" },
       },
       {
-        title: t("Add the way back to Tavrel", "Přidejte cestu zpátky do Tavrelu"),
+        title: t("Add the way back to Tavrel", "Přidejte adresu pro návrat do Tavrelu"),
         text: t(
           "Open **Auth** and put this address under **Authorized redirect URLs for your app**.",
           "Otevřete **Auth** a vložte tuto adresu do **Authorized redirect URLs for your app**.",
@@ -318,7 +318,7 @@ export const allWays = (): Way[] => [
         page: { name: "TikTok", url: "https://developers.tiktok.com/apps/" },
       },
       {
-        title: t("Add the way back to Tavrel", "Přidejte cestu zpátky do Tavrelu"),
+        title: t("Add the way back to Tavrel", "Přidejte adresu pro návrat do Tavrelu"),
         text: t(
           "Put this address under **Redirect URI** of Login Kit.",
           "Vložte tuto adresu do **Redirect URI** u Login Kit.",
@@ -412,7 +412,7 @@ export const allFolders = (): Way[] => [
         page: { name: "Dropbox", url: "https://www.dropbox.com/developers/apps" },
       },
       {
-        title: t("Add the way back to Tavrel", "Přidejte cestu zpátky do Tavrelu"),
+        title: t("Add the way back to Tavrel", "Přidejte adresu pro návrat do Tavrelu"),
         text: t(
           "Open **Settings** and put this address under **Redirect URIs**. Press **Add**.",
           "Otevřete **Settings** a vložte tuto adresu do **Redirect URIs**. Stiskněte **Add**.",

@@ -64,8 +64,8 @@ export function GivePack({ pack, onClose }: { pack: Pack; onClose: () => void })
       await refreshWorkspace();
       notify(
         added > 0
-          ? t("{0} has learned it", "{0} se to naučil", agentName)
-          : t("{0} already knew all of it", "{0} to už všechno uměl", agentName),
+          ? t("{0} has learned it", "{0} to teď umí", agentName)
+          : t("{0} already knew all of it", "{0} už to všechno umí", agentName),
       );
       onClose();
     } catch (failure) {

@@ -116,7 +116,7 @@ export default function GitHub() {
       {connections.length === 0 ? (
         <>
           <h1 className="only-spoken">GitHub</h1>
-          <Empty title={t("Your repositories, as far as you allow", "Vaše repozitáře, jak dalece chcete")} action={add}>
+          <Empty title={t("Your repositories, as far as you allow", "Vaše repozitáře, nakolik dovolíte")} action={add}>
             {t(
               "An agent knows the files and issues that you show it. It can't reach anything else on GitHub, and it changes nothing.",
               "Agent zná soubory a issues, které mu ukážete. Na nic jiného na GitHubu nedosáhne a nic tam nezmění.",

@@ -61,7 +61,7 @@ export function LocalWork() {
       title={t("Agents on this computer", "Agenti na tomto počítači")}
       lead={t(
         "What Claude Code and Codex have done here outside Tavrel. Each folder becomes a project with its conversations.",
-        "Co tu Claude Code a Codex udělali mimo Tavrel. Z každé složky bude projekt se svými konverzacemi.",
+        "Co tu Claude Code a Codex udělaly mimo Tavrel. Z každé složky bude projekt se svými konverzacemi.",
       )}
     >
       {work.problem !== undefined && <Problem problem={work.problem} onRetry={work.reload} />}

@@ -60,7 +60,7 @@ function Inside({ mailbox, onClose }: { mailbox: Mailbox; onClose: () => void })
       title={t("What an agent sees", "Co vidí agent")}
       lead={t(
         "It can also read whole messages, search the others and leave drafts.",
-        "Může také přečíst každou zprávu celou, hledat v ostatních a nechat koncepty.",
+        "Může také přečíst každou zprávu celou, hledat v ostatních a připravovat koncepty.",
       )}
       onClose={onClose}
     >
@@ -126,7 +126,7 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
     const first = mailboxOf(agent, mailboxes);
     if (!first) return t("Reads nothing while the mailbox is off", "Dokud je schránka vypnutá, nic nečte");
     if (first.id !== id) return t("Reads {0} now", "Teď čte {0}", first.name);
-    return t("Reads it and leaves drafts", "Čte ji a nechává koncepty");
+    return t("Reads it and leaves drafts", "Čte ji a připravuje koncepty");
   };
   return (
     <Section
@@ -208,7 +208,7 @@ export default function Mail() {
       title={t("Mail", "Pošta")}
       lead={t(
         "The agents you choose can read your mail and leave drafts. They never send anything, and nothing is marked as read.",
-        "Agenti, které vyberete, tu čtou a nechávají koncepty. Nikdy nic neodešlou a nic neoznačí jako přečtené.",
+        "Agenti, které vyberete, smějí číst vaši poštu a připravovat koncepty. Nikdy nic neodešlou a nic neoznačí jako přečtené.",
       )}
     >
       {mailboxes.map((mailbox) => (

@@ -56,7 +56,7 @@ function Beginning({ channels }: { channels: readonly Channel[] }) {
     >
       {t(
         "An agent writes your posts. You approve them, and they go out on time.",
-        "Příspěvky píše agent. Vy řeknete ano a ve svůj čas vyjdou.",
+        "Příspěvky píše agent. Vy je schválíte a vyjdou ve svůj čas.",
       )}{" "}
       {!hasChannel && t("Start by choosing where.", "Nejdřív zvolte kam.")}
     </Empty>

@@ -180,7 +180,7 @@ export function Remembered({ project }: { project: string }) {
         <p className={css.drop}>
           {t(
             "Nothing yet. They remember their work here on their own.",
-            "Zatím nic. Svou práci si tu pamatují samy od sebe.",
+            "Zatím nic. Svou práci si tu pamatují sami od sebe.",
           )}
         </p>
       )}

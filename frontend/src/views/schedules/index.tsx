@@ -39,7 +39,7 @@ export const openSchedule = (id: string) => go("catalog", "scheduled", id);
 
 export async function runNow({ id, name }: Schedule) {
   const task = await startNow(id);
-  notify(t("{0} has started", "{0} začal", name), {
+  notify(t("{0} has started", "Spuštěno: {0}", name), {
     label: t("Open", "Otevřít"),
     run: () => go("chat", task.conversationId),
   });

@@ -100,7 +100,7 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
   };
   return (
     <Dialog
-      title={t("Go back to {0}?", "Vrátit se k {0}?", moment(backup))}
+      title={t("Go back to {0}?", "Vrátit se k záloze z {0}?", moment(backup))}
       lead={t(
         "Everything in the workspace is replaced with what it contained then. Its current state is kept as a separate backup.",
         "Vše v pracovním prostoru se nahradí tím, co v něm bylo tehdy. Dnešní stav zůstane jako samostatná záloha.",
@@ -207,7 +207,10 @@ function Copies({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen: (b
           {backups.value.length === 0 && (
             <Entry
               title={t("No copies yet", "Zatím žádné kopie")}
-              detail={t("Create the first one now; it only takes a moment.", "Vytvořte první; chvilku to potrvá.")}
+              detail={t(
+                "Create the first one now; it only takes a moment.",
+                "Vytvořte si první, zabere to jen chvilku.",
+              )}
             />
           )}
         </Card>

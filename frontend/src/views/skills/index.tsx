@@ -52,7 +52,7 @@ function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; 
       place: ["own", path],
       group: yours,
       title: name,
-      detail: t("What you want from every session", "Co chcete v každém sezení"),
+      detail: t("What you want from every session", "Co chcete v každé relaci"),
       icon: FileText,
     })),
     ...own.map((skill) => ofSkill(yours, skill)),

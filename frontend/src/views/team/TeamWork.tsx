@@ -36,8 +36,8 @@ function useMembersRuns(run: TeamRun): TeamTask[] {
 const whatOf = ({ kind }: Turn) =>
   ({
     plan: () => t("Plan", "Plán"),
-    part: () => t("Its own part", "Svoje část"),
-    again: () => t("Its own part, sent back once", "Svoje část, jednou vrácená"),
+    part: () => t("Its own part", "Vlastní část"),
+    again: () => t("Its own part, sent back once", "Vlastní část, jednou vrácená"),
     check: () => t("Check", "Kontrola"),
     last: () => t("Final check", "Závěrečná kontrola"),
     alone: () => t("All of the work", "Celá práce"),

@@ -44,7 +44,7 @@ function stateOf(task: Task | undefined, name: string): string {
     case "rejected":
       return t(
         "You didn't let {0} start, so there won't be an answer.",
-        "{0} nedostal(a) vaše svolení, odpověď tedy nepřijde.",
+        "Spuštění jste nepovolili, odpověď tedy nepřijde: {0}",
         name,
       );
     case "cancelled":
@@ -56,7 +56,7 @@ function stateOf(task: Task | undefined, name: string): string {
     case "failed":
     case "interrupted":
     case "blocked":
-      return t("{0} couldn't answer.", "{0} nemohl(a) odpovědět.", name);
+      return t("{0} couldn't answer.", "Odpověď se nepovedla: {0}", name);
     default:
       return t("Waiting for {0}'s answer…", "Čeká se na odpověď: {0}…", name);
   }

@@ -41,7 +41,7 @@ function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
     <Asking
       title={t(
         "{0} would like to do this regularly: {1}",
-        "{0} by to chtěl(a) dělat pravidelně: {1}",
+        "{0} to chce dělat pravidelně: {1}",
         agent?.name ?? "",
         proposal.name,
       )}
