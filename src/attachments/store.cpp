@@ -31,8 +31,7 @@ bool is_there(const fs::path& path) {
 fs::path free_from(const fs::path& folder, const fs::path& name, int number) {
     if (number == 1 && !is_there(folder / name)) return folder / name;
     constexpr std::size_t most_name_bytes = 255;
-    constexpr std::size_t most_ending_bytes =
-        240;  // of "1. A whole sentence", too, which leaves room for the number
+    constexpr std::size_t most_ending_bytes = 240;  // "1. A whole sentence" has one, too
     const std::string stem = name.stem().empty() ? "file" : name.stem().string();
     for (number = std::max(number, 2);; ++number) {
         const std::string end =
@@ -165,13 +164,9 @@ Json to_json(const StoredAttachment& attachment) {
             {"path", attachment.path.string()}};
 }
 
-std::vector<StoredAttachment> store_attachments(const fs::path& profile, std::string_view conversation,
+std::vector<StoredAttachment> store_attachments(const fs::path& profile, const fs::path& folder,
                                                 const std::vector<fs::path>& sources) {
     if (sources.size() > most_sources) throw Failure{"Attach at most 20 files"};
-    if (conversation.empty() || conversation.find_first_of("/\\.") != std::string_view::npos)
-        throw Failure{cannot_store};
-    const fs::path folder = conversation_folder(profile, conversation);
-    base::or_say(cannot_store, [&] { base::make_private_folder(folder); });
     Batch batch = base::or_say(cannot_store, [&] { return Batch{profile / "attachments" / "staging"}; });
     const OpenDatabases databases{profile};
     std::vector<StoredAttachment> stored;
@@ -191,6 +186,7 @@ void remove_attachments(const std::vector<StoredAttachment>& stored) noexcept {
 fs::path move_into(const fs::path& folder, const fs::path& item) {
     static std::mutex mutex;  // between finding a free name and taking it
     const std::lock_guard held{mutex};
+    base::or_say(cannot_store, [&] { base::make_private_folder(folder); });
     const fs::path place = place_for(folder, item.filename());
     std::error_code error;
     fs::rename(item, place, error);
@@ -199,6 +195,8 @@ fs::path move_into(const fs::path& folder, const fs::path& item) {
 }
 
 fs::path conversation_folder(const fs::path& profile, std::string_view conversation) {
+    if (conversation.empty() || conversation.find_first_of("/\\.") != std::string_view::npos)
+        throw Failure{cannot_store};
     return profile / "attachments" / "conversations" / conversation;
 }
 

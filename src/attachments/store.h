@@ -17,10 +17,10 @@ struct StoredAttachment {
 };
 Json to_json(const StoredAttachment& attachment);
 
-// Copies the files and folders into the conversation's folder, all of them or none. Nothing that is there
-// already is touched: a taken name gets a number.
+// Copies the files and folders into a folder of the profile, all of them or none. Nothing that is there already
+// is touched: a taken name gets a number.
 std::vector<StoredAttachment> store_attachments(const std::filesystem::path& profile,
-                                                std::string_view conversation,
+                                                const std::filesystem::path& folder,
                                                 const std::vector<std::filesystem::path>& sources);
 
 // Takes back what a call has stored, for callers whose own work failed afterwards.
@@ -29,7 +29,7 @@ void remove_attachments(const std::vector<StoredAttachment>& stored) noexcept;
 // Moves a file or folder into this one, under a name that is free there. Gives its new path.
 std::filesystem::path move_into(const std::filesystem::path& folder, const std::filesystem::path& item);
 
-// Where a conversation's copies lie, side by side.
+// Where a conversation's copies lie, side by side. Fails for an id that names no folder.
 std::filesystem::path conversation_folder(const std::filesystem::path& profile,
                                           std::string_view conversation);
 

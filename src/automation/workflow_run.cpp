@@ -268,6 +268,7 @@ void bring_files(store::Profile& profile, runs::Queue& queue, const Json& run) {
     const auto db = profile.workspace.lock();
     if (!base::is_text(load_run(*db, base::text(run, "id")), "status", "running"))
         return;  // stopped meanwhile
+    runs::hand_over_files(profile.folder, task);
     const Json approval = runs::approve(task, approval_of(run));
     store::Savepoint savepoint{*db, "workflow_files"};
     runs::save_new_status(*db, task);

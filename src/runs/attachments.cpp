@@ -24,13 +24,25 @@ constexpr const char* cannot_read = "Cannot read an attached image";
 
 constexpr const char* copies = "attachedCopies";  // in the task: all that lies in its conversation's folder
 
-fs::path withdrawn(const fs::path& profile, std::string_view task) {
-    return profile / "attachments" / task / "withdrawn";
+fs::path folder_apart(const fs::path& profile, std::string_view task) {
+    return profile / "attachments" / task / "apart";
 }
 
-void note_place(Json& task, const fs::path& from, const fs::path& to) {
-    for (Json& entry : task["attachments"])
-        if (base::is_text(entry, "path", from.native())) entry["path"] = to.string();
+// Gives the new path of each.
+Json move_all(Json& task, const Paths& files, const fs::path& folder) {
+    Json places = Json::array();
+    for (const fs::path& file : files) {
+        const std::string place = attachments::move_into(folder, file);
+        for (Json& entry : task["attachments"])
+            if (base::is_text(entry, "path", file.native())) entry["path"] = place;
+        places.push_back(place);
+    }
+    return places;
+}
+
+bool is_there(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(path, error);
 }
 
 AddToLibrary media_library = nullptr;
@@ -64,11 +76,12 @@ Json store_pictures(const fs::path& folder, const Paths& pictures) {
     return entries;
 }
 
-// Everything that is stored for one request. Goes again unless it was kept.
+// Everything that is stored for one request: what its agent sees as pictures, and in the folder `all` what
+// its tools find. Goes again unless it was kept.
 class StoredFiles {
   public:
-    StoredFiles(const fs::path& profile, std::string_view owner, std::string_view conversation)
-        : profile_(profile), pictures_(profile / "attachments" / owner), conversation_(conversation) {}
+    StoredFiles(const fs::path& profile, std::string_view owner, fs::path all)
+        : profile_(profile), pictures_(profile / "attachments" / owner), all_(std::move(all)) {}
     ~StoredFiles() {
         if (kept_) return;
         attachments::remove_attachments(stored_);
@@ -77,12 +90,6 @@ class StoredFiles {
     }
     StoredFiles(const StoredFiles&) = delete;
     void keep() { kept_ = true; }
-    Json copies_in_conversation() const {
-        Json paths = Json::array();
-        for (const attachments::StoredAttachment& copy : stored_)
-            paths.push_back(copy.path.string());
-        return paths;
-    }
 
     // Gives the entries of the request.
     Json add(const Paths& files) {
@@ -93,22 +100,22 @@ class StoredFiles {
         if (pictures.size() > most_pictures) throw Failure{"Attach at most 20 images"};
         base::or_say("Cannot store attachments", [&] { base::make_private_folder(pictures_); });
         Json entries = store_pictures(pictures_, pictures);
-        for (const auto& attachment : add_to_conversation(others))
+        for (const auto& attachment : add_to_all(others))
             entries.push_back(attachments::to_json(attachment));
-        add_to_conversation(pictures);  // the agent's tools find them beside the others
+        add_to_all(pictures);
         return entries;
     }
 
   private:
-    std::vector<attachments::StoredAttachment> add_to_conversation(const Paths& files) {
-        auto added = attachments::store_attachments(profile_, conversation_, files);
+    std::vector<attachments::StoredAttachment> add_to_all(const Paths& files) {
+        auto added = attachments::store_attachments(profile_, all_, files);
         stored_.insert(stored_.end(), added.begin(), added.end());
         return added;
     }
 
     fs::path profile_;
     fs::path pictures_;
-    std::string conversation_;
+    fs::path all_;
     std::vector<attachments::StoredAttachment> stored_;
     bool kept_ = false;
 };
@@ -149,39 +156,35 @@ void save_outcome(store::Connection& db, Json& task) {
 
 Json store_files(const fs::path& profile, std::string_view owner, std::string_view conversation,
                  const Paths& files) {
-    StoredFiles stored{profile, owner, conversation};
+    StoredFiles stored{profile, owner, attachments::conversation_folder(profile, conversation)};
     Json entries = stored.add(files);
     stored.keep();
     return entries;
 }
 
-Json withdraw_files(const store::Profile& profile, std::string_view id) {
-    const auto db = profile.workspace.lock();
-    Json task = *store::load_record(*db, store::Table::tasks, id);
-    if (!task.contains(copies)) return task;
-    const fs::path place = withdrawn(profile.folder, id);
-    base::make_private_folder(place);
-    std::error_code error;
-    for (const fs::path copy : base::texts(task, copies))
-        if (fs::exists(copy, error)) note_place(task, copy, attachments::move_into(place, copy));
-    task.erase(copies);
-    store::save_record(*db, store::Table::tasks, task);
-    return task;
-}
-
-void give_back_files(const fs::path& profile, Json& task) {
+void hand_over_files(const fs::path& profile, Json& task) {
+    if (base::array(task, "attachments").empty()) return;
+    const fs::path apart = folder_apart(profile, base::text(task, "id"));
     const fs::path folder = attachments::conversation_folder(profile, base::text(task, "conversationId"));
-    Json places = Json::array();
-    for (const fs::path& copy : withdrawn_files(profile, task)) {
-        const fs::path place = attachments::move_into(folder, copy);
-        note_place(task, copy, place);
-        places.push_back(place.string());
+    if (Json places = move_all(task, files_apart(profile, task), folder); !places.empty())
+        task[copies] = std::move(places);
+    // They are there already where the record could not be saved then, or comes from an older copy.
+    for (Json& entry : task["attachments"]) {
+        const fs::path path = base::text(entry, "path");
+        if (path.parent_path() == apart) entry["path"] = (folder / path.filename()).string();
     }
-    if (!places.empty()) task[copies] = std::move(places);
 }
 
-Paths withdrawn_files(const fs::path& profile, const Json& task) {
-    Paths files = base::entries_of(withdrawn(profile, base::text(task, "id")));
+void take_back_files(const fs::path& profile, Json& task) {
+    Paths files;
+    for (const std::string& copy : base::texts(task, copies))
+        if (is_there(copy)) files.emplace_back(copy);
+    if (!files.empty()) move_all(task, files, folder_apart(profile, base::text(task, "id")));
+    task.erase(copies);
+}
+
+Paths files_apart(const fs::path& profile, const Json& task) {
+    Paths files = base::entries_of(folder_apart(profile, base::text(task, "id")));
     std::ranges::sort(files);
     return files;
 }
@@ -203,12 +206,12 @@ Json prepare_attachments(const store::Profile& profile, Json task, const Paths& 
     if (files.empty()) return task;
     if (!base::is_text(task, "status", "preparing-attachments"))
         throw Failure{"The attachment request is not being prepared"};
-    if (base::text(task, "id").empty()) throw Failure{"Invalid attachment request"};
-    StoredFiles stored{profile.folder, base::text(task, "id"), base::text(task, "conversationId")};
+    const std::string_view id = base::text(task, "id");
+    if (id.empty()) throw Failure{"Invalid attachment request"};
+    StoredFiles stored{profile.folder, id, folder_apart(profile.folder, id)};
     std::string refusal;
     try {
         task["attachments"] = stored.add(files);
-        task[copies] = stored.copies_in_conversation();
         give_media(profile, task, files);
         task["status"] = "waiting-approval";
         task.erase(store::task::chosen_files);

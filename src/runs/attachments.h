@@ -15,12 +15,12 @@ using Paths = std::vector<std::filesystem::path>;
 // back as it is.
 Json prepare_attachments(const store::Profile& profile, Json task, const Paths& files);
 
-// Until a request is approved, its files are not among those of its conversation: an agent would find them
-// with another message. withdraw_files() gives the task's record as it is then, give_back_files() does not
-// store it.
-Json withdraw_files(const store::Profile& profile, std::string_view task);
-void give_back_files(const std::filesystem::path& profile, Json& task);
-Paths withdrawn_files(const std::filesystem::path& profile, const Json& task);
+// Until a request is approved, its files lie apart from those of its conversation: an agent would find them
+// with another message. They come there with the approval, and leave when the request never begins after all.
+// Neither stores the task.
+void hand_over_files(const std::filesystem::path& profile, Json& task);
+void take_back_files(const std::filesystem::path& profile, Json& task);
+Paths files_apart(const std::filesystem::path& profile, const Json& task);
 
 // Stores files that go along with other work than one request, under a name of their own; gives their
 // entries. Without the lock, too.

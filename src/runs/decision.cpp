@@ -33,7 +33,7 @@ void save_decision(Connection& db, const Json& task, const Json& approval) {
     base::or_say("Cannot finish task decision", [&] { savepoint->release(); });
 }
 
-Json cancel_waiting(Connection& db, Json task) {
+Json cancel_waiting(Connection& db, const std::filesystem::path& profile, Json task) {
     store::Savepoint savepoint{db, "run_cancel"};
     if (base::is_text(task, "status", "preparing-attachments")) {
         if (const Record approval = store::load_record(db, Table::approvals, base::text(task, "id"))) {
@@ -45,6 +45,12 @@ Json cancel_waiting(Connection& db, Json task) {
     task["status"] = "cancelled";
     save_new_status(db, task);
     savepoint.release();
+    try {
+        take_back_files(profile, task);
+        store::save_record(db, Table::tasks, task);
+    } catch (const Failure&) {
+        // It is cancelled all the same.
+    }
     return task;
 }
 
@@ -90,7 +96,7 @@ Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, boo
             throw Failure{
                 "This older request has no frozen context preview. Request a retry with new approval."};
         }
-        if (approve) give_back_files(profile.folder, task);
+        if (approve) hand_over_files(profile.folder, task);
         task["status"] = approve ? "queued" : "rejected";
         task["logs"] = {approve ? "Approved by user; queued for read-only execution"
                                 : "Rejected by user; no provider executed"};
@@ -115,11 +121,11 @@ Json start_if_allowed(store::Profile& profile, Queue& queue, const Json& request
         task = *stored;
         const bool waits = base::is_text(task, "status", "waiting-approval");
         if (const auto approval = waits ? approval_by_rights(*db, task) : std::nullopt) {
+            hand_over_files(profile.folder, task);
             const Json record = approve(task, *approval);
             save_decision(*db, task, record);
         }
     }
-    if (base::is_text(task, "status", "waiting-approval")) task = withdraw_files(profile, *id);
     queue.start_next();  // others may have waited behind it
     return task;
 }
@@ -134,9 +140,8 @@ void cancel(store::Profile& profile, Queue& queue, std::string_view task_id, std
         if (status != "preparing-attachments" && status != "queued") {
             throw Failure{"This task is not running or queued"};
         }
-        cancelled = cancel_waiting(*db, *task);
+        cancelled = cancel_waiting(*db, profile.folder, *task);
     }
-    cancelled = withdraw_files(profile, task_id);
     take_steps_without_run({profile, queue, cancelled});
     profile.events("quarn:task-progress", {{"id", task_id}, {"status", "cancelled"}});
     queue.start_next();  // others may have waited behind it

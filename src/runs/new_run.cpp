@@ -127,13 +127,14 @@ void keep_files(const std::filesystem::path& profile, const Json& earlier, Reque
     std::vector<std::string> paths;
     for (const Json& file : stored)
         paths.emplace_back(base::text(file, "path"));
-    std::error_code error;
-    const auto is_there = [&](const std::string& path) { return std::filesystem::exists(path, error); };
-    if (request.files != paths || !std::ranges::all_of(paths, is_there)) return;
-    if (const Paths withdrawn = withdrawn_files(profile, earlier); !withdrawn.empty()) {
-        request.files = {withdrawn.begin(), withdrawn.end()};
+    if (request.files != paths) return;
+    if (const Paths apart = files_apart(profile, earlier); !apart.empty()) {
+        request.files = {apart.begin(), apart.end()};
         return;
     }
+    std::error_code error;
+    const auto is_there = [&](const std::string& path) { return std::filesystem::exists(path, error); };
+    if (!std::ranges::all_of(paths, is_there)) return;
     request.attached = stored;
     if (const Json& media = base::array(earlier, "mediaChatAssets"); !media.empty())
         request.purpose["mediaChatAssets"] = media;

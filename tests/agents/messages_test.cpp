@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "agents/colleagues.h"
+#include "attachments/store.h"
 #include "base/files.h"
 #include "platform/folders.h"
 #include "runs/new_run.h"
@@ -215,6 +216,22 @@ TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
     wait_for_rest();
     EXPECT_THAT(base::text(tasks().front(), "prompt"), HasSubstr("Attached file: plan.txt"));
     EXPECT_EQ(tasks().front()["attachments"].size(), 1u) << tasks().front();
+
+    // Where the person has to allow it, the file waits with them.
+    base::make_private_folder(platform::home_folder() / "Documents");
+    add_agent("bob", {{"permission", "work"}});
+    agents::send(
+        test.profile, queue,
+        {.to = "bob", .text = "Look", .from = {{"agentId", "ada"}}, .files = {garden.path / "my.PEM"}},
+        [](store::Connection&, const Json&) {});
+    const Json waiting = tasks().back();
+    EXPECT_EQ(waiting["status"], "waiting-approval");
+    const auto inbox =
+        attachments::conversation_folder(test.profile.folder, base::text(waiting, "conversationId"));
+    EXPECT_THAT(base::entries_of(inbox), testing::Not(Contains(inbox / "my.PEM")));
+    runs::decide(test.profile, queue, base::text(waiting, "id"), true);
+    EXPECT_THAT(base::entries_of(inbox), Contains(inbox / "my.PEM"));
+    wait_for_rest();
 }
 
 }  // namespace

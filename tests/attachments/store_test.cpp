@@ -28,7 +28,7 @@ struct Store : testing::Test {
         return path;
     }
     std::vector<StoredAttachment> store(const std::vector<fs::path>& sources) {
-        return store_attachments(profile, "chat", sources);
+        return store_attachments(profile, conversation_folder(profile, "chat"), sources);
     }
     // Files and folders of the conversation, and what is left in the staging folder.
     std::vector<std::string> stored() const {
@@ -186,7 +186,7 @@ TEST_F(Store, LeavesNothingBehindWhenItRefuses) {
     }
     EXPECT_EQ(failure_of([&] { store(std::vector<fs::path>(21, good)); }), "Attach at most 20 files");
     for (const char* id : {"", "..", "a/b"})
-        EXPECT_EQ(failure_of([&] { store_attachments(profile, id, {good}); }), "Cannot store attachments");
+        EXPECT_EQ(failure_of([&] { conversation_folder(profile, id); }), "Cannot store attachments");
 }
 
 TEST_F(Store, ClearsWhatACrashLeft) {

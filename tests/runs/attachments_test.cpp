@@ -47,21 +47,44 @@ TEST_F(RequestFiles, AreStoredBeforeAnybodyDecides) {
     const Json ready =
         prepare_attachments(profile.profile, task, {given("notes.txt"), given("PHOTO.JPEG"), given(".png")});
     const std::string folder = profile.folder.path / "attachments";
-    EXPECT_EQ(
-        ready["attachments"],
-        (Json{{{"name", "PHOTO.JPEG"}, {"path", folder + "/t/0.jpeg"}},
-              {{"kind", "file"}, {"name", "notes.txt"}, {"path", folder + "/conversations/chat/notes.txt"}},
-              {{"kind", "file"}, {"name", ".png"}, {"path", folder + "/conversations/chat/.png"}}}));
+    EXPECT_EQ(ready["attachments"],
+              (Json{{{"name", "PHOTO.JPEG"}, {"path", folder + "/t/0.jpeg"}},
+                    {{"kind", "file"}, {"name", "notes.txt"}, {"path", folder + "/t/apart/notes.txt"}},
+                    {{"kind", "file"}, {"name", ".png"}, {"path", folder + "/t/apart/.png"}}}));
     EXPECT_EQ(ready["status"], "waiting-approval");
     EXPECT_EQ(stored(Table::tasks, "t"), ready);
     EXPECT_EQ(stored(Table::approvals, "t")["status"], "pending");
     EXPECT_THAT(files_on_disk(),
-                testing::ElementsAre("conversations/chat/.png", "conversations/chat/PHOTO.JPEG",
-                                     "conversations/chat/notes.txt", "t/0.jpeg"));
+                testing::ElementsAre("t/0.jpeg", "t/apart/.png", "t/apart/PHOTO.JPEG", "t/apart/notes.txt"));
 
     EXPECT_EQ(prepare_attachments(profile.profile, {{"status", "any"}}, {}), (Json{{"status", "any"}}));
     EXPECT_EQ(failure_of([&] { prepare_attachments(profile.profile, ready, {given("notes.txt")}); }),
               "The attachment request is not being prepared");
+}
+
+TEST_F(RequestFiles, LieWithTheirConversationFromTheApprovalOn) {
+    const fs::path folder = profile.folder.path / "attachments/conversations/chat";
+    fs::create_directories(folder);
+    std::ofstream{folder / "notes.txt"} << "of another message";
+    const Json waiting = prepare_attachments(profile.profile, request("t"),
+                                             {given("a.png"), given("notes.txt"), given("b.txt")});
+
+    Json task = waiting;
+    hand_over_files(profile.folder.path, task);
+    EXPECT_EQ(task["attachments"][0], waiting["attachments"][0]) << "what the agent sees stays";
+    EXPECT_EQ(task["attachments"][1]["path"], (folder / "notes (2).txt").string());
+    EXPECT_THAT(files_on_disk(), testing::ElementsAre("conversations/chat/a.png", "conversations/chat/b.txt",
+                                                      "conversations/chat/notes (2).txt",
+                                                      "conversations/chat/notes.txt", "t/0.png"));
+    Json again = waiting;  // the approval could not be saved
+    hand_over_files(profile.folder.path, again);
+    EXPECT_EQ(again["attachments"][2], task["attachments"][2]);
+
+    take_back_files(profile.folder.path, task);
+    EXPECT_THAT(files_on_disk(),
+                testing::ElementsAre("conversations/chat/notes.txt", "t/0.png", "t/apart/a.png",
+                                     "t/apart/b.txt", "t/apart/notes (2).txt"));
+    EXPECT_TRUE(fs::exists(task["attachments"][1]["path"].get<std::string>()));
 }
 
 TEST_F(RequestFiles, LeaveNothingBehindWhenOneIsRefused) {
