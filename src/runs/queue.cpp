@@ -79,12 +79,14 @@ class Claims {
 };
 
 // Oldest first, and last what gives way. A task comes after those that it depends on, else it would hold the
-// agent that they wait for: times are whole seconds, then the order of the rows decides, and a clock that was
-// set back does not count.
+// agent that they wait for, and after what was written before in its conversation: times are whole seconds,
+// then the order of the rows decides, and a clock that was set back does not count.
 std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
-    std::map<std::string_view, double> times;
+    std::map<std::string_view, double> times, conversations;
     for (const Record& task : tasks) {
         double time = base::number(*task, "createdAt");
+        if (const std::string_view id = base::text(*task, "conversationId"); !id.empty())
+            time = conversations[id] = std::max(time, conversations[id]);
         for (const std::string& needed : base::texts(*task, "dependsOn")) {
             if (const auto known = times.find(needed); known != times.end())
                 time = std::max(time, known->second);

@@ -76,6 +76,11 @@ TEST_F(Queues, KeepTheOrderOfMessagesAndLetSummariesWait) {
     add({{"id", "message"}, {"conversationId", "2"}});
     queue.start_next();
     wait_until([&] { return running() == std::vector<std::string>{"message"}; }, "the summary's end");
+
+    add({{"id", "first"}, {"conversationId", "3"}});
+    add({{"id", "second"}, {"conversationId", "3"}, {"createdAt", 50}});  // the clock was set back
+    queue.start_next();
+    EXPECT_THAT(running(), ElementsAre("first", "message"));
 }
 
 TEST_F(Queues, WaitForWhatATaskDependsOn) {
