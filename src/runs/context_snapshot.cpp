@@ -1,14 +1,17 @@
 #include "runs/context_snapshot.h"
 
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "base/text.h"
 #include "runs/handoff.h"
+#include "runs/request_text.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace runs {
 
@@ -40,7 +43,28 @@ const Json& task_of(const Json& message) {
     return base::member(base::member(message, "metadata"), "taskId");
 }
 
-// The person has read it, and speaks of it.
+// What had come of a later part of the last answer: no message is its own. Empty when there is none.
+std::string unfinished_part(store::Connection& db, std::string_view conversation, const Json& messages) {
+    const auto asked = std::find_if(messages.rbegin(), messages.rend(), [](const Json& message) {
+        return base::is_text(message, "role", "user") && task_of(message).is_string();
+    });
+    if (asked == messages.rend()) return {};
+    const std::vector<std::string> tasks =
+        store::find_ids(db, store::Table::tasks, {.conversation = conversation});
+    for (const std::string& id : tasks | std::views::reverse) {
+        if (std::ranges::any_of(messages, [&](const Json& one) { return task_of(one) == id; })) break;
+        const store::Record run = store::load_if_readable(db, store::Table::tasks, id);
+        const bool is_part =
+            run && (base::flag(*run, store::task::continued) || base::flag(*run, store::task::for_task));
+        if (!is_part || base::flag(*run, "hidden")) continue;
+        // Where the person has gone back since, it belongs to a message that they have taken back.
+        std::string text = unfinished_answer(*run);
+        if (!text.empty() && base::is_text(*asked, "text", original_request(*run))) return text;
+    }
+    return {};
+}
+
+// The person has read them, and speaks of them.
 Json with_unfinished_answers(store::Connection& db, Json conversation) {
     Json all = Json::array();
     const Json& messages = base::array(conversation, "messages");
@@ -58,6 +82,9 @@ Json with_unfinished_answers(store::Connection& db, Json conversation) {
         if (std::string text = is_shown ? unfinished_answer(*run) : ""; !text.empty())
             all.push_back({{"role", "assistant"}, {"text", std::move(text)}});
     }
+    const std::string_view id = base::text(base::member(conversation, "header"), "id");
+    if (std::string text = unfinished_part(db, id, messages); !text.empty())
+        all.push_back({{"role", "assistant"}, {"text", std::move(text)}});
     conversation["messages"] = std::move(all);
     return conversation;
 }

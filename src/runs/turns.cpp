@@ -79,8 +79,8 @@ void keep_answer(Run& run, std::string_view failure) {
     const std::size_t paragraph = answer.rfind("\n\n");
     const std::size_t begin = paragraph == std::string_view::npos ? 0 : paragraph;
     const std::string_view last = answer.substr(begin);
-    if (last.size() > longest_reason) return;
-    if (may_pass(why_failed(last)) || failure.find(base::collapse(last)) != std::string_view::npos)
+    if (last.size() <= longest_reason &&
+        (may_pass(why_failed(last)) || failure.find(base::collapse(last)) != std::string_view::npos))
         run.cut_answer(begin);
     if (!run.answer().empty()) run.task()[store::task::partial_answer] = run.answer();
 }
@@ -160,8 +160,8 @@ void note_expired_sign_in(const Run& run) {
     }
 }
 
-// False when the run was stopped meanwhile.
-bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
+// False when the run was stopped meanwhile. `said` keeps what had come: nothing else may come in its place.
+bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second, std::string& said) {
     const Json& account = base::member(run.task(), store::task::account);
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
     const Json entry = {
@@ -171,16 +171,19 @@ bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second) {
         {"seconds", seconds},
         {"provider", program && !program->method.provider.empty() ? program->method.provider : "anthropic"},
         {"account", base::member(account, "alias")}};
-    const std::string said = run.answer();
+    said = run.answer();
     start_over(run);
     run.add_activity({entry});
     run.task()[store::task::last_answer] = said;  // where the next start finds it, should the app be killed
     save_if_possible(run);
     run.task().erase(store::task::last_answer);
 
-    if (base::wait(seconds * second, run.stop())) return true;
-    if (!said.empty()) run.add_answer(said);  // nothing else comes in its place
-    return false;
+    return base::wait(seconds * second, run.stop());
+}
+
+void bring_back(Run& run, std::string& said) {
+    if (run.answer().empty() && !said.empty()) run.add_answer(said);
+    said.clear();
 }
 
 // False when no account is left that may.
@@ -213,7 +216,9 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
         leave_session(run);
         outcome = take_one(run, take_turn);
     }
+    std::string said;  // before the last wait
     for (int waits = 0; !outcome.turn;) {
+        bring_back(run, said);
         const WhyFailed why = outcome.why;
         if (why.is_signed_out) note_expired_sign_in(run);
         run.task().erase("handoff");  // of an account that has gone on since
@@ -222,7 +227,8 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
         keep_answer(run, outcome.failure);
         const bool waits_again = why.is_overloaded && waits < most_waits;
         hand_over(run, waits_again ? progress_text : handoff_text);
-        if (waits_again ? !wait_for_service(run, first_wait * ++waits, second) : !go_on_elsewhere(run, why))
+        if (waits_again ? !wait_for_service(run, first_wait * ++waits, second, said)
+                        : !go_on_elsewhere(run, why))
             break;
         // From here on the record tells more than the text.
         if (base::array(run.task(), store::task::tried_accounts).empty()) run.task().erase("handoff");
@@ -231,6 +237,8 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
     if (outcome.turn) {
         run.task().erase("handoff");
         save_if_possible(run);  // what follows, such as a test of the changes, may take minutes
+    } else {
+        bring_back(run, said);
     }
     return outcome;
 }

@@ -210,6 +210,12 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
     task = run({{"id", "u"}}, {overloaded, overloaded, overloaded}, "failed");
     EXPECT_EQ(task["error"], "API Error (529): busy");
     EXPECT_THAT(task["handoff"].get<std::string>(), HasSubstr("Half"));
+
+    const Turn at_once = failure("API Error (529): busy");
+    for (const char* const last : {"API Error (529): busy", "Something else"})
+        EXPECT_EQ(run({{"id", last}}, {overloaded, at_once, failure(last)}, "failed")["partialOutput"],
+                  "Half")
+            << "what had come before the waits";
 }
 
 TEST_F(CarriedOut, WhoeverStopsAWaitKeepsWhatHadCome) {

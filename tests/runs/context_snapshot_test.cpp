@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "runs/test_profile.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/records.h"
+
 namespace {
 
 Json message(const char* node, const Json& parent, const char* role = "user") {
@@ -38,6 +43,37 @@ TEST(ContextSnapshot, HoldsTheLastTwentyCutShort) {
     ASSERT_EQ(snapshot.size(), 20u);
     EXPECT_EQ(snapshot[0]["content"].get<std::string>().size(), 7990u);
     EXPECT_EQ(snapshot[19]["content"].get<std::string>().size(), 8000u);
+}
+
+// The person reads what had come of an answer and speaks of it.
+TEST(SaidBefore, KnowsWhatCameOfAnswersThatBrokeOff) {
+    TestProfile test;
+    const auto db = test.lock();
+    store::save_record(*db, store::Table::accounts, {{"id", "a"}, {"provider", "p"}});
+    const std::string chat = store::create_conversation(*db, "a", "", "");
+    const auto add_run = [&](const char* id, Json more) {
+        more.update({{"id", id}, {"conversationId", chat}, {"chatPrompt", "Paint the house"}});
+        store::save_record(*db, store::Table::tasks, more);
+    };
+    const auto said = [&] {
+        return contents(runs::said_before(*db, store::load_recent_messages(*db, chat), std::nullopt));
+    };
+    const Json part = {{"status", "cancelled"}, {"continued", true}, {"partialOutput", "The door"}};
+    const std::string broke_off = "(This answer ended before it was done.)\n\n";
+
+    store::append_message(*db, chat, "user", "Paint the house", {{"taskId", "first"}});
+    add_run("first", {{"status", "cancelled"}, {"partialOutput", "The roof"}});
+    EXPECT_EQ(said(), "Paint the house" + broke_off + "The roof");
+
+    add_run("first", {{"status", "completed"}});
+    store::append_message(*db, chat, "assistant", "The walls.", {{"taskId", "first"}});
+    add_run("second", part);
+    add_run("next message", {{"status", "queued"}});
+    EXPECT_EQ(said(), "Paint the houseThe walls." + broke_off + "The door");
+
+    add_run("second, once more", {{"status", "completed"}, {"continued", true}});
+    store::append_message(*db, chat, "assistant", "The fence.", {{"taskId", "second, once more"}});
+    EXPECT_EQ(said(), "Paint the houseThe walls.The fence.");
 }
 
 }  // namespace
