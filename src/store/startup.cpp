@@ -111,12 +111,6 @@ std::vector<Unfinished> unfinished_work() {
     };
 }
 
-// What an agent says on the way becomes part of its answer only at the end, which never came.
-void keep_last_words(Json& run) {
-    const std::string_view said = base::text(run, task::last_answer);
-    if (!said.empty() && base::text(run, task::partial_answer).empty()) run[task::partial_answer] = said;
-}
-
 void mark_interrupted_work(Connection& db) {
     for (const auto& [table, choice, also] : unfinished_work()) {
         const std::vector<Record> records = find_records(db, table, choice);
@@ -134,6 +128,11 @@ void mark_interrupted_work(Connection& db) {
 }
 
 }  // namespace
+
+void keep_last_words(Json& run) {
+    const std::string_view said = base::text(run, task::last_answer);
+    if (!said.empty() && base::text(run, task::partial_answer).empty()) run[task::partial_answer] = said;
+}
 
 void give_faces(Connection& db) {
     constexpr int faces = 36;

@@ -13,6 +13,10 @@ using StartupStep = void (*)(Connection& db);
 
 const std::vector<StartupStep>& startup_steps();
 
+// For a run that was interrupted: what an agent says on the way becomes part of its answer only at the end,
+// which never came.
+void keep_last_words(Json& run);
+
 // Agents of earlier versions have none, or a word for one that is no longer drawn.
 void give_faces(Connection& db);
 

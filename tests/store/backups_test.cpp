@@ -104,17 +104,22 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     state.save("lang", "de");
     save("then");
     save_record(*test.lock(), Table::accounts, {{"id", "account"}, {"status", "connected"}, {"name", "Ada"}});
-    save_record(*test.lock(), Table::tasks, {{"id", "task"}, {"status", "running"}});
+    save_record(*test.lock(), Table::tasks,
+                {{"id", "task"}, {"status", "running"}, {"finalOutput", "I begin"}});
     save_record(*test.lock(), Table::attachments, {{"id", "post"}, {"kind", "post"}, {"status", "approved"}});
     save_record(*test.lock(), Table::attachments,
                 {{"id", "image"}, {"kind", "image"}, {"status", "approved"}});
-    const auto save_post = [&](const char* status) {
-        save_record(*test.lock(), Table::attachments,
-                    {{"id", "post-bread"}, {"kind", "post"}, {"status", status}});
+    const auto save_post = [&](const char* id, Json post) {
+        post.update({{"id", id}, {"kind", "post"}});
+        save_record(*test.lock(), Table::attachments, post);
     };
-    save_post("draft");
+    for (const char* const id : {"bread", "cake", "rolls", "pie"})
+        save_post(id, {{"status", "draft"}});
     health::make_due_backup(*test.workspace);
-    save_post("sent");
+    save_post("bread", {{"status", "sent"}});
+    save_post("cake", {{"status", "sending"}});
+    save_post("rolls", {{"status", "failed"}, {"mayBeOut", true}});
+    save_post("pie", {{"status", "approved"}});
     const std::string name = newest();
     save("now");
     state.save("lang", "cs");
@@ -136,7 +141,15 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     EXPECT_EQ((*account)["name"], "Ada");
     EXPECT_EQ((*load_record(*test.lock(), Table::attachments, "post"))["status"], "draft");
     EXPECT_EQ((*load_record(*test.lock(), Table::attachments, "image"))["status"], "approved");
-    EXPECT_EQ((*load_record(*test.lock(), Table::attachments, "post-bread"))["status"], "sent");
+    EXPECT_EQ((*load_record(*test.lock(), Table::tasks, "task"))["partialOutput"], "I begin");
+    for (const auto& [id, status, may_be_out] : {std::tuple{"bread", "sent", false},
+                                                 {"cake", "draft", true},
+                                                 {"rolls", "failed", true},
+                                                 {"pie", "draft", false}}) {
+        const Record post = load_record(*test.lock(), Table::attachments, id);
+        EXPECT_EQ((*post)["status"], status) << id;
+        EXPECT_EQ(base::flag(*post, "mayBeOut"), may_be_out) << id;
+    }
     save("later");
 
     const std::string safety = fs::path{report["safetyBackup"].get<std::string>()}.filename();

@@ -65,11 +65,12 @@ bool applies(const Rule& rule, const Json& record) {
     return is_any(rule.kinds, record, "kind") && is_any(rule.statuses, record, "status");
 }
 
-// What has gone out since the copy was made is out: nobody is asked for it again.
-void keep_sent_posts(store::Connection& today, store::Connection& copy) {
+// What has gone out since the copy was made is out: nobody is asked for it again. What may be out says so.
+void keep_published_posts(store::Connection& today, store::Connection& copy) {
     for (const store::Record& post : find_records(copy, Table::attachments, {.kind = "post"})) {
         const store::Record now = load_if_sound(today, Table::attachments, base::text(*post, "id"));
-        if (now && base::is_text(*now, "status", "sent")) save_record(copy, Table::attachments, *now);
+        if (now && (is_any({"sent", "sending"}, *now, "status") || base::flag(*now, "mayBeOut")))
+            save_record(copy, Table::attachments, *now);
     }
 }
 
@@ -89,7 +90,9 @@ void settle_restored_records(store::Connection& db) {
             if (!record->is_object()) continue;
             Json changed = *record;
             for (const Rule& rule : rules()) {
-                if (rule.table == table && applies(rule, changed)) changed.update(rule.now);
+                if (rule.table != table || !applies(rule, changed)) continue;
+                changed.update(rule.now);
+                if (table == Table::tasks) store::keep_last_words(changed);
             }
             if (changed != *record) store::save_record(db, table, changed);
         }
@@ -103,8 +106,8 @@ void settle_copy(const std::filesystem::path& copy, store::Connection* today) {
     store::open_search_index(db);
     store::Savepoint savepoint{db, "finish_restore"};
     store::keep_todays_settings(today, db);
+    if (today) keep_published_posts(*today, db);
     settle_restored_records(db);
-    if (today) keep_sent_posts(*today, db);
     store::give_faces(db);  // else the next start does, and the copy counts as changed by the person
     note_contents(db);
     savepoint.release();
