@@ -17,8 +17,8 @@ struct StoredAttachment {
 };
 Json to_json(const StoredAttachment& attachment);
 
-// Copies the files and folders into a folder of the profile, all of them or none. Nothing that is there already
-// is touched: a taken name gets a number.
+// Copies the files and folders into a folder of the profile, all of them or none. Nothing that is there
+// already is touched: a taken name gets a number.
 std::vector<StoredAttachment> store_attachments(const std::filesystem::path& profile,
                                                 const std::filesystem::path& folder,
                                                 const std::vector<std::filesystem::path>& sources);

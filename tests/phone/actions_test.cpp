@@ -86,6 +86,10 @@ TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
     const Json message{
         {"request", name}, {"agentId", "ann"}, {"text", "Buy tea"}, {"files", {upload("tea.txt")}}};
     const auto send = [&] { return post("/api/send", message).json(); };
+    const std::filesystem::path full = test.folder.path / "attachments/staging";
+    base::write_file(full, "");
+    EXPECT_EQ(post("/api/send", message).error(), "Cannot store attachments");
+    std::filesystem::remove(full);
     std::future<Json> meanwhile = std::async(std::launch::async, send);
     const Json sent = send();
     EXPECT_EQ(sent["id"], name);

@@ -75,14 +75,19 @@ Json shown_task(Json task) {
     return task;
 }
 
+// Its files could not be stored: whoever sends it again has made room for them.
+bool has_failed_before_it_began(const Json& task) {
+    return base::is_text(task, "status", "failed") && base::member(task, "startedAt").is_null();
+}
+
 }  // namespace
 
 // The task is known by the name of the request, so that nothing is sent twice after a crash either.
 Json send(Computer& computer, const Request& request) {
     store::Profile& profile = computer.profile;
     const std::string message = programs::is_uuid(request.name()) ? request.name() : "";
-    if (const Record sent = store::load_record(*profile.workspace.lock(), Table::tasks, message))
-        return shown_task(*sent);
+    const Record sent = store::load_record(*profile.workspace.lock(), Table::tasks, message);
+    if (sent && !has_failed_before_it_began(*sent)) return shown_task(*sent);
     const std::string id{base::text(request.body, "agentId")};
     const std::vector<std::string> files = uploaded_files(profile.folder, request.body);
     runs::Request wish{.agent = id,
