@@ -1,13 +1,11 @@
 import { Check, Copy, WrapText } from "lucide-react";
-import { type ReactNode, memo, useEffect, useMemo, useState } from "react";
+import { memo, useEffect, useMemo, useRef, useState } from "react";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Code.module.css";
 import { showUnseen } from "./unseen";
 
-type Highlight = typeof import("./highlight").highlight;
-
-let ready: Highlight | undefined;
+let colours: typeof import("./highlight") | undefined;
 
 interface Props {
   text: string;
@@ -20,21 +18,30 @@ interface Props {
 
 export const Code = memo(function Code({ text: given, language = "", growing, whole = false }: Props) {
   const text = useMemo(() => (whole ? showUnseen(given) : given), [given, whole]);
-  const [coloured, setColoured] = useState<ReactNode>(() =>
-    growing || !language ? undefined : ready?.(text, language),
+  const [highlight, setHighlight] = useState(() => (colours?.isKnown(text, language) ? colours.highlight : undefined));
+  const stands = !growing && language !== "";
+  const coloured = useMemo(
+    () => (stands ? highlight?.(text, language) : undefined),
+    [highlight, text, language, stands],
   );
   const [wrapped, setWrapped] = useState(whole);
+  const block = useRef<HTMLElement>(null);
   useEffect(() => {
-    if (growing || !language) return setColoured(undefined);
-    let gone = false;
-    void import("./highlight").then(({ highlight }) => {
-      ready = highlight;
-      if (!gone) setColoured(highlight(text, language));
+    if (highlight || !stands) return;
+    // A long answer has a hundred of these. To colour them all before anything shows would take seconds.
+    const watch = new IntersectionObserver(([seen]) => {
+      if (!seen!.isIntersecting) return;
+      watch.disconnect();
+      void import("./highlight").then((module) => {
+        colours = module;
+        setHighlight(() => module.highlight);
+      });
     });
-    return () => void (gone = true);
-  }, [text, language, growing]);
+    watch.observe(block.current!);
+    return () => watch.disconnect();
+  }, [highlight, stands]);
   return (
-    <figure className={css.block}>
+    <figure ref={block} className={css.block}>
       <figcaption>
         <span>{language}</span>
         <IconButton

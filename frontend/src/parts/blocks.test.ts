@@ -43,6 +43,17 @@ test("a text that grows letter by letter ends as if it had been read at once, an
   expect(read!.blocks[0]!.token).toBe(firstBlock);
 });
 
+test("of a long text each part is read as it would be alone, with links that are named at its end", () => {
+  const [part, names] = text.split(/(?=\[1\]:)/) as [string, string];
+  const alone = readBlocks(text).blocks.map(({ token }) => token);
+  const parts = 200;
+  const { blocks } = readBlocks(part.repeat(parts) + names);
+  expect(blocks.map(({ token }) => token)).toEqual([
+    ...Array.from({ length: parts }, () => alone.slice(0, -1)).flat(),
+    alone.at(-1),
+  ]);
+});
+
 test.each([
   ["The area is $\\pi r^2$.", ["\\pi r^2"]],
   ["So \\(a^2 + b^2 = c^2\\) holds", ["a^2 + b^2 = c^2"]],

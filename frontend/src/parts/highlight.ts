@@ -28,10 +28,14 @@ function draw(nodes: Node[]): ReactNode[] {
 const known = new Map<string, ReactNode>();
 const most = 200;
 
+const keyOf = (text: string, language: string) => `${language}\n${text}`;
+
+export const isKnown = (text: string, language: string) => known.has(keyOf(text, language));
+
 /** The text in coloured pieces; an unknown language or a very long text stays plain. */
 export function highlight(text: string, language: string): ReactNode {
   if (text.length > longest || !lowlight.registered(language)) return text;
-  const key = `${language}\n${text}`;
+  const key = keyOf(text, language);
   let drawn = known.get(key);
   if (!drawn) {
     drawn = createElement(

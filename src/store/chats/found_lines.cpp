@@ -57,7 +57,9 @@ std::string line_in(std::string_view text, std::string_view found) {
 void add_found_lines(Connection& reader, std::string_view query, Json& items) {
     const std::string words = match_expression(query, " OR ");
     if (words.empty()) return;
+    // It is small and soon gone. To hide it in a file would take longer than all the rest.
     reader.script(
+        "PRAGMA temp_store=MEMORY;"
         "CREATE VIRTUAL TABLE temp.found_texts USING fts5(text,tokenize='unicode61 remove_diacritics 2')");
     const auto end = steady_clock::now() + longest;
     for (Json& item : items) {
