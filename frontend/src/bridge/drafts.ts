@@ -1,12 +1,13 @@
 import { useReducer } from "react";
-import { changeKept, useKept } from "./interfaceState";
+import { changeKept, interfaceState, openKept } from "./interfaceState";
+import { useStore } from "./store";
 
 /** Takes a text, or what makes it of the one that stands there by then. */
 export type WriteText = (text: string | ((current: string) => string)) => void;
 
 /** What the person has written at one place and not sent yet, such as a chat's id. It survives a restart. */
 export function useDraft(place: string): [text: string, write: WriteText] {
-  const draft = useKept("chatDrafts")?.[place];
+  const draft = useStore(interfaceState, ({ chatDrafts }) => openKept("chatDrafts", chatDrafts)?.[place]);
   const write: WriteText = (next) =>
     changeKept("chatDrafts", (drafts) => {
       const { [place]: stored, ...others } = { ...drafts };

@@ -155,7 +155,7 @@ export const savePlain = (key: PlainKey, value: string) => apply(key, () => valu
 /** What each text was last read as: a draft is looked at with every key that is pressed. */
 const read = new Map<keyof Kept, { text: string; value: unknown }>();
 
-function open<Key extends keyof Kept>(key: Key, text: string | undefined): Kept[Key] | undefined {
+export function openKept<Key extends keyof Kept>(key: Key, text: string | undefined): Kept[Key] | undefined {
   if (text === undefined) return undefined;
   const known = read.get(key);
   if (known?.text === text) return known.value as Kept[Key];
@@ -171,7 +171,7 @@ function open<Key extends keyof Kept>(key: Key, text: string | undefined): Kept[
 /** Changes a kept value; the change is a function because the stored value may still be on its way. */
 export function changeKept<Key extends keyof Kept>(key: Key, change: (current: Kept[Key] | undefined) => Kept[Key]) {
   apply(key, (current) => {
-    const value = change(open(key, current));
+    const value = change(openKept(key, current));
     const text = JSON.stringify({ version: 1, value });
     read.set(key, { text, value });
     return text;
@@ -181,7 +181,7 @@ export function changeKept<Key extends keyof Kept>(key: Key, change: (current: K
 export const usePlain = (key: PlainKey): string | undefined => useStore(interfaceState, (entries) => entries[key]);
 
 export function useKept<Key extends keyof Kept>(key: Key): Kept[Key] | undefined {
-  return open(
+  return openKept(
     key,
     useStore(interfaceState, (entries) => entries[key]),
   );

@@ -19,6 +19,8 @@ interface Props {
   /** Enter sends; with Shift it begins a new line. */
   onSend: () => unknown;
   sending?: boolean;
+  /** The keyboard begins here unless this is false. */
+  autoFocus?: boolean;
   /** Given while an agent works. */
   onStop?: () => unknown;
   /** What goes along with the text, such as files. */
@@ -36,6 +38,7 @@ export function Composer({
   onChange,
   onSend,
   sending,
+  autoFocus = true,
   onStop,
   above,
   children,
@@ -88,7 +91,7 @@ export function Composer({
         <TextArea
           quiet
           bare
-          autoFocus
+          autoFocus={autoFocus}
           rows={isWide ? 1 : 2}
           label={label}
           placeholder={placeholder}

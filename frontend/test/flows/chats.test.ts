@@ -46,6 +46,35 @@ test("what is written on while a message is on its way stays, also after a look 
   expect(faults).toEqual([]);
 });
 
+test("a message that is being written anew stays as it is while the person reads on and looks elsewhere", async () => {
+  const records = sample(3);
+  records.messages = Array.from({ length: 60 }, (_, at) => {
+    const [role, text] = at % 2 ? ["assistant", "Because.\n\n".repeat(12)] : ["user", `Question ${at}`];
+    return { id: `m${at}`, conversationId: "chat-2", role, text, timestamp: at + 1 };
+  });
+  await open(records);
+  const chat = () => page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  await chat();
+  const anew = page.getByRole("textbox", { name: "Your message" });
+  const last = page.getByRole("article").getByText("Question 58");
+  await last.waitFor();
+  await page.getByRole("button", { name: "Edit" }).last().press("Enter");
+  await anew.fill("");
+  await anew.fill("Another question");
+  await page.getByRole("article").last().hover();
+  await page.mouse.wheel(0, -100_000);
+  await anew.waitFor({ state: "detached" });
+  await page.evaluate(() => (location.hash = "#/plan"));
+  await page.getByRole("heading", { name: "Tasks" }).waitFor();
+  await chat();
+  await anew.waitFor();
+  expect(await anew.inputValue()).toBe("Another question");
+  expect(await anew.evaluate((field) => field === document.activeElement)).toBe(false);
+  await page.getByRole("button", { name: "Cancel" }).press("Enter");
+  await last.waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("one of twenty thousand chats is found, named, archived and deleted, and comes back", async () => {
   await open(sample());
   await page.evaluate(() => (location.hash = "#/chat"));

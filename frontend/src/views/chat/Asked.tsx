@@ -1,5 +1,6 @@
 import { Pencil } from "lucide-react";
 import { memo, useId, useState } from "react";
+import { useDraft } from "../../bridge/drafts";
 import type { Task } from "../../bridge/records";
 import { askedOf, withoutHeading } from "../../bridge/runs";
 import { useWholeRun } from "../../bridge/wholeRuns";
@@ -32,9 +33,25 @@ export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) 
   const text = from ? withoutHeading(written) : written;
   const id = useId();
   const [whole, setWhole] = useState(false);
+  const [anew, writeAnew] = useDraft(`${entry.key}/anew`);
   const [writing, setWriting] = useState(false);
   const cut = !whole && text.length > longest;
-  if (writing && onRewrite) return <Rewrite entry={entry} onSend={onRewrite} onClose={() => setWriting(false)} />;
+  const rewrite = (isOpen: boolean) => {
+    writeAnew(isOpen ? entry.text : "");
+    setWriting(isOpen);
+  };
+  // What was written stays while the list shows other messages, but only a press brings the keyboard there.
+  if ((writing || anew) && onRewrite)
+    return (
+      <Rewrite
+        entry={entry}
+        text={anew}
+        autoFocus={writing}
+        onChange={writeAnew}
+        onSend={onRewrite}
+        onClose={() => rewrite(false)}
+      />
+    );
   const name = from ? t("From {0}", "Píše {0}", from.agent.agentName) : t("You wrote", "Napsali jste");
   return (
     <article className={css.asked} data-from={from && true} aria-label={name} aria-describedby={id}>
@@ -55,7 +72,7 @@ export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) 
         {added && <small>{t("added while the agent worked", "doplněno během práce")}</small>}
         {versions && <Versions {...versions} />}
         {onRewrite && entry.message && !added && !from && (
-          <IconButton size="small" icon={Pencil} label={t("Edit", "Upravit")} onPress={() => setWriting(true)} />
+          <IconButton size="small" icon={Pencil} label={t("Edit", "Upravit")} onPress={() => rewrite(true)} />
         )}
         <CopyButton text={text} label={t("Copy the message", "Kopírovat zprávu")} />
       </footer>

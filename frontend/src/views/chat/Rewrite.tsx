@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type ComponentProps, useState } from "react";
 import { Button } from "../../parts/Button";
 import { Composer } from "../../parts/Composer";
 import { Problem } from "../../parts/Page";
@@ -17,15 +17,14 @@ export interface Rewritten {
   again?: string;
 }
 
-interface Props {
+interface Props extends Pick<ComponentProps<typeof Composer>, "text" | "onChange" | "autoFocus"> {
   entry: Asked;
   onSend: (message: Rewritten) => Promise<unknown>;
   onClose: () => void;
 }
 
 /** The chat goes on from here with other words. What followed the old ones stays, as a version beside them. */
-export function Rewrite({ entry, onSend, onClose }: Props) {
-  const [text, write] = useState(entry.text);
+export function Rewrite({ entry, onSend, onClose, ...field }: Props) {
   const [sending, setSending] = useState(false);
   const [problem, setProblem] = useState<unknown>();
   const send = async () => {
@@ -34,7 +33,7 @@ export function Rewrite({ entry, onSend, onClose }: Props) {
     try {
       const after = (entry.message as Node | undefined)?.parentId ?? "";
       const again = (entry.message?.metadata as { taskId?: string } | null)?.taskId;
-      await onSend({ text, files: entry.files.map(({ path }) => path), after, again });
+      await onSend({ text: field.text, files: entry.files.map(({ path }) => path), after, again });
       onClose();
     } catch (failure) {
       setProblem(failure);
@@ -44,7 +43,7 @@ export function Rewrite({ entry, onSend, onClose }: Props) {
   return (
     <div className={css.rewrite} onKeyDown={(event) => event.key === "Escape" && onClose()}>
       {problem !== undefined && <Problem problem={problem} />}
-      <Composer label={t("Your message", "Vaše zpráva")} text={text} onChange={write} onSend={send} sending={sending}>
+      <Composer label={t("Your message", "Vaše zpráva")} {...field} onSend={send} sending={sending}>
         <Button size="small" tone="quiet" onPress={onClose}>
           {t("Cancel", "Zrušit")}
         </Button>
