@@ -43,6 +43,12 @@ export function go(name: string, ...rest: string[]) {
   place.set(next);
 }
 
+/** Leads on after something that takes a moment, unless the person has gone elsewhere since this was called. */
+export function wayOn() {
+  const from = location.hash;
+  return (...to: Parameters<typeof go>) => void (location.hash === from && go(...to));
+}
+
 export const pageOf = (name: string): Page | undefined => pages.find(({ id }) => id === placeOf(name).page);
 
 /** Where the dock, the pins and the shortcuts of a page lead: back to what the person left there, or to its start. */

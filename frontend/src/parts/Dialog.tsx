@@ -114,7 +114,12 @@ export function Dialog({ title, lead, wide, above, footer, onClose, onSubmit, ch
           <IconButton icon={X} label={t("Close", "Zavřít")} onPress={onClose} />
         </header>
         {children && <div className={css.body}>{children}</div>}
-        {footer && <footer>{footer}</footer>}
+        {footer && (
+          // A press beside the buttons, or on one that takes none yet, leaves the keyboard where it is.
+          <footer onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}>
+            {footer}
+          </footer>
+        )}
       </form>
     </dialog>,
     document.body,

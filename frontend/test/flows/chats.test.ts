@@ -23,7 +23,7 @@ test("a message that is refused stays, and its next try opens no second chat", a
   expect(await page.getByRole("list", { name: "Chats" }).getByRole("listitem").count()).toBe(4);
 });
 
-test("what is written on while a message is on its way stays, also after a look elsewhere", async () => {
+test("whoever looks elsewhere while a message is on its way stays there, with what they write on", async () => {
   let arrive = () => {};
   const arrival = new Promise<void>((done) => (arrive = done));
   await open(sample(3), {
@@ -33,8 +33,13 @@ test("what is written on while a message is on its way stays, also after a look 
     },
   });
   const chat = () => page.evaluate(() => (location.hash = "#/chat/chat-2"));
-  await chat();
   const field = page.getByRole("textbox", { name: /^Write to/ });
+  await page.evaluate(() => (location.hash = "#/chat/new/ben"));
+  await field.fill("Raise the price");
+  await field.press("Enter");
+  await page.getByRole("list", { name: "Chats" }).getByRole("listitem").nth(3).waitFor();
+  await chat();
+  await page.getByRole("heading", { name: "What needs doing?" }).waitFor({ state: "detached" });
   await field.fill("Cut the price");
   await field.press("Enter");
   await page.evaluate(() => (location.hash = "#/plan"));
@@ -43,6 +48,7 @@ test("what is written on while a message is on its way stays, also after a look 
   await field.fill("Cut the price of tins");
   arrive();
   await expect.poll(() => field.inputValue()).toBe("of tins");
+  expect(await page.evaluate(() => location.hash)).toBe("#/chat/chat-2");
   expect(faults).toEqual([]);
 });
 

@@ -7,7 +7,7 @@ import { answerer, isOver, stopRun } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { type Action, useActions } from "../../frame/actions";
 import { atMost } from "../../frame/modes";
-import { go } from "../../frame/place";
+import { go, wayOn } from "../../frame/place";
 import { ToolRequests } from "../../parts/Approval";
 import { Button, IconButton } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
@@ -204,10 +204,11 @@ export function Chat({ id }: { id: string }) {
   }, []);
   /** Shows what was sent: at the end of this chat, or in the new one that goes on with an imported chat. */
   const follow = useCallback(async (sent: ReturnType<typeof send>) => {
+    const goOn = wayOn();
     const task = await sent;
     const { chat, header } = latest.current;
     if (task.steered) await chat.reload();
-    if (task.conversationId !== header!.id) return go("chat", task.conversationId);
+    if (task.conversationId !== header!.id) return goOn("chat", task.conversationId);
     showEnd();
   }, []);
   const again = useCallback((task: Task) => {

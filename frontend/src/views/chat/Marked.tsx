@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { Organization } from "../../bridge/records";
 import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
+import { go, wayOn } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { MarkedBar } from "../../parts/MarkedBar";
 import { Menu } from "../../parts/Menu";
@@ -69,8 +69,9 @@ export function Marked({ archive, items, onAll }: Props) {
           tone="main"
           disabled={marked.size === 0}
           onPress={async () => {
+            const goOn = wayOn();
             await moveTo(target.id);
-            go("projects", target.id);
+            goOn("projects", target.id);
           }}
         >
           {t("Add to {0}", "Přidat do {0}", target.name)}

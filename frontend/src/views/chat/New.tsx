@@ -1,7 +1,7 @@
 import { type PointerEvent, useRef, useState } from "react";
 import type { Agent, Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
+import { go, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty, Strands } from "../../parts/Empty";
 import { Select } from "../../parts/Menu";
@@ -99,9 +99,10 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     return chat;
   };
   const start = async (text: string, files: string[]) => {
+    const goOn = wayOn();
     const chat = await open();
     await send(chat, { text, files, choice, agentId: agentOf });
-    go("chat", chat.id);
+    goOn("chat", chat.id);
   };
 
   // Whoever chooses with the mouse writes next; the arrow keys go on choosing.

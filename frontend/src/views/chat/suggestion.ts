@@ -1,9 +1,10 @@
-import { go } from "../../frame/place";
+import { wayOn } from "../../frame/place";
 import { openChat, send } from "./sending";
 
 /** Hands the agent what it has suggested, in a chat of its own: suggestions come again into the one they stand in. */
 export async function takeSuggestion(agentId: string, projectId: string, text: string) {
+  const goOn = wayOn();
   const chat = await openChat(agentId, projectId, {});
   await send(chat, { text, choice: {}, agentId });
-  go("chat", chat.id);
+  goOn("chat", chat.id);
 }

@@ -1,6 +1,6 @@
 import type { Agent } from "../../bridge/records";
 import { type Todo, saveTodo } from "../../bridge/todos";
-import { go } from "../../frame/place";
+import { wayOn } from "../../frame/place";
 import { t } from "../../texts";
 import { openChat, send } from "../chat/sending";
 
@@ -13,6 +13,7 @@ export const givingInWords = () =>
 
 /** The agent gets the task as the first message of a new chat, where the person sees what comes of it. */
 export async function letStart({ id, title, note, projectId }: Todo, agent: Agent) {
+  const goOn = wayOn();
   const chat = await openChat(agent.id, projectId, {});
   const task = t(
     "Please do this from our list of tasks: {0}",
@@ -21,5 +22,5 @@ export async function letStart({ id, title, note, projectId }: Todo, agent: Agen
   );
   await send(chat, { text: [task, note].filter(Boolean).join("\n\n"), choice: {}, agentId: agent.id });
   await saveTodo({ id, status: "doing" });
-  go("chat", chat.id);
+  goOn("chat", chat.id);
 }

@@ -9,7 +9,7 @@ import { createStore, useStore } from "../../bridge/store";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { go } from "../../frame/place";
+import { go, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Composer } from "../../parts/Composer";
@@ -56,11 +56,12 @@ const latest = createStore<Task | undefined>(undefined);
 function Next({ chat }: { chat: string }) {
   const [choice, choose] = useState<ChatChoice>({});
   const next = async (text: string, files: string[]) => {
+    const goOn = wayOn();
     const { header } = await workspaceCall("conversation", { id: chat });
     if (Object.values(choice).some(Boolean))
       await workspaceCall("organize", { id: chat, patch: { chatChoice: choice } });
     await send(header, { text, files, choice, agentId: "" });
-    go("chat", chat);
+    goOn("chat", chat);
   };
   return (
     <div className={css.next}>
