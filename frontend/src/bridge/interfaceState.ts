@@ -24,7 +24,7 @@ export interface Kept {
   chatDrafts: Record<string, unknown>;
   activeAgent: string | null;
   /**
-   * What the person has seen (see `views/chat/news.ts`): of a chat the run whose answer they saw last, and when that
+   * What the person has seen (see `news.ts`): of a chat the run whose answer they saw last, and when that
    * ended. Of the chats that aren't here only what ended after `since` is new.
    */
   conversations: { since: number; looked: Record<string, number>; runs?: Record<string, string> };

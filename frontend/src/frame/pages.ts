@@ -15,6 +15,7 @@ import {
 } from "lucide-react";
 import { isChannel } from "../bridge/channels";
 import { isMailbox } from "../bridge/mailboxes";
+import { useUnreadReports } from "../bridge/news";
 import { useWaitingPosts } from "../bridge/posts";
 import { useProposedSkills } from "../bridge/proposals";
 import { isShown } from "../bridge/runs";
@@ -157,7 +158,11 @@ const map: Page[] = [
     icon: LayoutGrid,
     inUse: ({ settings }) => settings.some(({ id }) => id.startsWith("schedule:") || id.startsWith("workflow:")),
     parts: {
-      scheduled: { name: () => t("Scheduled", "Naplánované"), view: later(() => import("../views/schedules")) },
+      scheduled: {
+        name: () => t("Scheduled", "Naplánované"),
+        view: later(() => import("../views/schedules")),
+        useCount: () => useUnreadReports().length,
+      },
       workflows: { name: () => t("Workflows", "Pracovní postupy"), view: later(() => import("../views/workflows")) },
       watched: { name: () => t("Watched pages", "Sledované stránky"), view: later(() => import("../views/watched")) },
       news: { name: () => t("News", "Zprávy"), view: later(() => import("../views/news")) },

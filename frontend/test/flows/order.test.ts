@@ -40,3 +40,18 @@ walk("chats stand in the order of their use, say what is new, and are found with
   await page.getByText("1 chat found").waitFor();
   await list.getByText("And with milk?").waitFor();
 });
+
+walk("what a schedule has reported is told until it was read", async () => {
+  play("read", answers);
+  await open("catalog/scheduled/new");
+  await press("Hire Otto");
+  await page.getByRole("textbox", { name: "The task" }).fill("Which plants need water?");
+  const today = new Date().toLocaleDateString("en", { weekday: "long" });
+  await page.getByRole("checkbox", { name: today }).uncheck({ force: true }); // it starts when it is told to
+  await press("Create the schedule");
+  await press("Run now");
+  await page.getByRole("link", { name: "Catalog 1 waiting for you" }).waitFor();
+  await page.getByRole("link", { name: "Read the report" }).press("Enter");
+  await page.getByText(answer).first().waitFor();
+  await page.getByRole("link", { name: "Catalog", exact: true }).waitFor();
+});

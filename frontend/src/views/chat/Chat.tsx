@@ -1,5 +1,6 @@
 import { ArrowDown, Ellipsis, Globe, Layers, Map, Pencil, Search } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useLook } from "../../bridge/news";
 import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { listen } from "../../bridge/events";
 import { useSteps } from "../../bridge/live";
@@ -38,7 +39,6 @@ import css from "./chat.module.css";
 import { useFound } from "./found";
 import { chatMenu } from "./menu";
 import { scheduleIn, titleOf } from "./names";
-import { useLook } from "./news";
 import { organize } from "./organize";
 import { type ChatChoice, choiceOf, retry, send } from "./sending";
 import { useChat } from "./useChat";

@@ -1,6 +1,7 @@
 import { Ellipsis, Eye, Pin, Plus, SquareCheck } from "lucide-react";
 import { type MouseEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
+import { isNew, latestAnswers, useLooks } from "../../bridge/news";
 import { identifyEntry, listItems, useGrowing } from "../../bridge/pages";
 import { type Conversation, type Task, nameOf, secondsOf } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
@@ -29,7 +30,6 @@ import { Marked } from "./Marked";
 import { mark, markAll, markTo, marking } from "./marking";
 import { chatMenu } from "./menu";
 import { scheduleIn, titleOf } from "./names";
-import { isNew, latestAnswers, useLooks } from "./news";
 import { leaving } from "./organize";
 
 interface Going {

@@ -1,5 +1,6 @@
 import { CalendarClock, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
+import { useUnreadReports } from "../../bridge/news";
 import type { Agent, Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
@@ -47,6 +48,7 @@ export async function runNow({ id, name }: Schedule) {
 
 /** What came of it last, and what it does now. */
 function State({ schedule }: { schedule: Schedule }) {
+  const isUnread = useUnreadReports().includes(schedule.id);
   const task = useWorkspace(({ tasks }) => tasks[schedule.lastTaskId ?? ""]);
   useMinute();
   if (schedule.dispatchId)
@@ -66,7 +68,7 @@ function State({ schedule }: { schedule: Schedule }) {
   if (task?.status === "failed") return <Badge tone="bad">{t("Failed", "Nepovedlo se")}</Badge>;
   if (task?.status === "interrupted") return <Badge tone="warn">{t("Interrupted", "Přerušeno")}</Badge>;
   const results: Record<string, string> = {
-    reported: t("Reported", "Hotovo"),
+    reported: isUnread ? t("Read the report", "Přečíst přehled") : t("Reported", "Hotovo"),
     quiet: t("Nothing new", "Nic nového"),
     unchanged: t("No page changed", "Žádná stránka se nezměnila"),
     changed: t("Edited as it was starting", "Upraven při startu"),
@@ -74,7 +76,7 @@ function State({ schedule }: { schedule: Schedule }) {
   const result = results[schedule.lastResult ?? ""];
   const when = schedule.lastResult === "reported" ? schedule.lastFinishedAt : schedule.lastRunAt;
   if (!result) return null;
-  const badge = <Badge>{when ? `${result} · ${formatAgo(when)}` : result}</Badge>;
+  const badge = <Badge tone={isUnread ? "you" : undefined}>{when ? `${result} · ${formatAgo(when)}` : result}</Badge>;
   const { conversationId, lastResult } = schedule;
   return conversationId && lastResult === "reported" ? <a href={address("chat", conversationId)}>{badge}</a> : badge;
 }

@@ -1,8 +1,8 @@
 import { useEffect } from "react";
-import { type Kept, changeKept, interfaceState, useKept } from "../../bridge/interfaceState";
-import type { Task } from "../../bridge/records";
-import { chatOf, isOver, isShown } from "../../bridge/runs";
-import { useWorkspace } from "../../bridge/workspace";
+import { type Kept, changeKept, interfaceState, useKept } from "./interfaceState";
+import type { Task } from "./records";
+import { chatOf, isOver, isShown } from "./runs";
+import { useWorkspace } from "./workspace";
 
 type Looks = Kept["conversations"];
 
@@ -64,4 +64,15 @@ export function useLook(chat: string) {
     window.addEventListener("focus", look);
     return () => window.removeEventListener("focus", look);
   }, [chat, news, answer]);
+}
+
+/** The schedules that have reported since the person last read there: no list of chats shows that. */
+export function useUnreadReports(): readonly string[] {
+  const looks = useLooks();
+  return useWorkspace(({ settings, tasks }) =>
+    settings
+      .filter(({ id, lastResult }) => id.startsWith("schedule:") && lastResult === "reported")
+      .filter(({ conversationId, lastTaskId }) => isNew(looks, String(conversationId), tasks[String(lastTaskId)]))
+      .map(({ id }) => id),
+  );
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Task } from "../../bridge/records";
+import type { Task } from "./records";
 import { isNew, latestAnswers, withLook } from "./news";
 
 const answer = (id: string, finishedAt: number) =>
