@@ -69,7 +69,10 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   // When the first message is refused, its chat is there already and takes the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string }>(undefined);
   const agent = agents.find(({ id }) => id === agentOf);
-  const project = chosen ?? projects.find(({ id }) => id === agent?.projects?.[0])?.id ?? "";
+  // An agent begins where it works for the person, or in their only project: that has the files they speak of.
+  const home =
+    projects.find(({ id }) => id === agent?.projects?.[0]) ?? (projects.length === 1 ? projects[0] : undefined);
+  const project = chosen ?? (agent && home?.id) ?? "";
 
   if (!connected)
     return (

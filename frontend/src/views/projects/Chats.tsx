@@ -16,7 +16,7 @@ const shown = 6;
 
 /** The project's latest chats, and the way to all of them. */
 export function Chats({ project }: { project: string }) {
-  const { value, problem, reload } = useAnswer(() => workspaceCall("search", { project }), [project]);
+  const { value, problem, reload } = useAnswer(() => workspaceCall("search", { project, order: "used" }), [project]);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
   if (!value) return <Working small label={t("Searching…", "Hledá se…")} />;
   const showAll = async () => {
@@ -32,7 +32,7 @@ export function Chats({ project }: { project: string }) {
           {value.items.slice(0, shown).map((chat) => (
             <a key={chat.id} className={css.chat} href={address("chat", chat.id)}>
               <span>{titleOf(chat)}</span>
-              <small>{formatAgo(secondsOf(chat.timestamp))}</small>
+              <small>{formatAgo(chat.lastUsed ?? secondsOf(chat.timestamp))}</small>
             </a>
           ))}
         </Card>

@@ -55,6 +55,7 @@ export function Repository({ folder }: { folder: string }) {
   return (
     <Section
       title={t("Its folder", "Jeho složka")}
+      lead={folder}
       actions={
         <>
           <Button size="small" icon={FolderOpen} onPress={open("explorer")}>
