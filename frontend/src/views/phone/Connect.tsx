@@ -5,6 +5,7 @@ import { useAnswer } from "../../bridge/useAnswer";
 import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Dialog } from "../../parts/Dialog";
+import { Problem } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { counted, t } from "../../texts";
 import css from "./phone.module.css";
@@ -15,6 +16,7 @@ const cure = "sudo tailscale set --operator=$USER";
 
 /** Without Tavrel's own connection there is no other way, and not everybody has this one. */
 function GetTailscale({ onClose, onReady }: { onClose: () => void; onReady: () => Promise<unknown> }) {
+  const [missing, setMissing] = useState(false);
   return (
     <Dialog
       title={t("First you need Tailscale", "Nejdřív je potřeba Tailscale")}
@@ -28,7 +30,7 @@ function GetTailscale({ onClose, onReady }: { onClose: () => void; onReady: () =
           <Button icon={ExternalLink} onPress={() => openLink("https://tailscale.com/download")}>
             {t("Get Tailscale", "Stáhnout Tailscale")}
           </Button>
-          <Button tone="main" onPress={onReady}>
+          <Button tone="main" onPress={() => onReady().then(() => setMissing(true))}>
             {t("Done, next", "Hotovo, dál")}
           </Button>
         </>
@@ -38,6 +40,14 @@ function GetTailscale({ onClose, onReady }: { onClose: () => void; onReady: () =
         <li>{t("Install it on this computer and on the phone.", "Nainstalujte ho na počítači i v telefonu.")}</li>
         <li>{t("Sign in on both with the same account.", "Na obou se přihlaste stejným účtem.")}</li>
       </ol>
+      {missing && (
+        <Problem
+          problem={t(
+            "This computer isn't connected to Tailscale yet. Open it here and sign in.",
+            "Tento počítač zatím k Tailscale připojený není. Otevřete ho tady a přihlaste se.",
+          )}
+        />
+      )}
     </Dialog>
   );
 }
