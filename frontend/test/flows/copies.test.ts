@@ -6,10 +6,11 @@ walk("who goes back to a copy goes on with the accounts that still answer", asyn
   await question.waitFor();
   await open("settings/copies");
   await press("Back up now");
-  await page.getByRole("button", { name: "See what's inside" }).first().press("Enter");
+  await page.getByRole("button", { name: "Restore…" }).first().press("Enter");
   const reloaded = page.waitForEvent("load");
   await press("Restore");
   await reloaded;
+  await page.getByText("What you had before you went back").waitFor();
   await open("reception");
   await question.waitFor();
 });

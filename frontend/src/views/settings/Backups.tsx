@@ -51,6 +51,9 @@ declare module "../../bridge/workspace" {
 /** How long going back waits for accounts to answer. */
 const patience = 10_000;
 
+/** Where this computer remembers the copy that was made when the person last went back. */
+const wayForward = "tavrel:backups:forward";
+
 const moment = ({ createdAt }: Backup) => formatMoment(createdAt);
 
 /** What a person would look for in it. */
@@ -71,11 +74,16 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
     // What is written here now must not be saved over what comes back, nor what was removed here be removed there.
     await Promise.all([flushInterfaceState(), closeNotices()]);
     const connected = workspace.get().accounts.filter(({ status }) => status === "connected");
-    await workspaceCall("restoreBackup", { filename: backup.filename, token: preview.value!.token, confirmed: true });
+    const { filename } = backup;
+    const back = await workspaceCall("restoreBackup", { filename, token: preview.value!.token, confirmed: true });
     // No account of a copy is used unchecked. Most still answer, and the page need not begin without any.
     const checks = Promise.allSettled(connected.map(({ id }) => call("check_account", { id })));
     await Promise.race([checks, new Promise((go) => setTimeout(go, patience))]);
-    location.reload();
+    try {
+      localStorage.setItem(wayForward, back.safetyBackup.split("/").at(-1)!);
+    } finally {
+      location.reload(); // also on a full disk
+    }
   };
   const mend = async () => {
     const { missing } = await workspaceCall("mendBackup", { filename: backup.filename });
@@ -184,6 +192,7 @@ function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Ba
 }
 
 function Copies({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen: (backup: Backup) => void }) {
+  const forward = localStorage.getItem(wayForward);
   const backUp = async () => {
     await workspaceCall("backup", {});
     await backups.reload();
@@ -198,9 +207,17 @@ function Copies({ backups, onChosen }: { backups: Answer<Backup[]>; onChosen: (b
       {backups.value && (
         <Card>
           {backups.value.map((backup) => (
-            <Entry key={backup.filename} title={moment(backup)} detail={formatBytes(backup.bytes)}>
+            <Entry
+              key={backup.filename}
+              title={moment(backup)}
+              detail={
+                backup.filename === forward
+                  ? t("What you had before you went back", "Co jste měli, než jste se vrátili")
+                  : formatBytes(backup.bytes)
+              }
+            >
               <Button size="small" onPress={() => onChosen(backup)}>
-                {t("See what's inside", "Zobrazit obsah")}…
+                {t("Restore", "Obnovit")}…
               </Button>
             </Entry>
           ))}
