@@ -8,11 +8,12 @@ import { useNewMessage } from "../../frame/newMessage";
 import { address } from "../../frame/place";
 import { Settled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
-import { counted, t } from "../../texts";
+import { counted, formatComing, t } from "../../texts";
 import { Card } from "./Card";
 import { approveAll } from "./answers";
 import css from "./posts.module.css";
 import { faultOf } from "./rules";
+import { timeOf } from "./week";
 
 /** What could not be sent comes first, then what goes out soonest; those of one answer stay as they were written. */
 const inOrder = (posts: readonly Post[]) =>
@@ -35,6 +36,10 @@ export function useWaiting(posts: readonly Post[]) {
       post.status === "draft" && !post.mayBeOut && channel && !isSentByHand(channel) && !faultOf(post, channel);
     return isReady ? [{ post, channel }] : [];
   });
+  const [next] = posts
+    .filter((post) => post.status === "approved" && channelOf(post)?.enabled)
+    .map((post) => timeOf(post, channelOf(post)))
+    .sort((left, right) => left.getTime() - right.getTime());
   return {
     count: waiting.length,
     ready: ready.length,
@@ -43,6 +48,7 @@ export function useWaiting(posts: readonly Post[]) {
       ["{0} post is waiting for you", "{0} posts are waiting for you"],
       ["{0} příspěvek čeká na vás", "{0} příspěvky čekají na vás", "{0} příspěvků čeká na vás"],
     ),
+    next: next && t("The next post goes out: {0}", "Příští příspěvek vyjde: {0}", formatComing(next)),
     forAll: ready.length > 1 && (
       <Settled>
         <Button tone="main" icon={Check} onPress={async () => setProblems(await approveAll(ready))}>
@@ -94,13 +100,13 @@ function Nowhere({ run: { agentId, prompt, chatPrompt } }: { run: Task }) {
 export function WrittenPosts({ run }: { run: Task }) {
   const posts = usePosts(({ posts }) => posts?.filter(({ taskId }) => taskId === run.id));
   const isWhole = usePosts(({ posts = none }) => posts.length < mostPosts);
-  const { count, words, forAll, cards } = useWaiting(posts ?? none);
+  const { count, words, next, forAll, cards } = useWaiting(posts ?? none);
   if (posts?.length === 0 && run.postsTaken && isWhole) return <Nowhere run={run} />;
   if (!posts?.length) return null;
   return (
     <section className={css.written}>
       <header>
-        {count > 0 && <strong>{words}</strong>}
+        {count > 0 ? <strong>{words}</strong> : next && <span>{next}</span>}
         <a href={address("promotion", "posts")}>{t("See all posts", "Všechny příspěvky")}</a>
         {forAll}
       </header>

@@ -29,7 +29,15 @@ export async function approve(post: Post, channel: Channel): Promise<void> {
   const time = timeOf(approved, channel);
   const obstacle = obstacleOf(channel, workspace.get().settings.filter(isAccount));
   if (!obstacle && time.getTime() <= Date.now()) return notify(t("Being sent now", "Právě se odesílá"));
-  notify(obstacle ?? t("Goes out: {0}", "Vyjde: {0}", formatComing(time)), bringBack([post]));
+  notify(
+    obstacle ??
+      t(
+        "Goes out: {0}. Tavrel has to be open then.",
+        "Vyjde: {0}. Tavrel musí být v tu chvíli otevřený.",
+        formatComing(time),
+      ),
+    bringBack([post]),
+  );
 }
 
 /** Gives why some could not be approved, by their ids. The others are. */

@@ -11,13 +11,12 @@ import { Select } from "../../parts/Menu";
 import { Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { agentOption } from "../../parts/options";
-import { formatComing, t, useMinute } from "../../texts";
+import { t, useMinute } from "../../texts";
 import { Hire } from "../gallery/Hire";
 import { useWaiting } from "./Waiting";
 import { Week } from "./Week";
 import { WentOut } from "./WentOut";
 import { useView } from "./useView";
-import { timeOf } from "./week";
 
 /** Nothing can be written yet: what is missing comes with one press. */
 function Beginning({ channels }: { channels: readonly Channel[] }) {
@@ -73,7 +72,7 @@ export default function Posts() {
   useEffect(() => void sendDuePosts(), []); // it also tells of those that were cut off
   const { channels, channelOf, isShown, choice, writer, slots, projectId } = useView();
   const posts = (all ?? none).filter(isShown);
-  const { count, ready, words, forAll, cards } = useWaiting(posts);
+  const { count, ready, words, next, forAll, cards } = useWaiting(posts);
   if (!all)
     return problem === undefined ? (
       <Working label={t("Looking for your posts…", "Hledají se vaše příspěvky…")} />
@@ -85,10 +84,6 @@ export default function Posts() {
   const networks = channels.filter(({ platform }) => platform !== "email");
   if (all.length === 0 && !(networks.length > 0 && writer)) return <Beginning channels={networks} />;
 
-  const next = posts
-    .filter((post) => post.status === "approved" && channelOf(post)?.enabled)
-    .map((post) => timeOf(post, channelOf(post)))
-    .sort((left, right) => left.getTime() - right.getTime())[0];
   return (
     <Page
       wide
@@ -99,7 +94,7 @@ export default function Posts() {
               "Each one goes out at its planned time once you approve it.",
               "Každý vyjde ve svůj čas, jakmile ho schválíte.",
             )
-          : next && t("The next post goes out: {0}", "Příští příspěvek vyjde: {0}", formatComing(next))
+          : next
       }
       actions={
         <>
