@@ -1,6 +1,7 @@
 #include "runs/title.h"
 
 #include <algorithm>
+#include <cctype>
 
 #include "base/text.h"
 #include "store/chats/conversations.h"
@@ -9,15 +10,32 @@
 
 namespace runs {
 
+namespace {
+
+bool is_in_word(std::string_view line, std::size_t at) {
+    const auto is_part = [](char c) { return static_cast<unsigned char>(c) >= 0x80 || std::isalnum(c); };
+    return at > 0 && at + 1 < line.size() && is_part(line[at - 1]) && is_part(line[at + 1]);
+}
+
+// An underscore within a word is none of Markdown's marks: it belongs to a name, as in IMG_4201.jpg.
+std::string without_marks(std::string_view line) {
+    std::string text;
+    for (std::size_t at = 0; at < line.size(); ++at) {
+        const bool is_mark = std::string_view{"#*`>_[]"}.find(line[at]) != std::string_view::npos;
+        if (!is_mark || (line[at] == '_' && is_in_word(line, at))) text += line[at];
+    }
+    return text;
+}
+
+}  // namespace
+
 std::string short_title(std::string_view text) {
     constexpr std::size_t most = 60;
     const std::vector<std::string_view> lines = base::lines(text);
     const auto first =
         std::ranges::find_if(lines, [](std::string_view line) { return !base::trim(line).empty(); });
     if (first == lines.end()) return {};
-    std::string line{*first};
-    std::erase_if(line, [](char c) { return std::string_view{"#*`>_[]"}.find(c) != std::string_view::npos; });
-    line = base::collapse(line);
+    const std::string line = base::collapse(without_marks(*first));
     if (base::count_characters(line) <= most) return line;
 
     std::string_view cut = base::first_characters(line, most);

@@ -34,6 +34,7 @@ TEST(Titles, AreTheFirstLineThatSaysSomething) {
     const std::pair<std::string, std::string> cases[] = {
         {"\n  \n## Use *bold* and `code`\nmore", "Use bold and code"},
         {"a\t  b", "a b"},
+        {"_Post_ IMG_4201.jpg", "Post IMG_4201.jpg"},
         {"#**", ""},
         {sixty, sixty},
         {sixty + "b", sixty + "…"},
