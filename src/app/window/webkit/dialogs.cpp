@@ -60,14 +60,17 @@ void Dialogs::open(GtkWindow* parent, const platform::FileDialog& dialog, Shell:
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
     if (dialog.kind == platform::FileDialog::save_file)
         gtk_file_chooser_set_current_name(chooser, dialog.file_name.c_str());
+    gtk_file_chooser_set_current_folder(chooser, folder_.c_str());
     set_filter(chooser, dialog);
 
     auto* shown = GTK_NATIVE_DIALOG(native);
     gtk_native_dialog_set_modal(shown, TRUE);
     open_.push_back(shown);
     on<void(gint)>(shown, "response", [this, shown, chooser, chosen = std::move(chosen)](gint response) {
-        chosen(response == GTK_RESPONSE_ACCEPT ? chosen_paths(chooser)
-                                               : std::vector<std::filesystem::path>{});
+        std::vector<std::filesystem::path> paths;
+        if (response == GTK_RESPONSE_ACCEPT) paths = chosen_paths(chooser);
+        if (!paths.empty()) folder_ = paths.front().parent_path();
+        chosen(std::move(paths));
         std::erase(open_, shown);
         g_object_unref(shown);
     });

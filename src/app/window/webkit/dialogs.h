@@ -1,5 +1,6 @@
 #pragma once
 
+#include <filesystem>
 #include <gtk/gtk.h>
 #include <vector>
 
@@ -15,6 +16,8 @@ class Dialogs {
 
   private:
     std::vector<GtkNativeDialog*> open_;
+    // Where the person chose last. Left to itself, GTK begins with an empty list of recent files.
+    std::filesystem::path folder_ = g_get_home_dir();
 };
 
 }  // namespace window
