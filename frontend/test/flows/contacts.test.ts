@@ -44,7 +44,7 @@ test("an address book comes in, and a refusal says what to do about it", async (
   await page.getByText("save the contacts without them").waitFor();
   isLarge = false;
   await bringIn.press("Enter");
-  await page.getByText("2 new, 0 completed").waitFor();
+  await page.getByText("2 contacts added").waitFor();
   await page.getByRole("button", { name: /^Sophie Lambert/ }).waitFor();
   expect(faults).toEqual([]);
 });

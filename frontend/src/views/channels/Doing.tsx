@@ -78,9 +78,16 @@ interface LastProps {
   onCancel: () => void;
 }
 
-function Value({ field, value, onChange }: { field: Field; value: string; onChange: (value: string) => void }) {
+interface ValueProps {
+  field: Field;
+  value: string;
+  autoFocus: boolean;
+  onChange: (value: string) => void;
+}
+
+function Value({ field, ...rest }: ValueProps) {
   const { label, placeholder, secret, long } = field;
-  const given = { label, placeholder, value, onChange, spellCheck: false, autoComplete: "off" };
+  const given = { label, placeholder, ...rest, spellCheck: false, autoComplete: "off" };
   return long ? <TextArea {...given} maxRows={6} /> : <TextField {...given} type={secret ? "password" : "text"} />;
 }
 
@@ -97,9 +104,10 @@ export function LastStep({ step, values, onChange, busy, waits, problem, onConne
       }}
     >
       <Todo step={step}>{() => null}</Todo>
-      {fields.map((field) => (
+      {fields.map((field, index) => (
         <Value
           key={field.name}
+          autoFocus={index === 0}
           field={field}
           value={values[field.name] ?? ""}
           onChange={(value) => onChange({ [field.name]: value })}

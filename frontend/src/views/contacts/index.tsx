@@ -15,7 +15,7 @@ import { Row } from "../../parts/Row";
 import { SplitPanes } from "../../parts/SplitPanes";
 import { notify } from "../../parts/Toast";
 import { VirtualList } from "../../parts/VirtualList";
-import { formatNumber, t, useLanguage } from "../../texts";
+import { counted, formatNumber, t, useLanguage } from "../../texts";
 import { Person } from "./Person";
 import {
   detailOf,
@@ -56,9 +56,15 @@ export default function People({ rest: [id] }: ViewProps) {
       if (!outcome) return;
       const { added, updated } = outcome;
       notify(
-        added + updated > 0
-          ? t("{0} new, {1} completed", "Nových: {0}, doplněných: {1}", formatNumber(added), formatNumber(updated))
-          : t("Everyone in this file was already here", "Všichni z tohoto souboru už tu byli"),
+        added + updated === 0
+          ? t("Everyone in this file was already here", "Všichni z tohoto souboru už tu byli")
+          : updated === 0
+            ? counted(
+                added,
+                ["{0} contact added", "{0} contacts added"],
+                ["{0} kontakt přidán", "{0} kontakty přidány", "{0} kontaktů přidáno"],
+              )
+            : t("{0} new, {1} completed", "Nových: {0}, doplněných: {1}", formatNumber(added), formatNumber(updated)),
       );
     } catch (failure) {
       setProblem(failure);
