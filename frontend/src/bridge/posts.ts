@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { call } from "./call";
 import { type Channel, isSentByHand, useChannels } from "./channels";
+import { complete } from "./complete";
 import { listen } from "./events";
 import { addressOfShown } from "./shownFiles";
 import { createStore, useStore } from "./store";
@@ -54,7 +55,7 @@ const act = <Answer>(action: string, payload: object = {}) =>
 
 export async function loadPosts(): Promise<void> {
   try {
-    state.set({ posts: await act<Post[]>("posts") });
+    state.set({ posts: complete("posts", await act<Post[]>("posts")) });
   } catch (problem) {
     state.set(({ posts }) => ({ posts, problem }));
   }

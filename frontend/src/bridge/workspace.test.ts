@@ -44,3 +44,12 @@ test("a whole list takes the place of the old one, and chats ask for their runs 
   expect(Object.keys(next.tasks)).toEqual(["two"]);
   expect(next.chats.size).toBe(0);
 });
+
+test("a record that lacks what its page relies on gets it", () => {
+  const next = after({
+    accounts: { records: [{ id: "a" } as never] },
+    settings: { records: [{ id: "schedule:daily", time: "07:00", days: null } as never] },
+  });
+  expect(next.accounts[0]!.alias).toBe("");
+  expect(next.settings).toEqual([{ id: "schedule:daily", time: "07:00", days: [] }]);
+});

@@ -1,4 +1,5 @@
 import { call } from "./call";
+import { complete } from "./complete";
 import { dropUnsaved } from "./drafts";
 import { listen } from "./events";
 import type {
@@ -117,7 +118,7 @@ const inOrder = (left: Task, right: Task) =>
 /** The known runs with these; records that have not changed stay the same objects. */
 export const withRuns = (tasks: Workspace["tasks"], changes: Changes<Task>): Workspace["tasks"] =>
   Object.fromEntries(
-    changed(Object.values(tasks), changes)
+    changed(Object.values(tasks), { ...changes, records: complete("tasks", changes.records) })
       .sort(inOrder)
       .map((task) => [task.id, task]),
   );
@@ -129,7 +130,9 @@ export function withSnapshot(
   const next: Workspace = { ...current, state: "ready", error: undefined, unreadable, hasMedia };
   for (const name of Object.keys(lists) as (keyof Lists)[]) {
     const rows: { id: string }[] = current[name];
-    Object.assign(next, { [name]: changed(rows, lists[name] as Changes<{ id: string }>) });
+    const changes = lists[name] as Changes<{ id: string }>;
+    complete(name, changes.records);
+    Object.assign(next, { [name]: changed(rows, changes) });
   }
   if (tasks) next.tasks = withRuns(current.tasks, tasks);
   if (tasks?.whole) next.chats = new Set();

@@ -41,7 +41,8 @@ export function explain(problem: unknown): string {
       "Tavrel isn't responding. Your text is still here; try again in a moment.",
       "Tavrel neodpovídá. Váš text tu zůstává; zkuste to za chvíli znovu.",
     );
-  const words = inWords(message);
+  // A fault of the pages themselves can sound like one of the back end's.
+  const words = problem instanceof TypeError ? undefined : inWords(message);
   if (words !== undefined) return words;
   if (problem instanceof Refusal || typeof problem === "string") return message;
   return t("Something went wrong: {0}", "Něco se pokazilo: {0}", message);

@@ -1,0 +1,18 @@
+/** What the pages rely on in each kind of record; settings by what their ids begin with. */
+const always: Record<string, object> = {
+  accounts: { alias: "" },
+  tasks: { prompt: "" },
+  posts: { text: "", media: [] },
+  schedule: { time: "", days: [] },
+  workflow: { steps: [], schedule: { enabled: false, time: "", days: [] } },
+  "workflow-run": { steps: [], outputs: [] },
+};
+
+/** Gives records what they lack: one that is damaged, or older than this version, must not stop the page that shows it. */
+export function complete<Row extends { id: string }>(kind: string, rows: Row[]): Row[] {
+  for (const row of rows) {
+    const members = always[kind === "settings" ? row.id.split(":", 1)[0]! : kind] ?? {};
+    for (const [name, value] of Object.entries(members)) (row as Record<string, unknown>)[name] ??= value;
+  }
+  return rows;
+}
