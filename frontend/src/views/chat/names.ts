@@ -2,6 +2,7 @@ import { type Conversation, type Task, nameOf } from "../../bridge/records";
 import { askedOf } from "../../bridge/runs";
 import type { Workspace } from "../../bridge/workspace";
 import { t } from "../../texts";
+import { sourceName } from "../import/words";
 import { isSchedule } from "../schedules/schedules";
 
 /** The reports of a schedule stand under its name. A chat without a name goes by what was asked first. */
@@ -14,3 +15,6 @@ export function titleOf(chat: Pick<Conversation, "title" | "organization">, firs
 /** The name of the schedule that reports in a chat. */
 export const scheduleIn = ({ settings }: Workspace, chat: string): string | undefined =>
   settings.filter(isSchedule).find(({ conversationId }) => conversationId === chat)?.name;
+
+/** Whose answers an imported chat holds. */
+export const sourceOf = ({ type, provider }: Conversation) => (type === "imported" ? sourceName(provider) : undefined);

@@ -1,0 +1,114 @@
+import { Ellipsis, Globe, Layers, Map, Pencil } from "lucide-react";
+import { useMemo, useState } from "react";
+import { useSteps } from "../../bridge/live";
+import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
+import { type Action, useActions } from "../../frame/actions";
+import { go } from "../../frame/place";
+import { IconButton } from "../../parts/Button";
+import { Dialog } from "../../parts/Dialog";
+import { Menu } from "../../parts/Menu";
+import { PaneHead } from "../../parts/Pane";
+import { t } from "../../texts";
+import { useTabs } from "../browser/browser";
+import { AgentPlans } from "../plan/AgentPlans";
+import { Context, ContextDialog } from "./Context";
+import { Organize, type Organizing } from "./Organize";
+import { Reports } from "./Reports";
+import css from "./chat.module.css";
+import { chatMenu } from "./menu";
+import { scheduleIn, sourceOf, titleOf } from "./names";
+
+const nothing = { id: "", activity: [], plan: [] };
+
+interface Props {
+  header: Conversation;
+  organization: Organization;
+  agent: Agent | undefined;
+  tasks: Task[];
+  /** Its browser stands beside the chat. */
+  beside: boolean;
+  onBrowser: () => void;
+}
+
+/** The way to the agent's browser, once it has used one. */
+function ToBrowser({ run, onPress }: { run: Task | undefined; onPress: () => void }) {
+  const { activity } = useSteps(run ?? nothing);
+  const works = run?.status === "running" && activity.some(({ browser }) => browser);
+  return (
+    <span className={css.toBrowser} data-works={works || undefined}>
+      <IconButton icon={Globe} label={t("Open the browser", "Otevřít prohlížeč")} onPress={onPress} />
+    </span>
+  );
+}
+
+/** The name of a chat, and what can be done with it. */
+export function Head({ header, organization, agent, tasks, beside, onBrowser }: Props) {
+  const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === organization.projectId));
+  const [organizing, setOrganizing] = useState<Organizing["what"]>();
+  const [planning, setPlanning] = useState(false);
+  const schedule = useWorkspace((workspace) => scheduleIn(workspace, header.id));
+  const title = titleOf({ ...header, organization }, tasks[0], schedule);
+  const [remembering, setRemembering] = useState(false);
+  const browserIsKnown = useTabs(agent?.id)?.known;
+  const more = [
+    agent && !browserIsKnown && { label: t("Open the browser", "Otevřít prohlížeč"), icon: Globe, onChoose: onBrowser },
+    beside && {
+      label: t("What the agent remembers", "Co si agent pamatuje"),
+      icon: Layers,
+      onChoose: () => setRemembering(true),
+    },
+  ].filter((item) => !!item);
+  const chat = { ...header, title, organization };
+  const actions = useMemo<Action[]>(
+    () => [
+      {
+        id: "rename-chat",
+        label: () => t("Rename the chat", "Přejmenovat chat"),
+        icon: Pencil,
+        shortcut: "F2",
+        run: () => setOrganizing("title"),
+      },
+      ...chatMenu({ id: header.id, organization }, setOrganizing)
+        .flatMap((item) => (item && item.icon !== Pencil ? [item] : []))
+        .map(({ label, icon, onChoose }, index) => ({
+          id: `this-chat-${index}`,
+          label: () => label,
+          detail: t("This chat", "Tento chat"),
+          icon,
+          run: onChoose,
+        })),
+    ],
+    [header.id, organization],
+  );
+  useActions(actions);
+  return (
+    <PaneHead
+      back={{ label: t("All chats", "Všechny chaty"), onPress: () => go("chat") }}
+      title={title}
+      detail={
+        <>
+          {[agent?.name ?? (sourceOf(header) || t("Without an agent", "Bez agenta")), project?.name]
+            .filter(Boolean)
+            .join(" · ")}
+          {organization.tags?.map((tag) => ` #${tag}`)}
+        </>
+      }
+    >
+      {agent && <IconButton icon={Map} label={t("Plan", "Plán")} onPress={() => setPlanning(true)} />}
+      <Reports agentId={header.agentId} />
+      {!beside && <Context id={header.id} />}
+      {browserIsKnown && !beside && <ToBrowser run={tasks.at(-1)} onPress={onBrowser} />}
+      <Menu placement="bottom-end" items={[...more, ...chatMenu(chat, setOrganizing)]}>
+        <IconButton icon={Ellipsis} label={t("More for {0}", "Další možnosti: {0}", title)} />
+      </Menu>
+      {agent && planning && (
+        <Dialog wide title={t("Plans of {0}", "Plány: {0}", agent.name)} onClose={() => setPlanning(false)}>
+          <AgentPlans agent={agent} />
+        </Dialog>
+      )}
+      {remembering && <ContextDialog id={header.id} onClose={() => setRemembering(false)} />}
+      {organizing && <Organize chat={chat} what={organizing} onClose={() => setOrganizing(undefined)} />}
+    </PaneHead>
+  );
+}
