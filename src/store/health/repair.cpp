@@ -40,9 +40,8 @@ Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<f
     return report;
 }
 
-}  // namespace
-
-Json repair_workspace(const fs::path& profile, Unreadable unreadable, Use use) {
+// Nothing when somebody wrote to the workspace meanwhile.
+std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadable, Use use) {
     const Json source = identity_of_files(profile, use);
     const bool may_lack_first_page = unreadable == Unreadable::leave_out && use == Use::closed;
     const auto readable = may_lack_first_page ? copy_with_new_first_page(profile) : nullptr;
@@ -59,10 +58,19 @@ Json repair_workspace(const fs::path& profile, Unreadable unreadable, Use use) {
         fs::remove(copy, ignored);
         throw;
     }
-    if (identity_of_files(profile, use) != source)
-        throw Failure{"The source changed during repair; no replacement was scheduled"};
+    if (identity_of_files(profile, use) != source) return std::nullopt;
     base::or_say("Cannot mark the repair as ready", [&] { mark_ready(profile, source); });
     return report;
+}
+
+}  // namespace
+
+Json repair_workspace(const fs::path& profile, Unreadable unreadable, Use use) {
+    // An open workspace is written to now and then, also when nobody works in it.
+    for (int tries = use == Use::open ? 5 : 1; tries > 0; --tries) {
+        if (const auto report = prepare_repair(profile, unreadable, use)) return *report;
+    }
+    throw Failure{"The source changed during repair; no replacement was scheduled"};
 }
 
 Json mend_backup(const fs::path& profile, const std::string& filename) {
