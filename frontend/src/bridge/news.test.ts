@@ -21,3 +21,10 @@ test("an answer that comes in the second of the one before is new, also after lo
   expect(isNew(looks, "a", latestAnswers({ 1: first, 2: second }).a)).toBe(true);
   expect(isNew({ since: 100, looked: { a: 201 } }, "a", first)).toBe(false);
 });
+
+test("an answer that was cut off when the computer failed is new until the person has looked", () => {
+  const cut = { id: "2", createdAt: 210, status: "interrupted", conversationId: "a" } as Task;
+  const looks = withLook({ since: 100, looked: {} }, "a", answer("1", 200));
+  expect(isNew(looks, "a", latestAnswers({ 1: answer("1", 200), 2: cut }).a)).toBe(true);
+  expect(isNew(withLook(looks, "a", cut), "a", cut)).toBe(false);
+});

@@ -8,28 +8,31 @@ type Looks = Kept["conversations"];
 
 const most = 300;
 
+/** An answer that a crash cut off has no end of its own. */
+const endOf = ({ status, createdAt, finishedAt }: Task) => finishedAt ?? (status === "interrupted" ? createdAt : 0);
+
 /** The latest answer of each chat. */
 export function latestAnswers(tasks: Record<string, Task>): Record<string, Task> {
   const latest: Record<string, Task> = {};
   for (const task of Object.values(tasks)) {
-    if (!isOver(task) || !isShown(task) || !task.finishedAt || task.status === "cancelled") continue;
+    if (!isOver(task) || !isShown(task) || !endOf(task) || task.status === "cancelled") continue;
     const chat = chatOf(task);
-    if (task.finishedAt >= (latest[chat]?.finishedAt ?? 0)) latest[chat] = task;
+    if (!latest[chat] || endOf(task) >= endOf(latest[chat])) latest[chat] = task;
   }
   return latest;
 }
 
 export function isNew(looks: Looks | undefined, chat: string, answer: Task | undefined): boolean {
-  if (!looks || !answer?.finishedAt) return false;
+  if (!looks || !answer || !endOf(answer)) return false;
   const seen = looks.runs?.[chat];
   // Two answers may come within one second.
-  if (seen) return answer.id !== seen && answer.finishedAt >= looks.looked[chat]!;
-  return answer.finishedAt > (looks.looked[chat] ?? looks.since);
+  if (seen) return answer.id !== seen && endOf(answer) >= looks.looked[chat]!;
+  return endOf(answer) > (looks.looked[chat] ?? looks.since);
 }
 
 /** What is known of earlier looks is forgotten step by step, and counts as one look at everything then. */
 export function withLook({ since, looked, runs }: Looks, chat: string, answer: Task): Looks {
-  const entries = Object.entries({ ...looked, [chat]: answer.finishedAt! }).sort(([, left], [, right]) => right - left);
+  const entries = Object.entries({ ...looked, [chat]: endOf(answer) }).sort(([, left], [, right]) => right - left);
   const forgotten = entries.splice(most);
   const seen = { ...runs, [chat]: answer.id };
   for (const [gone] of forgotten) delete seen[gone];
