@@ -106,7 +106,8 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
       <a href={place(id)}>
         <strong>{name}</strong>
         <span>
-          {whenInWords(schedule)} · {agent?.name ?? t("Its agent was removed", "Jeho agent byl odebrán")}
+          {whenInWords(schedule)}
+          {"\u00a0"}· {agent?.name ?? t("Its agent was removed", "Jeho agent byl odebrán")}
         </span>
         <small>{nextInWords(schedule, task)}</small>
       </a>
