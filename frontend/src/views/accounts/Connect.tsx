@@ -145,6 +145,13 @@ export function Connect({ another = false, onConnected }: Props) {
     else setProblem(account.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", program.name));
   };
 
+  const get = async ({ page }: Program) => {
+    await openLink(page);
+    notify(
+      t("Install it as its page says, then come back here.", "Nainstalujte ho podle jeho stránky a pak se sem vraťte."),
+    );
+  };
+
   const rows = programs
     .map((program, index) => ({ program, path: found.value?.[index] }))
     .sort((left, right) => Number(Boolean(right.path)) - Number(Boolean(left.path)));
@@ -156,7 +163,7 @@ export function Connect({ another = false, onConnected }: Props) {
           <Entry key={program.method} title={program.name} detail={program.detail()}>
             {path && <Badge tone="good">{t("on this computer", "na tomto počítači")}</Badge>}
             {path === null && !methodOf(program).local ? (
-              <Button aria-label={t("Get {0}", "Získat {0}", program.name)} onPress={() => openLink(program.page)}>
+              <Button aria-label={t("Get {0}", "Získat {0}", program.name)} onPress={() => get(program)}>
                 {t("Get it", "Získat")}
               </Button>
             ) : (
