@@ -1,8 +1,11 @@
+import { FileUp, FolderUp, Paperclip } from "lucide-react";
 import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { forgetTranscription, isRecording, stopWritingDown, useTranscription } from "../../bridge/recordings";
 import { go } from "../../frame/place";
+import { IconButton } from "../../parts/Button";
 import { FileChip, fileName } from "../../parts/FileChip";
+import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { WrittenDown } from "../../parts/WrittenDown";
@@ -76,5 +79,28 @@ export function Attached({ files }: { files: Files }) {
       )}
       {files.problem && <Problem problem={files.problem} />}
     </>
+  );
+}
+
+/** The way to choose what goes along; it can also be dropped or pasted. */
+export function Attach({ files }: { files: Files }) {
+  const chooseFolder = async () => {
+    const path = await call("choose_file", { purpose: "folder" });
+    if (path) files.add([path]);
+  };
+  return (
+    <Menu
+      placement="top-start"
+      items={[
+        {
+          label: t("Files", "Soubory"),
+          icon: FileUp,
+          onChoose: async () => files.add(await call("choose_files", { purpose: "attachment" })),
+        },
+        { label: t("Folder", "Složka"), icon: FolderUp, onChoose: chooseFolder },
+      ]}
+    >
+      <IconButton icon={Paperclip} label={t("Attach", "Přiložit")} />
+    </Menu>
   );
 }

@@ -1,13 +1,9 @@
-import { FileUp, FolderUp, Paperclip } from "lucide-react";
 import { useState } from "react";
-import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
 import { useFileDrop } from "../../bridge/useFileDrop";
-import { IconButton } from "../../parts/Button";
 import { Composer } from "../../parts/Composer";
 import { fileName } from "../../parts/FileChip";
-import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { Status } from "../../parts/Status";
 import { withoutSent } from "../../parts/withoutSent";
@@ -15,7 +11,7 @@ import { t } from "../../texts";
 import { Members, TeamButton } from "../team/Members";
 import { Preview } from "../team/Preview";
 import { type Place as TeamPlace, useTeam } from "../team/useTeam";
-import { Attached } from "./Attached";
+import { Attach, Attached } from "./Attached";
 import { Choice } from "./Choice";
 import { LimitHint } from "./LimitHint";
 import css from "./chat.module.css";
@@ -75,10 +71,6 @@ export function Write({
     return false;
   };
   const send = () => (files.problem ? files.look() : deliver(() => (team.on ? askTeam() : onSend(text, files.paths))));
-  const chooseFolder = async () => {
-    const path = await call("choose_file", { purpose: "folder" });
-    if (path) files.add([path]);
-  };
 
   return (
     <div className={css.write} data-over={over || undefined}>
@@ -112,19 +104,7 @@ export function Write({
         onPaste={files.paste}
         above={files.paths.length > 0 && <Attached files={files} />}
       >
-        <Menu
-          placement="top-start"
-          items={[
-            {
-              label: t("Files", "Soubory"),
-              icon: FileUp,
-              onChoose: async () => files.add(await call("choose_files", { purpose: "attachment" })),
-            },
-            { label: t("Folder", "Složka"), icon: FolderUp, onChoose: chooseFolder },
-          ]}
-        >
-          <IconButton icon={Paperclip} label={t("Attach", "Přiložit")} />
-        </Menu>
+        <Attach files={files} />
         {teamPlace && <TeamButton team={team} />}
         {!team.on && <Choice choice={choice} agent={agent} onChange={onChoice} />}
       </Composer>

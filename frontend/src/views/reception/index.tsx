@@ -19,7 +19,7 @@ import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { withoutSent } from "../../parts/withoutSent";
 import { currentLanguage, t } from "../../texts";
-import { Attached } from "../chat/Attached";
+import { Attach, Attached } from "../chat/Attached";
 import { Write } from "../chat/Write";
 import { useFiles } from "../chat/files";
 import { type ChatChoice, retry, send } from "../chat/sending";
@@ -226,7 +226,9 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
           sending={sending}
           onPaste={files.paste}
           above={files.paths.length > 0 && <Attached files={files} />}
-        />
+        >
+          <Attach files={files} />
+        </Composer>
         {problem !== undefined && <Problem problem={problem} />}
       </div>
       <Beginnings hidden={text !== ""} onExample={begin} />
