@@ -25,18 +25,15 @@ const nothing = {};
 /** Puts changes into a form before it opens. */
 export const keepUnsaved = (place: string, changes: object) => void unsaved.set(place, changes);
 
-/** A place, and all that stands below it. */
-const from = (place: string) => [...unsaved.keys()].filter((one) => `${one}/`.startsWith(`${place}/`));
-
-/** What it belongs to is gone. */
+/** What it belongs to is gone, and all that stood below it. */
 export function dropUnsaved(place: string) {
-  for (const one of from(place)) {
+  for (const one of [...unsaved.keys()].filter((one) => `${one}/`.startsWith(`${place}/`))) {
     unsaved.delete(one);
     changedAt.delete(one);
   }
 }
 
-export const hasUnsaved = (place: string) => from(place).some((one) => Object.keys(unsaved.get(one)!).length > 0);
+export const hasUnsaved = (place: string) => Object.keys(unsaved.get(place) ?? nothing).length > 0;
 
 /** Where something waits to be saved that the person has changed. */
 export const placeOfUnsaved = () => [...changedAt.values()].at(-1);
@@ -44,9 +41,10 @@ export const placeOfUnsaved = () => [...changedAt.values()].at(-1);
 /**
  * A record in a form. What was changed and not saved is still there when the person comes back from another page. Only
  * the changes are kept: what an agent or another page saves meanwhile stays. `asks`: the window does not close on them
- * without a question, so the form has to forget them whenever it is left for good.
+ * without a question, and leads back to this address or to where they were made. So the form has to forget them whenever
+ * it is left for good.
  */
-export function useUnsaved<Value extends object>(place: string, record: Value, asks = false) {
+export function useUnsaved<Value extends object>(place: string, record: Value, asks: boolean | string = false) {
   const [, draw] = useReducer((count: number) => count + 1, 0);
   const changes = (unsaved.get(place) ?? nothing) as Partial<Value>;
   return {
@@ -57,7 +55,7 @@ export function useUnsaved<Value extends object>(place: string, record: Value, a
       unsaved.set(place, Object.fromEntries(all));
       // What was written and taken back is no change, nor is an empty field that was missing.
       if (asks && all.some(([name, value]) => (value || undefined) !== (record[name] || undefined)))
-        changedAt.set(place, location.hash);
+        changedAt.set(place, typeof asks === "string" ? asks : location.hash);
       else changedAt.delete(place);
       draw();
     },

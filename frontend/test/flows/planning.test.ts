@@ -73,7 +73,8 @@ test("what the person writes or reads of a plan stays while its agent writes, to
   expect(await text.inputValue()).toBe("On a Sunday");
   await page.evaluate(() => (location.hash = "#/plan/tasks"));
   await page.getByRole("textbox", { name: "What needs to be done?" }).waitFor();
-  await page.evaluate(() => (location.hash = "#/plan/plans"));
+  await page.evaluate(() => void dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
+  await page.getByRole("dialog").getByRole("button", { name: "Stay" }).press("Enter");
   await text.waitFor();
   expect(await text.inputValue()).toBe("On a Sunday");
   await page.getByRole("button", { name: "Save" }).press("Enter");

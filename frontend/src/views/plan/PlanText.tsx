@@ -1,6 +1,7 @@
 import { History, Pencil, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
 import { hasUnsaved, useUnsaved } from "../../bridge/drafts";
+import { address } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { TextArea, TextField } from "../../parts/Field";
@@ -85,7 +86,9 @@ interface FormProps {
 
 /** A plan as it is written. */
 export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
-  const { draft, changes, change, forget } = useUnsaved(placeOf(plan), plan, true);
+  // It may stand in a chat's dialog, which is closed by the time that the person is led back to it.
+  const page = address("plan", "plans", plan.agentId);
+  const { draft, changes, change, forget } = useUnsaved(placeOf(plan), plan, page);
   const [problem, setProblem] = useState<unknown>();
   const save = async () => {
     try {

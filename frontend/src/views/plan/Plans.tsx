@@ -1,6 +1,5 @@
 import { useEffect, useState } from "react";
 import { call } from "../../bridge/call";
-import { hasUnsaved } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import type { ViewProps } from "../../frame/pages";
@@ -14,7 +13,7 @@ import { SplitPanes } from "../../parts/SplitPanes";
 import { counted, t } from "../../texts";
 import { Face } from "../chat/Face";
 import { AgentPlans } from "./AgentPlans";
-import { type Plan, placeOfAll, usePlans } from "./plans";
+import { type Plan, usePlans } from "./plans";
 import css from "./plans.module.css";
 
 /** The plans of all agents: `#/plan/plans/AGENT`. */
@@ -30,8 +29,7 @@ export default function Plans({ rest: [id] }: ViewProps) {
   const place = (agent: string) => (order.includes(agent) ? order.indexOf(agent) : Infinity);
   const shown = [...agents, ...gone].sort((left, right) => place(left.id) - place(right.id) || 0);
   const [first, setFirst] = useState<string>();
-  const usual = shown.find((one) => hasUnsaved(placeOfAll(one.id))) ?? shown[0];
-  const agent = shown.find((one) => one.id === (id ?? first)) ?? (id ? undefined : usual);
+  const agent = shown.find((one) => one.id === (id ?? first)) ?? (id ? undefined : shown[0]);
   // Whose plans are read stays in view when another agent writes one.
   const found = plans.value && agent?.id;
   useEffect(() => setFirst((before) => before ?? found), [found]);

@@ -52,9 +52,8 @@ export function usePlans<Value>(ask: () => Promise<Value>, on: readonly unknown[
   return plans;
 }
 
-/** Where forms keep what was not saved yet: those of an agent's plans, and that of one of them. */
-export const placeOfAll = (agentId: string) => `agents/${agentId}/plans`;
-export const placeOf = ({ agentId, id = "new" }: { agentId: string; id?: string }) => `${placeOfAll(agentId)}/${id}`;
+/** Where a form keeps what was not saved yet. */
+export const placeOf = ({ agentId, id = "new" }: { agentId: string; id?: string }) => `agents/${agentId}/plans/${id}`;
 
 export type ComparedLine = { text: string; changed: boolean };
 
