@@ -111,15 +111,15 @@ test("a chat that was deleted a moment ago is back with an earlier copy of the w
   await open(records);
   await page.evaluate(() => (location.hash = "#/settings/copies"));
   await page.getByRole("button", { name: "Back up now" }).press("Enter");
-  await page.getByRole("button", { name: "See what's inside" }).waitFor();
+  await page.getByRole("button", { name: "Restore…" }).waitFor();
   await page.evaluate(() => (location.hash = "#/chat"));
   await row(5).getByRole("button").first().press("Control+Space");
   await bar().getByRole("button", { name: "Delete" }).press("Enter");
   await page.getByRole("status").getByText("Chat deleted").waitFor();
   await page.evaluate(() => (location.hash = "#/settings/copies"));
-  await page.getByRole("button", { name: "See what's inside" }).press("Enter");
+  await page.getByRole("button", { name: "Restore…" }).press("Enter");
   const reloaded = page.waitForEvent("load");
-  await page.getByRole("button", { name: "Restore" }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Restore" }).press("Enter");
   await reloaded;
   await page.evaluate(() => (location.hash = "#/chat"));
   await row(3).getByRole("button").first().waitFor();

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { untilAdded } from "../../bridge/adding";
 import { act } from "../../bridge/boards";
 import { type Dragged, listen } from "../../bridge/events";
 import { takerAt } from "../../bridge/useFileDrop";
@@ -34,7 +35,7 @@ export function useThrowing(open?: { id: string; placeOf: (x: number, y: number)
       mark();
       if (!board) return false;
       const fallen = board === latest.current?.id ? latest.current.placeOf(x, y) : {};
-      Promise.resolve(things()).then((all) => throwOn(board, all, fallen), report);
+      untilAdded(async () => throwOn(board, await things(), fallen)).catch(report);
       return true;
     };
 

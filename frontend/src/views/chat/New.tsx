@@ -133,7 +133,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
             lead: agent,
             projectId: project,
             open: async () => (await open()).id,
-            onStart: (id) => go("chat", id),
+            onStart: (id, goOn) => goOn("chat", id),
           }
         }
       />

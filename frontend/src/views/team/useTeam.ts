@@ -5,6 +5,7 @@ import type { Agent } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
 import { workspace } from "../../bridge/workspace";
+import { wayOn } from "../../frame/place";
 import { type Scope, type Wish, nameModels, previewTeam, startTeam } from "./team";
 
 export interface Place {
@@ -15,7 +16,7 @@ export interface Place {
   chat?: string;
   /** Opens it where it is not there yet. */
   open: () => Promise<string>;
-  onStart?: (chat: string) => unknown;
+  onStart?: (chat: string, goOn: ReturnType<typeof wayOn>) => unknown;
 }
 
 const scopeChanged = "Team scope changed; preview it again before confirming";
@@ -95,10 +96,11 @@ export function useTeam(place: Place | undefined) {
       );
     },
     start: async () => {
+      const goOn = wayOn();
       try {
         const chat = await place!.open();
         await startTeam({ ...wish!, conversationId: chat }, scope!.digest);
-        place!.onStart?.(chat);
+        place!.onStart?.(chat, goOn);
       } catch (problem) {
         if (!(problem instanceof Refusal) || problem.message !== scopeChanged) throw problem;
         await look(wish!, true);
