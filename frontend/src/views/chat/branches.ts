@@ -54,11 +54,11 @@ export function readBranch(all: readonly Node[], end: string | null | undefined)
   const seen = new Set<Node>();
   for (let node = nodes.get(end); node && !seen.has(node); node = nodes.get(node.parentId ?? "")) {
     seen.add(node);
-    messages.unshift(node);
+    messages.push(node);
     const beside = siblings.get(node.parentId ?? "") ?? [];
     if (beside.length > 1) versions.set(node.id, beside);
   }
-  return { messages, versions };
+  return { messages: messages.reverse(), versions };
 }
 
 /** Where a version leads to when its newest continuation is followed to the end. */
