@@ -55,3 +55,16 @@ walk("what a schedule has reported is told until it was read", async () => {
   await page.getByText(answer).first().waitFor();
   await page.getByRole("link", { name: "Catalog", exact: true }).waitFor();
 });
+
+walk("an answer that was read in the Reception is not new in the chats", async () => {
+  await open("reception");
+  await page.getByRole("textbox", { name: "Your question" }).fill("Cocoa?");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Ask something else" }).waitFor();
+  await open("chat");
+  await page.getByRole("searchbox", { name: "Search chats" }).fill("");
+  await page
+    .getByRole("list", { name: "Chats" })
+    .getByRole("button", { name: /^Cocoa\?.*(now|ago)$/ })
+    .waitFor();
+});

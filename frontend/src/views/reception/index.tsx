@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText } from "../../bridge/live";
+import { useLook } from "../../bridge/news";
 import type { Task } from "../../bridge/records";
 import { askedOf, chatOf, isAskedByPerson, isOver, isShown, stopRun } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
@@ -85,6 +86,7 @@ async function tryAgain(task: Task) {
 function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
   const text = useAnswerText(useWholeRun(task));
   const running = !isOver(task);
+  useLook(chatOf(task)); // what is read here is not new in the chats
   return (
     <article className={css.answer} aria-busy={running}>
       <div className={css.scroll} tabIndex={0}>
