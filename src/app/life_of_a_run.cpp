@@ -7,6 +7,7 @@
 #include "agents/tools_of_a_run.h"
 #include "automation/proposals.h"
 #include "automation/reports.h"
+#include "automation/start.h"
 #include "automation/workflow_run.h"
 #include "browser/tool_of_a_run.h"
 #include "business/context.h"
@@ -107,6 +108,7 @@ constexpr runs::AfterRunStep after_run[] = {
     {runs::tell_what_was_switched_off},
     {runs::ask_advisor, "Kontrola poradcem se nespustila: {0}"},
     {runs::bring_summary_up_to_date},
+    {.take = automation::go_on_with_report, .also_after_kill = true},
     {.take = runs::do_what_the_answer_asks,
      .failure = "Nástroje pro tento úkol se nepodařilo zapnout: {0}. Napište prosím zprávu znovu.",
      .also_after_kill = true},

@@ -14,6 +14,7 @@
 #include "base/time.h"
 #include "knowledge/news/addresses.h"
 #include "knowledge/news/watched_pages.h"
+#include "runs/continuation.h"
 #include "runs/preparation.h"
 #include "runs/routing.h"
 #include "store/agent_record.h"
@@ -152,6 +153,12 @@ std::string choose_model(const Json& schedule, const Json& agent, const Json& ac
     return needs_one && !models.empty() && models[0].is_string() ? models[0].get<std::string>() : "";
 }
 
+runs::Approval approval_of(const Json& schedule) {
+    return {.reason = fmt::format("Started by the schedule \"{}\" that you approved when setting it up",
+                                  base::text(schedule, "name")),
+            .record = {{"permission", "scheduled"}, {"scheduleId", base::member(schedule, "id")}}};
+}
+
 // Whether it starts by itself, as the person has accepted it, is settled before the task is made.
 void settle_approval(runs::Request& request, const Json& schedule, const Record& stored, const Json& agent) {
     const bool starts_alone = base::flag(schedule, "autoApprove");
@@ -166,10 +173,7 @@ void settle_approval(runs::Request& request, const Json& schedule, const Record&
             "asking.";
         return;
     }
-    request.approval = {
-        .reason = fmt::format("Started by the schedule \"{}\" that you approved when setting it up",
-                              base::text(schedule, "name")),
-        .record = {{"permission", "scheduled"}, {"scheduleId", base::member(schedule, "id")}}};
+    request.approval = approval_of(schedule);
 }
 
 runs::Request request_of(Connection& db, const Start& start, const Record& stored, const Findings& findings) {
@@ -277,6 +281,33 @@ Json carry_out_start(store::Profile& profile, Start start, const std::stop_token
         note_failed_start(*db, *stored, start.moment, failure.what());
         throw;
     }
+}
+
+void go_on_with_report(runs::Finished& finished) {
+    const Json& task = finished.task;
+    const std::string_view id = base::text(task, "scheduleId");
+    std::optional<runs::Request> request = id.empty() ? std::nullopt : runs::next_request(task);
+    if (!request) return;
+    Json next;
+    {
+        const auto db = finished.profile.workspace.lock();
+        const Record stored = store::load_record(*db, Table::settings, id);
+        const Record agent = store::load_record(*db, Table::agents, request->agent);
+        if (!stored || !agent) return;
+        // Who only suggests something was accepted without any tools.
+        if (base::flag(*stored, "autoApprove") && !base::flag(*stored, "suggest") &&
+            are_accepted(base::member(*stored, "approvedScope"), *agent))
+            request->approval = approval_of(*stored);
+        store::Savepoint savepoint{*db, "next_part_of_report"};
+        next = runs::prepare_next_part(*db, finished, *request);
+        if (base::member(*stored, "lastTaskId") == base::member(task, "id")) {
+            Json schedule = *stored;
+            schedule["lastTaskId"] = next["id"];
+            store::save_record(*db, Table::settings, schedule);
+        }
+        savepoint.release();
+    }
+    runs::go_on_with(finished, next);
 }
 
 void take_back_starts(Connection& db) {

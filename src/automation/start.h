@@ -6,6 +6,7 @@
 
 #include "accounts/run_figures.h"
 #include "automation/due.h"
+#include "runs/after_run.h"
 #include "store/profile.h"
 
 // The start of a schedule. It is noted in the schedule's record before anything is gathered for it, so that
@@ -31,6 +32,10 @@ std::optional<Start> note_start(store::Connection& db, const accounts::AllRuns& 
 // Gathers what the agent is told and prepares its task; waits for the network. Null where no task is needed,
 // or where the schedule was changed meanwhile. A failure stands in the record, too.
 Json carry_out_start(store::Profile& profile, Start start, const std::stop_token& stop);
+
+// A report may come in parts, each from a run of its own. The next one starts as the first did, and the
+// schedule is at work until the last has ended.
+void go_on_with_report(runs::Finished& finished);
 
 // At the opening of the workspace: starts that were cut off count as not made.
 void take_back_starts(store::Connection& db);

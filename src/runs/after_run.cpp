@@ -99,21 +99,25 @@ void bring_summary_up_to_date(Finished& run) {
 
 void do_what_the_answer_asks(Finished& run) {
     const Json& task = run.task;
-    if (!run.next.empty() || !read_follow_up(task)) return;  // a workflow sees to its steps itself
+    if (!run.next.empty() || !read_follow_up(task)) return;  // others have seen to it
     const std::optional<Request> request = next_request(task);
     if (!request) {
         if (reports_same_obstacle(base::text(task, "prompt"), base::text(task, "output")))
             post_note(run.profile, task, say(run, "continue-stuck"), {{"continued", true}});
         return;
     }
-    Json next;
-    {
-        const auto db = run.profile.workspace.lock();
-        store::Savepoint savepoint{*db, "next_part"};
-        next = prepare(*db, run.profile.folder, *request);
-        store::delete_record(*db, Table::settings, next_part_row(task));
-        savepoint.release();
-    }
+    go_on_with(run, prepare_next_part(*run.profile.workspace.lock(), run, *request));
+}
+
+Json prepare_next_part(store::Connection& db, const Finished& run, const Request& request) {
+    store::Savepoint savepoint{db, "next_part"};
+    Json next = prepare(db, run.profile.folder, request);
+    store::delete_record(db, Table::settings, next_part_row(run.task));
+    savepoint.release();
+    return next;
+}
+
+void go_on_with(Finished& run, const Json& next) {
     run.next = base::text(next, "id");
     run.is_followed = base::is_text(next, "status", "queued");
     if (run.is_followed) run.queue.start_next();

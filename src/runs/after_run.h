@@ -4,6 +4,7 @@
 #include <span>
 #include <stop_token>
 
+#include "runs/preparation.h"
 #include "runs/queue.h"
 
 namespace runs {
@@ -32,6 +33,11 @@ void take_after_run_steps(Finished run);
 // The same for a task that was rejected, taken back or blocked, or whose answer could not be saved, so that
 // whoever waits for it does not do so for ever.
 void take_steps_without_run(Finished run);
+
+// For steps that see to it themselves what the answer asks for (continuation.h). The second one comes when
+// the workspace is no longer locked.
+Json prepare_next_part(store::Connection& db, const Finished& run, const Request& request);
+void go_on_with(Finished& run, const Json& next);
 
 // That the answer asks for another part, until that is prepared.
 void note_next_part(store::Connection& db, const Json& task);

@@ -5,7 +5,9 @@
 #include "automation/runner.h"
 #include "automation/start.h"
 #include "automation/workspace_with_agent.h"
+#include "base/files.h"
 #include "base/time.h"
+#include "platform/folders.h"
 #include "runs/after_run.h"
 #include "standins/redirects.h"
 #include "standins/service.h"
@@ -125,6 +127,26 @@ TEST_F(Schedules, StartTheirAgentOnceAtTheirTime) {
     const Json next = tick("07:00", "2026-03-10");
     EXPECT_EQ(next.size(), 1);
     EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["conversationId"], task["conversationId"]);
+}
+
+TEST_F(Schedules, AreAtWorkUntilTheLastPartOfTheirReport) {
+    save();
+    tick("07:00");
+    const auto next_part = [&] {
+        end_last_task("completed", "Half of it.\n[[tavrel:continue]]");
+        Json task = record(Table::tasks, stored()["lastTaskId"]);
+        runs::Finished finished{test.profile, queue, task};
+        go_on_with_report(finished);
+        EXPECT_EQ(stored()["lastTaskId"], finished.next);
+        return record(Table::tasks, finished.next);
+    };
+    const Json second = next_part();
+    EXPECT_EQ(second["earlierParts"], "Half of it.");
+    EXPECT_EQ(record(Table::approvals, second["id"])["permission"], "scheduled") << "nobody is there to ask";
+    EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array()) << "one report after the other";
+    change_agent({{"permission", "ask"}});
+    base::make_private_folder(platform::home_folder() / "Documents");
+    EXPECT_EQ(next_part()["status"], "waiting-approval");
 }
 
 TEST_F(Schedules, TellOnceThatNothingCanBeSaved) {
@@ -333,9 +355,6 @@ TEST_F(Schedules, TellOfTheirReportInTheAgentsChat) {
     EXPECT_EQ(end("I look at the page.\n\nNIC NOVÉHO", "NIC NOVÉHO"), 0);
     runner.start_now("schedule:1");
     EXPECT_EQ(end("Two new jobs\n[[tavrel:continue]]"), 0) << "the rest is still to come";
-    const std::string reports = stored()["conversationId"];
-    runner.start_now("schedule:1");
-    EXPECT_EQ(stored()["conversationId"], reports);
     EXPECT_EQ(end("Three new jobs"), 1);
     EXPECT_EQ(stored()["lastResult"], "reported");
 }
