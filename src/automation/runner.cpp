@@ -10,7 +10,6 @@
 #include "base/localize.h"
 #include "base/time.h"
 #include "runs/notification.h"
-#include "runs/title.h"
 #include "store/disk_room.h"
 #include "store/records.h"
 #include "store/settings.h"
@@ -151,8 +150,10 @@ bool Runner::start_workflows(const Moment& moment) {
     bool has_started = false;
     for (const std::string& id : find_due_workflows(*profile_.workspace.lock(), moment)) {
         try {
-            const auto db = profile_.workspace.lock();
-            has_started = start_due_workflow(*db, profile_.folder, id, moment) || has_started;
+            const Json run = start_due_workflow(*profile_.workspace.lock(), profile_.folder, id, moment);
+            if (run.is_null()) continue;
+            has_started = true;
+            tell_if_it_waits(profile_, run);
         } catch (const std::exception& failure) {
             tell_failure("workflow-stopped", id, failure, place_of_workflows);
         }
@@ -190,20 +191,10 @@ Json Runner::finish_pass(Pass pass) {
 }
 
 Json Runner::carry_out(Start start) {
-    const Json schedule = start.schedule;
     Json task = carry_out_start(profile_, std::move(start), stop_.get_token());
-    if (base::is_text(task, "status", "waiting-approval")) tell_that_it_waits(schedule, task);
+    if (base::is_text(task, "status", "waiting-approval")) runs::announce_question(profile_, task);
     if (base::is_text(task, "status", "queued")) queue_.start_next();
     return task;
-}
-
-void Runner::tell_that_it_waits(const Json& schedule, const Json& task) {
-    const std::string language = store::interface_language(*profile_.workspace.lock());
-    const std::string name{base::text(schedule, "name")};
-    runs::notify(profile_, base::localize_text(language, "waits-your-approval", {name}),
-                 runs::short_title(base::text(schedule, "prompt")),
-                 {{"conversationId", base::member(task, "conversationId")},
-                  {"agentId", base::member(task, "agentId")}});
 }
 
 Json Runner::not_started(const Json& id, const std::exception& failure) {

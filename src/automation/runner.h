@@ -37,7 +37,6 @@ class Runner {
     void start_schedules(Pass& pass, const Moment& moment);
     bool start_workflows(const Moment& moment);
     Json carry_out(Start start);
-    void tell_that_it_waits(const Json& schedule, const Json& task);  // for the person's approval
     Json not_started(const Json& id, const std::exception& failure);  // told to the person, too
     void tell_failure(const char* title, std::string_view record, const std::exception& failure, Json place);
     void tell_of_disk();

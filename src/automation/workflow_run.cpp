@@ -38,6 +38,7 @@ constexpr std::size_t most_input = 8000;
 constexpr std::size_t most_files = 20;
 constexpr std::size_t kept_runs = 19;  // beside the new one
 constexpr const char* invalid_run = "Invalid workflow run";
+const Json place_of_workflows = {{"screen", "library"}, {"tab", "workflows"}};
 
 std::size_t place_of(const Json& run) {
     return static_cast<std::size_t>(std::max<std::int64_t>(0, base::integer(run, "step")));
@@ -288,6 +289,13 @@ News note_failed_step(Connection& db, Json& run, const std::string& sentence) {
     return {"workflow-stopped", sentence};
 }
 
+// For a look at the results, or with an agent whose rights have changed since they were accepted.
+bool waits_for_the_person(Connection& db, const Json& run) {
+    const Record task = store::load_record(db, Table::tasks, base::text(run, "activeTaskId"));
+    return base::is_text(run, "status", "waiting") ||
+           (task && base::is_text(*task, "status", "waiting-approval"));
+}
+
 News go_on(Connection& db, const fs::path& profile, const Json& task, Json run) {
     if (!base::member(run, "outputs").is_array()) throw Failure{invalid_run};
     const std::string output = runs::behind_earlier_parts(task, base::text(task, "output"));
@@ -307,7 +315,7 @@ News go_on(Connection& db, const fs::path& profile, const Json& task, Json run) 
     }
     if (base::is_text(next, "status", "completed"))
         return {"workflow-done", base::shorten(base::text(next, "finalOutput"), 160)};
-    if (base::is_text(next, "status", "waiting"))
+    if (waits_for_the_person(db, next))
         return {"workflow-waits", base::localize_text(store::interface_language(db), "workflow-waits-body")};
     return {};
 }
@@ -414,21 +422,33 @@ std::vector<std::string> find_due_workflows(Connection& db, const Moment& moment
     return due;
 }
 
-bool start_due_workflow(Connection& db, const fs::path& profile, const std::string& id,
+Json start_due_workflow(Connection& db, const fs::path& profile, const std::string& id,
                         const Moment& moment) {
     Json workflow = *load_workflow(db, id);
-    if (!is_workflow_due(workflow, moment)) return false;
+    if (!is_workflow_due(workflow, moment)) return nullptr;
     workflow["lastDate"] = moment.date;
     try {
         store::Savepoint savepoint{db, "start_due_workflow"};
         store::save_record(db, Table::settings, workflow);
-        new_run(db, profile, id, nullptr, true);
+        Json run = new_run(db, profile, id, nullptr, true);
         savepoint.release();
+        return run;
     } catch (const std::exception&) {
         store::save_record(db, Table::settings, workflow);
         throw;
     }
-    return true;
+}
+
+void tell_if_it_waits(store::Profile& profile, const Json& run) {
+    std::string title, body;
+    {
+        const auto db = profile.workspace.lock();
+        if (!waits_for_the_person(*db, run)) return;
+        const std::string language = store::interface_language(*db);
+        title = base::localize_text(language, "workflow-waits", {std::string{base::text(run, "name")}});
+        body = base::localize_text(language, "workflow-waits-body");
+    }
+    runs::notify(profile, title, body, place_of_workflows);
 }
 
 void follow_workflow_step(runs::Finished& finished) {
@@ -450,8 +470,7 @@ void follow_workflow_step(runs::Finished& finished) {
                                         {std::string{base::text(*run, "name")}});
         }
     }
-    if (news.title)
-        runs::notify(finished.profile, title, news.body, {{"screen", "library"}, {"tab", "workflows"}});
+    if (news.title) runs::notify(finished.profile, title, news.body, place_of_workflows);
 }
 
 void bring_back_waiting_workflows(Connection& db) {

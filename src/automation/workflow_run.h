@@ -19,10 +19,12 @@ Json approve_workflow_step(store::Profile& profile, runs::Queue& queue, std::str
                            std::string_view note);
 Json stop_workflow(store::Profile& profile, std::string_view run);
 
-// Those that start by themselves: the day is noted with the start, and one that fails counts as well.
+// Those that start by themselves: the day is noted with the start, and one that fails counts as well. Gives
+// the run's record; null where it is no longer due.
 std::vector<std::string> find_due_workflows(store::Connection& db, const Moment& moment);
-bool start_due_workflow(store::Connection& db, const std::filesystem::path& profile, const std::string& id,
+Json start_due_workflow(store::Connection& db, const std::filesystem::path& profile, const std::string& id,
                         const Moment& moment);
+void tell_if_it_waits(store::Profile& profile, const Json& run);  // for the person
 
 // The end of a step's task, also of one that never ran: the next step, or the end of the workflow.
 void follow_workflow_step(runs::Finished& finished);

@@ -1,6 +1,7 @@
 #include "chat/housekeeping.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "base/failure.h"
 #include "providers/put_away.h"
@@ -61,12 +62,14 @@ std::string new_conversation(store::Connection& db, std::string_view account, st
 void delete_conversations(const store::Profile& profile, const std::vector<std::string>& ids) {
     std::vector<Deleted> deleted;
     std::exception_ptr refusal;
-    {
+    // Some at a time: others wait for the workspace meanwhile.
+    for (auto id = ids.begin(); id != ids.end();) {
         const auto db = profile.workspace.lock();
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds{50};
         store::Savepoint savepoint{*db, "delete_chats"};
-        for (const std::string& id : ids) {
+        for (; id != ids.end() && std::chrono::steady_clock::now() < end; ++id) {
             try {
-                deleted.push_back(delete_records(*db, id));
+                deleted.push_back(delete_records(*db, *id));
             } catch (const Failure&) {
                 refusal = std::current_exception();
             }

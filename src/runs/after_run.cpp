@@ -106,7 +106,8 @@ void do_what_the_answer_asks(Finished& run) {
             post_note(run.profile, task, say(run, "continue-stuck"), {{"continued", true}});
         return;
     }
-    go_on_with(run, prepare_next_part(*run.profile.workspace.lock(), run, *request));
+    const Json next = prepare_next_part(*run.profile.workspace.lock(), run, *request);
+    go_on_with(run, next);
 }
 
 Json prepare_next_part(store::Connection& db, const Finished& run, const Request& request) {

@@ -140,7 +140,8 @@ void announce_question(store::Profile& profile, const Json& task) {
     {
         const auto db = profile.workspace.lock();
         const std::string agent = name_in(*db, Table::agents, base::text(task, "agentId"), "Tavrel");
-        title = base::localize_text(store::interface_language(*db), "waits-your-approval", {agent});
+        const std::string name = name_in(*db, Table::settings, base::text(task, "scheduleId"), agent);
+        title = base::localize_text(store::interface_language(*db), "waits-your-approval", {name});
     }
     notify(profile, title, short_title(original_request(task)), place_of(task));
 }

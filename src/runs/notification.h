@@ -17,7 +17,7 @@ void notify(store::Profile& profile, const std::string& title, const std::string
 // Tells that a task has ended, with the beginning of its answer.
 void announce_end(store::Profile& profile, const Json& task);
 
-// Tells that its agent may go on with it only when the person allows that.
+// Tells that its agent, or its schedule, may begin or go on only when the person allows that.
 void announce_question(store::Profile& profile, const Json& task);
 
 // Says what kind of failure it was (why_failed.h) and what to do.

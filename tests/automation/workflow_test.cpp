@@ -1,5 +1,7 @@
 #include "automation/workflow.h"
 
+#include <gmock/gmock.h>
+
 #include "automation/due.h"
 #include "automation/reports.h"
 #include "automation/workflow_run.h"
@@ -206,12 +208,13 @@ TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
     const Json daily{{"enabled", true}, {"time", "08:00"}, {"days", {1}}};
     const Json workflow = save({{"schedule", daily}}, true);
     const std::string id = workflow["id"];
+    Json run;
     const auto start_at = [&](const char* date) {
         const Moment moment{.now = 1, .date = date, .minute = 500, .weekday = 1};
         const auto db = test.lock();
         const std::vector<std::string> due = find_due_workflows(*db, moment);
         for (const std::string& one : due)
-            start_due_workflow(*db, test.folder.path, one, moment);
+            run = start_due_workflow(*db, test.folder.path, one, moment);
         return due.size();
     };
     EXPECT_EQ(start_at("2026-03-09"), 1);
@@ -223,6 +226,8 @@ TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
     change_agent({{"permission", "full"}});
     EXPECT_EQ(start_at("2026-03-16"), 1);
     EXPECT_EQ(active_task(workflow)["status"], "waiting-approval");
+    tell_if_it_waits(test.profile, run);
+    EXPECT_THAT(test.desktop.notifications(), testing::Contains(testing::HasSubstr("is waiting for you")));
     end_step(workflow, "failed");
     remove(Table::agents, "cyd");
     EXPECT_EQ(failure_of([&] { start_at("2026-03-23"); }), "Step 4: choose an agent");
