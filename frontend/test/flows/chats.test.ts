@@ -67,6 +67,13 @@ test("a message that is being written anew stays as it is while the person reads
   await page.getByRole("button", { name: "Edit" }).last().press("Enter");
   await anew.fill("");
   await anew.fill("Another question");
+  const field = page.getByRole("textbox", { name: /^Write to/ });
+  const hasFocus = (field: Element) => field === document.activeElement;
+  await field.fill("Go on");
+  await field.press("Enter");
+  await anew.waitFor({ state: "detached" });
+  await anew.waitFor();
+  expect(await field.evaluate(hasFocus)).toBe(true);
   await page.getByRole("article").last().hover();
   await page.mouse.wheel(0, -100_000);
   await anew.waitFor({ state: "detached" });
@@ -75,7 +82,7 @@ test("a message that is being written anew stays as it is while the person reads
   await chat();
   await anew.waitFor();
   expect(await anew.inputValue()).toBe("Another question");
-  expect(await anew.evaluate((field) => field === document.activeElement)).toBe(false);
+  expect(await anew.evaluate(hasFocus)).toBe(false);
   await page.getByRole("button", { name: "Cancel" }).press("Enter");
   await last.waitFor();
   expect(faults).toEqual([]);

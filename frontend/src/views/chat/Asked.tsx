@@ -40,13 +40,14 @@ export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) 
     writeAnew(isOpen ? entry.text : "");
     setWriting(isOpen);
   };
-  // What was written stays while the list shows other messages, but only a press brings the keyboard there.
+  // What was written stays while the list shows other messages or an agent works. When it comes back, the keyboard stays
+  // where it is.
   if ((writing || anew) && onRewrite)
     return (
       <Rewrite
         entry={entry}
         text={anew}
-        autoFocus={writing}
+        autoFocus={writing && !document.activeElement?.matches("textarea")}
         onChange={writeAnew}
         onSend={onRewrite}
         onClose={() => rewrite(false)}
