@@ -1,13 +1,32 @@
 import type { Task } from "../bridge/records";
+import { useToolRequests } from "../bridge/waiting";
 import { useWorkspace } from "../bridge/workspace";
 import { t } from "../texts";
 
-/** Why a run has not begun yet: an agent does one thing after the other. */
+/** Why a run has not begun yet: an agent does one thing after the other, and one agent at a time changes a folder. */
 export function Queued({ task, name }: { task: Task; name: string }) {
-  const busy = useWorkspace(({ tasks }) =>
-    Object.values(tasks).some(({ status, agentId }) => status === "running" && agentId && agentId === task.agentId),
-  );
-  return busy
+  const { ahead, agent } = useWorkspace(({ tasks, agents }) => {
+    const running = Object.values(tasks).filter(({ status }) => status === "running");
+    const folder = task.executionMode === "work" && task.workingFolderCanonical;
+    const ahead =
+      running.find(({ agentId }) => agentId && agentId === task.agentId) ??
+      running.find((other) => folder && other.executionMode === "work" && other.workingFolderCanonical === folder);
+    return { ahead, agent: agents.find(({ id }) => id === ahead?.agentId) };
+  });
+  const asks = useToolRequests(ahead?.id ?? "").length > 0;
+  if (ahead && asks)
+    return t(
+      "Waiting: {0} needs your approval in another chat",
+      "{0} nejdřív potřebuje vaše schválení v jiném chatu",
+      agent?.name ?? name,
+    );
+  if (ahead && agent && ahead.agentId !== task.agentId)
+    return t(
+      "Waiting for {0} to finish in the same folder…",
+      "Čeká, až {0} dokončí práci ve stejné složce…",
+      agent.name,
+    );
+  return ahead
     ? t("Waiting for {0} to finish something else…", "Čeká, až {0} dokončí něco jiného…", name)
     : t("Waiting for its turn…", "Čeká, až přijde na řadu…");
 }

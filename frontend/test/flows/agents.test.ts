@@ -191,8 +191,8 @@ test("a press that was meant for something else answers no question", async () =
   await expect.poll(() => answered).toEqual(["one", "two"]);
 });
 
-test("a new agent comes with a face, and the person may choose another one by keyboard", async () => {
-  const records: Record<string, object[]> = connected();
+test("a new agent comes with a face, and the person may choose another one and a project by keyboard", async () => {
+  const records: Record<string, object[]> = { ...connected(), projects: [{ id: "shop", name: "Tea shop" }] };
   await open(records);
   await page.evaluate(() => (location.hash = "#/agents/new"));
   await page.getByRole("textbox", { name: "Name", exact: true }).fill("Rosa");
@@ -202,9 +202,24 @@ test("a new agent comes with a face, and the person may choose another one by ke
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Project None" }).press("Enter");
+  await page.getByRole("option", { name: "Tea shop" }).press("Enter");
   await page.getByRole("button", { name: "Create the agent" }).first().press("Enter");
   await page.getByText("Rosa is ready").waitFor();
-  expect(records.agents).toMatchObject([{ name: "Rosa", avatar: "v3-08-mochi" }]);
+  expect(records.agents).toMatchObject([{ name: "Rosa", avatar: "v3-08-mochi", projects: ["shop"] }]);
+  expect(faults).toEqual([]);
+});
+
+test("work that waits for a folder says who is at work there", async () => {
+  const records = sample(3);
+  const work = { ...records.tasks![1], pendingMerge: false, executionMode: "work", workingFolderCanonical: "/shop" };
+  records.tasks = [
+    { ...work, id: "r", agentId: "ben", status: "running" },
+    { ...work, id: "q", agentId: "cleo", status: "queued" },
+  ];
+  await open(records);
+  await page.evaluate(() => (location.hash = "#/work"));
+  await page.getByText("Waiting for Ben to finish in the same folder…").waitFor();
   expect(faults).toEqual([]);
 });
 

@@ -9,6 +9,7 @@ import { Choices, Toggle } from "../../parts/Choice";
 import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Card, Entry, Page, Section } from "../../parts/Page";
+import { projectOption } from "../../parts/options";
 import { coverOf } from "../../parts/toolInput";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
@@ -39,7 +40,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     create: t("Create the agent", "Vytvořit agenta"),
     created: ({ name }) => t("{0} is ready", "{0} může začít", name),
   });
-  const accounts = useWorkspace(({ accounts }) => accounts);
+  const { accounts, projects } = useWorkspace(({ accounts, projects }) => ({ accounts, projects }));
   const hasMedia = useWorkspace(({ settings }) => doesPromotion(draft, settings));
   const [speaking, setSpeaking] = useState(false);
   const permission = draft.permission ?? "read-only";
@@ -95,6 +96,18 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             options={effortOptions()}
             onChange={(effort) => change({ effort })}
           />
+          {projects.length > 0 && (
+            <Select
+              showLabel
+              label={t("Project", "Projekt")}
+              value={projects.find(({ id }) => id === draft.projects?.[0])?.id ?? ""}
+              options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
+              onChange={(id) => {
+                const others = (draft.projects ?? []).slice(1).filter((other) => other !== id);
+                change({ projects: id ? [id, ...others] : [] });
+              }}
+            />
+          )}
         </div>
         <NextAccounts agent={draft} accounts={accounts} onChange={(fallbackAccounts) => change({ fallbackAccounts })} />
         <TextField
